@@ -103,7 +103,7 @@ describe('closing the window', () => {
     const { page, program, call } = await startProgram({ dataDir, scripted: false });
     const { data } = (await call('series.getList')) as { data: { id: string }[] };
     const unsent = { channel: 'series:update', payload: { id: data[0]!.id, data: { title: 'Typed last' } } };
-    await call('lastWords.keep', { key: 'title', ...unsent });
+    await call('unsentRequests.keep', { key: 'title', ...unsent });
     await page.type('textarea', 'silent');
     program.quit();
     breakDown(page).catch(() => {});

@@ -1,5 +1,5 @@
 /**
- * The keyboard has one apostrophe, a printed text another, and Ukrainian writes a letter of its own. To names, filters
- * and searches they are one. Every character keeps its place.
+ * Replaces the printed apostrophe and the Ukrainian letter ʼ with the apostrophe of the keyboard, so that names,
+ * filters and searches treat them alike. The length of the text stays the same.
  */
 export const plainApostrophes = (text: string) => text.replace(/[’ʼ‘]/g, "'");

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { writeCrashReport } from './crash-reports';
 
-test('a report holds the place in the code and no word of the message, however that is written', () => {
+test('a report has the place in the code but no word of the message, even if that looks like a stack trace', () => {
   const error = new TypeError('She waited\n    at the old mill (that night) at 10:15:30\nfor him.');
   const report = writeCrashReport(error, { environment: 'production', release: '1' });
   expect(report.error.name).toBe('TypeError');

@@ -1,13 +1,13 @@
 import { toError } from './errors';
 
-/** Where it happened, in the program's own words. */
+/** Details about the situation, which never contain the writer's text. */
 export interface CrashDetails {
   tags?: Record<string, string>;
   extras?: Record<string, unknown>;
   contexts?: Record<string, Record<string, unknown>>;
 }
 
-/** The program that something broke in. */
+/** The program's environment and version. */
 export interface CrashOrigin {
   environment: string;
   release: string;
@@ -18,7 +18,7 @@ export interface CrashReport extends CrashDetails, CrashOrigin {
   at: string;
 }
 
-/** The kind of an error and its place in the code. Its message may quote what the writer wrote, and stays here. */
+/** Builds a report with the error's name and stack. The message is left out, since it may quote the writer's text. */
 export function writeCrashReport(thrown: unknown, origin: CrashOrigin, details?: CrashDetails): CrashReport {
   const { name, message, stack = '' } = toError(thrown);
   const places = stack

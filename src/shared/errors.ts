@@ -9,10 +9,10 @@ export type LlmErrorKind = (typeof LLM_ERROR_KINDS)[number];
 
 const ORIGIN = ['providerConnectionId', 'providerKey', 'providerLabel', 'modelId', 'endpoint'] as const;
 
-/** Which connection, provider, model and address a failed model call concerns. */
+/** The connection, provider, model and address of a failed request. */
 export type LlmErrorOrigin = { [Field in (typeof ORIGIN)[number]]?: string };
 
-/** The error that every failed model call becomes, with a message for the writer. */
+/** The error of every failed model request, with a message for the writer. */
 export class LlmUserFacingError extends Error implements LlmErrorOrigin {
   override name = 'LlmUserFacingError';
   declare providerConnectionId?: string;
@@ -31,14 +31,14 @@ export class LlmUserFacingError extends Error implements LlmErrorOrigin {
   }
 }
 
-/** What a request is about was deleted. */
+/** Thrown when a request refers to a record that was deleted. */
 export class GoneError extends Error {
   readonly code = 'gone';
 }
 
 export const isGone = (error: unknown) => (error as Partial<GoneError> | null)?.code === 'gone';
 
-/** An error as plain data, so that it can cross from the program to a page. */
+/** An error as plain data, which can be sent to a page. */
 export type ErrorRecord = {
   name: string;
   message: string;
@@ -58,7 +58,7 @@ export function serializeIpcError(thrown: unknown): ErrorRecord {
   };
 }
 
-/** The error that an error record stood for; whatever else arrives becomes an error with its text. */
+/** Converts received data back to an error. */
 export function toRendererError(value: unknown): Error {
   if (value instanceof Error) return value;
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return new Error(String(value));
@@ -80,7 +80,7 @@ function textsOf<Field extends string>(source: object, fields: readonly Field[])
   ) as { [F in Field]?: string };
 }
 
-/** Anything can be thrown; this is it as an error. */
+/** Converts any thrown value to an error. */
 export function toError(thrown: unknown): Error {
   if (thrown instanceof Error) return thrown;
   if (typeof thrown === 'string') return new Error(thrown);

@@ -1,20 +1,20 @@
 import { docToPlainText, parseEditorDocument } from './documents/index';
 import type { LoreAiContextMode, LoreAiVisibility, LoreFieldValueContent } from './records/lore';
 
-// What the writer keeps from models: hidden sections of any text, archived and hidden lore entries, their research
-// notes, and details that are never included. Whatever shows a part of the story to a model takes it from here.
+// Everything that the writer hides from models: sections of texts, archived and hidden lore entries, their research
+// notes, and excluded details. All text for a model must pass these functions.
 
-/** The prose of a scene as a model may read it. Beats are instructions and no part of it. */
+/** The text of a scene for a model, without beats, which are instructions. */
 export function proseForAi(content: unknown): string {
   return docToPlainText(content, { excludeNodeTypes: ['beat'], excludeAiHiddenSections: true });
 }
 
-/** A copy of the document without the sections that are hidden from the AI, at whatever depth. */
+/** Copies a document without its hidden sections, at any depth. */
 export function stripAiHiddenSections(document: unknown): unknown {
   return withoutHiddenSections(document ?? { type: 'doc', content: [] });
 }
 
-/** Whatever a model is answered, without the hidden sections of the texts in it, documents and stored ones alike. */
+/** Removes the hidden sections from any value, in documents as well as in stored texts. */
 export function withoutHiddenSections(answer: unknown): unknown {
   if (typeof answer === 'string') return richTextForAi(answer);
   if (typeof answer !== 'object' || answer === null) return answer;
@@ -30,7 +30,7 @@ export function isHiddenSection(node: unknown): boolean {
   return type === 'collapsible' && attrs?.hideFromAi === true;
 }
 
-/** Stored rich text, of the codex for example, without its hidden sections. */
+/** Removes the hidden sections from stored rich text, such as a lore description. */
 export function richTextForAi<Stored extends string | null | undefined>(stored: Stored): Stored | string {
   if (!stored?.includes('hideFromAi')) return stored;
   const document = parseEditorDocument(stored);
@@ -43,7 +43,7 @@ interface Entry {
   aiVisibility?: LoreAiVisibility | null;
 }
 
-/** The writer has archived the entry, or hides it. `allowed` holds the hidden ones that the writer shows after all. */
+/** Whether an entry is archived or hidden. `allowed` has the hidden entries that the writer shows anyway. */
 export function isEntryKeptFromAi(
   { id, state, aiVisibility }: Entry,
   allowed?: ReadonlySet<string>,
@@ -57,12 +57,12 @@ interface Field {
   aiContext?: LoreAiContextMode | null;
 }
 
-/** Whether a custom detail stays out of the prompt. Some are only for prompts that are marked NSFW. */
+/** Whether a custom detail is left out. Some are only for prompts that are marked NSFW. */
 export function isFieldKeptFromAi({ state, aiContext }: Field, isNsfw: boolean): boolean {
   return (state ?? 'active') !== 'active' || aiContext === 'never' || (aiContext === 'nsfw' && !isNsfw);
 }
 
-/** What an entry says in a custom detail; references lead only to entries that the model may know. */
+/** The value of a custom detail. References to entries that the model may not know are removed. */
 export function detailForAi(
   content: LoreFieldValueContent,
   isKnown: (entryId: string) => boolean,

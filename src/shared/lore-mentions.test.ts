@@ -20,7 +20,12 @@ test.each<[string, ReturnType<typeof entry>[], string, string[]]>([
     "Ann's, ANN2 Jo-Ann Ann-Marie Annabel",
     ['a:Ann', 'a:ANN'],
   ],
-  ['the first listed of two that fit', [entry('a', 'Ann'), entry('m', 'Ann Marie')], 'Ann Marie', ['a:Ann']],
+  [
+    'the first of two matching names in the list',
+    [entry('a', 'Ann'), entry('m', 'Ann Marie')],
+    'Ann Marie',
+    ['a:Ann'],
+  ],
   [
     'the longer one where it is listed first',
     [entry('m', 'Ann Marie'), entry('a', 'Ann')],
@@ -49,7 +54,7 @@ test.each<[string, ReturnType<typeof entry>[], string, string[]]>([
     ['d:Дар’я', 'd:Дарʼя', "d:Дар'я", "o:O'Hara"],
   ],
   [
-    'an archived entry only where no other is meant',
+    'an archived entry only if no active one has the name',
     [
       { ...entry('a', 'Ann', ['Nan']), state: 'archived' },
       entry('b', 'Ann'),
@@ -60,7 +65,7 @@ test.each<[string, ReturnType<typeof entry>[], string, string[]]>([
   ],
   ['a name after words that end or begin with it', [entry('a', 'Ann')], 'JoAnn Anna Ann', ['a:Ann']],
   [
-    'no name right behind another',
+    'no name directly after another',
     [entry('a', 'Dr.'), entry('b', '(Who)')],
     'Dr.(Who) (Who)',
     ['a:Dr.', 'b:(Who)'],
@@ -85,7 +90,7 @@ test('finds the names of an entry that also has a chapter among its aliases', ()
   expect(mentions).toHaveLength(1000);
 });
 
-test('leaves out entries that are attached by hand only, and entries without a name', () => {
+test('ignores entries that are only attached manually, and entries without a name', () => {
   const byHand = { ...entry('a', 'Ann', ['Nan']), aiVisibility: 'manual' as const };
   expect(findLoreMentions('Ann and Nan', [byHand, entry('b', '')])).toEqual([]);
 });

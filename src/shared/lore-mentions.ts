@@ -4,11 +4,11 @@ import type { LoreEntry } from './records/lore';
 export type NamedEntry = Pick<LoreEntry, 'id' | 'name' | 'aliases' | 'aiVisibility'> &
   Partial<Pick<LoreEntry, 'state'>>;
 
-/** Both are null when no entry has a name to look for. */
+/** The pattern and its names; both are null when there are no names. */
 export interface LoreMentionMatcher {
-  /** Matches the names where they stand as whole words, in a text with plain apostrophes. */
+  /** Matches whole words, in a text with plain apostrophes. */
   regex: RegExp | null;
-  /** Lower-cased names and aliases to entry ids, with plain apostrophes too. */
+  /** The entry ids by name or alias, in lower case and with plain apostrophes. */
   nameToIdMap: Map<string, string> | null;
 }
 
@@ -19,27 +19,32 @@ export interface LoreMention {
   matchedText: string;
 }
 
-/** In characters. Text that was pasted into the wrong field is no name, and too much for one pattern. */
-const LONGEST_NAME = 200;
+/**
+ * The maximum length of a name. A longer one is text that was pasted by mistake, and would make the pattern too large.
+ */
+const MAX_NAME_LENGTH = 200;
 
-/** With plain apostrophes, as all that is compared with them. */
+/** The name and aliases of an entry, with plain apostrophes. */
 export const namesOf = ({ name = '', aliases }: NamedEntry): string[] =>
-  [name, ...aliases].filter((text) => text && text.length <= LONGEST_NAME).map(plainApostrophes);
+  [name, ...aliases].filter((text) => text && text.length <= MAX_NAME_LENGTH).map(plainApostrophes);
 
-/** Names stand for themselves as whole words, in any case; of names that start at one place the first listed wins. */
+/**
+ * Builds a pattern for all names as whole words, in any case. When several names begin at one place, the first in the
+ * list wins.
+ */
 export function buildLoreMentionMatcher(entries: readonly NamedEntry[]): LoreMentionMatcher {
   const nameToIdMap = new Map<string, string>();
   const names: string[] = [];
   const found = entries.filter(({ aiVisibility }) => aiVisibility !== 'manual');
   const archived = found.filter(({ state }) => state === 'archived');
   const inUse = found.filter(({ state }) => state !== 'archived');
-  // An archived entry is found only where no other one can be meant.
+  // An archived entry is found only when no active one has the same name.
   for (const entry of [...inUse, ...archived]) names.push(...namesOf(entry));
   for (const entry of [...archived, ...inUse])
     for (const name of namesOf(entry)) nameToIdMap.set(name.toLowerCase(), entry.id);
   if (!names.length) return { regex: null, nameToIdMap: null };
-  const pattern = oneOf(names.map((name) => [...name]));
-  // What stands before a name is looked at last: most places in a text begin no name, and are left at once.
+  const pattern = joinNames(names.map((name) => [...name]));
+  // The character before a name is checked last, because a lookbehind at every place of a text is slow.
   return { regex: new RegExp(`(${pattern})(?![\\p{L}-])(?<![\\p{L}-]\\1)`, 'giu'), nameToIdMap };
 }
 
@@ -47,10 +52,10 @@ const literal = (characters: string[]) => characters.join('').replace(/[.*+?^${}
 const folded = (character: string) => character.toUpperCase().toLowerCase();
 
 /**
- * A pattern that tries the names in their order, with common beginnings shared: a long list of plain alternatives
- * would be tried name by name at every character of the text.
+ * A pattern of all names in their order, with common beginnings joined. Plain alternatives would be tried one by one at
+ * every character.
  */
-function oneOf(names: string[][]): string {
+function joinNames(names: string[][]): string {
   if (names.length === 1) return literal(names[0]!);
   const branches: string[] = [];
   let group = new Map<string, string[][]>();
@@ -73,14 +78,14 @@ function oneOf(names: string[][]): string {
   return `(?:${branches.join('|')})`;
 }
 
-const rest = (names: string[][]) => oneOf(names.map((name) => name.slice(1)));
+const rest = (names: string[][]) => joinNames(names.map((name) => name.slice(1)));
 
 export function findMentions(text: string, { regex, nameToIdMap }: LoreMentionMatcher): LoreMention[] {
   if (!text || !regex || !nameToIdMap) return [];
   const mentions: LoreMention[] = [];
   for (const { 0: name, index: startIndex } of plainApostrophes(text).matchAll(regex)) {
     const loreEntryId = nameToIdMap.get(name.toLowerCase());
-    // Between two names there is at least one character.
+    // Two names must have at least one character between them.
     if (!loreEntryId || (startIndex && startIndex === mentions.at(-1)?.endIndex)) continue;
     const endIndex = startIndex + name.length;
     mentions.push({ loreEntryId, startIndex, endIndex, matchedText: text.slice(startIndex, endIndex) });

@@ -1,11 +1,11 @@
-/** Who tells a scene. Stored values are older than the list of types, so any text is read. */
+/** A stored point of view. `type` may be any text, since old values are not in today's list. */
 export interface StoredPointOfView {
   type?: string | null;
-  /** The lore entry that sees. */
+  /** The lore entry of the point-of-view character. */
   characterId?: string | null;
 }
 
-/** A scene's own point of view, or else that of its novel. */
+/** The scene's point of view, or the novel's. */
 export function effectivePov<Pov extends StoredPointOfView>(
   scenePov: Pov | null | undefined,
   novelPov: Pov | null | undefined,
@@ -16,7 +16,7 @@ export function effectivePov<Pov extends StoredPointOfView>(
 type LoreNames =
   readonly { id: string; name?: string | null }[] | ReadonlyMap<string, string | null | undefined>;
 
-/** The name of the character who sees, or else how it is told: "third person limited". */
+/** The name of the point-of-view character, or the kind of narration, such as "third person limited". */
 export function resolvePointOfViewName(
   pov: StoredPointOfView | null | undefined,
   lore: LoreNames,

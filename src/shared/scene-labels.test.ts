@@ -18,7 +18,7 @@ test.each([
   expect(positionToNumber(position, index)).toBe(number);
 });
 
-test('scenes are numbered in each chapter without gaps, those of one position by their ids', () => {
+test('scenes are numbered without gaps in each chapter, and by their ids where positions are equal', () => {
   const scenes = [
     { id: 'late', chapterId: 'a', position: 5 },
     { id: 'nowhere', chapterId: 'a', position: null },
@@ -57,7 +57,7 @@ test.each([
   [{ type: 'first_person', characterId: 'blank' }, 'first person'],
   [{ type: ' ' }, undefined],
   [null, undefined],
-])('who sees by %j is called %s', (pov, name) => {
+])('the point of view %j is named %s', (pov, name) => {
   const lore = [
     { id: 'ann', name: ' Ann ' },
     { id: 'blank', name: ' ' },

@@ -1,4 +1,4 @@
-/** The number that a writer sees for a stored position; without a position the place in a list counts. */
+/** The displayed number for a stored position. Without a position, the index in the list counts. */
 export function positionToNumber(position?: number | null, index?: number | null): number {
   if (Number.isFinite(position)) {
     const whole = Math.floor(position as number);
@@ -21,14 +21,14 @@ export type PartKind = 'act' | 'chapter' | 'scene';
 
 interface LabelOptions {
   includeChapter?: boolean;
-  /** How a part is called by its number. */
+  /** Names a part by its number, in the language of the page. */
   nameOf?: (kind: PartKind, number: number | string) => string;
 }
 
 const englishNames = { act: 'Act', chapter: 'Chapter', scene: 'Scene' };
 const englishName = (kind: PartKind, number: number | string) => `${englishNames[kind]} ${number}`;
 
-/** As in "Chapter 2: Arrival - Scene 3". */
+/** Formats a title such as "Chapter 2: Arrival - Scene 3". */
 export function formatSceneLabel(
   chapter: ChapterOfLabel,
   scene: SceneOfLabel,
@@ -56,7 +56,7 @@ interface PlacedScene {
 
 export type SceneNumbers = ReadonlyMap<string, number>;
 
-/** The scenes of one list are numbered without gaps, in the order of their positions; one without comes last. */
+/** Numbers scenes without gaps by their positions. Scenes without a position come last. */
 export function buildSceneNumbers(scenes: readonly PlacedScene[]): SceneNumbers {
   const place = ({ position }: PlacedScene) => (Number.isFinite(position) ? (position as number) : Infinity);
   const inOrder = scenes.toSorted((a, b) => {
@@ -94,13 +94,13 @@ interface SceneOfTitle {
   scenePosition?: number | null;
   sceneSubtitle?: string | null;
   povName?: string | null;
-  /** Where the scene has another number than its position says. */
+  /** The number of the scene, if it differs from its position. */
   sceneNumberOverride?: number | null;
   includeChapterTitle?: boolean;
 }
 
 export interface SceneTitleRecord {
-  /** As in "Chapter 2: The Storm - Scene 3: Arrival". */
+  /** The full title, such as "Chapter 2: The Storm - Scene 3: Arrival". */
   title: string;
   number: number;
   subtitle?: string;

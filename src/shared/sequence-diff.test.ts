@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createDice } from '../../test/support/dice';
 import { lcsDiff } from './sequence-diff';
 
-test('the steps lead from one sequence to the other, and leave as much in place as can be', () => {
+test('the diff converts one sequence to the other and keeps the longest common subsequence', () => {
   const dice = createDice(5);
   for (let round = 0; round < 300; round += 1) {
     const letters = 'abcdefghijklmnopqrst'.slice(0, 2 + dice.below(18)).split('');
@@ -30,7 +30,7 @@ test('the steps lead from one sequence to the other, and leave as much in place 
   }
 });
 
-test('long sequences are compared in parts, and one that has nothing in common with the other takes its place', () => {
+test('long sequences are compared in parts, and unrelated ones are replaced completely', () => {
   const words = (count: number, write: (at: number) => string) =>
     Array.from({ length: count }, (_, at) => write(at));
   const left = words(9000, (at) => (at % 9 ? 'the' : `word ${at}`));

@@ -3,9 +3,9 @@ export interface DiffStep {
   value: string;
 }
 
-/** The steps from the left sequence to the right one that leave the longest common part in place. */
+/** The differences between two sequences, with the longest common subsequence left in place. */
 export function lcsDiff(left: readonly string[], right: readonly string[]): DiffStep[] {
-  // Mostly little has changed, and what stands around it costs nothing.
+  // Equal parts at the start and end are skipped, since usually little has changed.
   const shorter = Math.min(left.length, right.length);
   let [start, end] = [0, 0];
   while (end < shorter && left.at(-1 - end) === right.at(-1 - end)) end += 1;
@@ -18,7 +18,7 @@ export function lcsDiff(left: readonly string[], right: readonly string[]): Diff
   ];
 }
 
-/** A part of a sequence that has gone, and where in the other one stands what has come instead. */
+/** A changed range: `from` to `to` in the old sequence was replaced by `start` to `end` in the new one. */
 export interface Change {
   from: number;
   to: number;
@@ -39,11 +39,11 @@ export function changesBetween(before: readonly string[], after: readonly string
   return changes;
 }
 
-/** Cells of the largest table. What would need a larger one is compared in parts. */
-const MOST_CELLS = 4_000_000;
+/** The size limit of the comparison table. Longer sequences are compared in parts. */
+const MAX_CELLS = 4_000_000;
 
 function diffWhole(left: readonly string[], right: readonly string[]): DiffStep[] {
-  if (left.length * right.length > MOST_CELLS) return diffParts(left, right);
+  if (left.length * right.length > MAX_CELLS) return diffParts(left, right);
   const { before, after } = numbered(left, right);
   const width = right.length + 1;
   const lengths = new Uint16Array((left.length + 1) * width);
@@ -77,7 +77,10 @@ function diffWhole(left: readonly string[], right: readonly string[]): DiffStep[
   return steps.reverse();
 }
 
-/** Parts lie between what stands once on each side. Without that, one side has taken the other's place. */
+/**
+ * Splits long sequences at values that occur once in each, and compares the parts. Without such values, the whole
+ * sequence counts as replaced.
+ */
 function diffParts(left: readonly string[], right: readonly string[]): DiffStep[] {
   const [inLeft, inRight] = [placesOfSingles(left), placesOfSingles(right)];
   const shared = [...inLeft.keys()].filter((value) => inRight.has(value));
@@ -104,7 +107,7 @@ function placesOfSingles(values: readonly string[]): Map<string, number> {
   return new Map([...places].filter(([, at]) => at >= 0));
 }
 
-/** Equal texts get equal numbers, which are compared much faster. */
+/** Converts texts to numbers, which are compared much faster. */
 function numbered(left: readonly string[], right: readonly string[]) {
   const numbers = new Map<string, number>();
   const numberOf = (value: string) => {

@@ -1,4 +1,4 @@
-/** Something that happens and can be listened to. Subscribing returns what ends it. */
+/** An event with listeners. `subscribe` returns a function that removes the listener. */
 export class Signal<Event = void> {
   private readonly listeners = new Set<(event: Event) => void>();
 

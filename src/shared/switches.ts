@@ -1,7 +1,7 @@
 const on = ['1', 'true', 'yes', 'on'];
 const off = ['0', 'false', 'no', 'off'];
 
-/** What a setting says that is given as a word, in a variable or an address. Nothing when it says neither. */
+/** Reads an on/off word, as in an environment variable or a URL; undefined when it is neither. */
 export function readSwitch(word: string | null | undefined): boolean | undefined {
   const said = word?.trim().toLowerCase() ?? '';
   if (on.includes(said)) return true;

@@ -2,7 +2,7 @@ import { plainApostrophes } from './apostrophes';
 import type { TextRange } from './records/search';
 
 export interface TextOccurrence extends TextRange {
-  /** The text as it stands there. */
+  /** The text between the offsets. */
   text: string;
 }
 
@@ -12,7 +12,7 @@ export interface OccurrenceOptions {
   wholeWord: boolean;
 }
 
-/** Letters, numbers and the underscore make words. */
+/** Matches words of letters, digits and underscores. */
 export const WORDS = /[\p{L}\p{N}_]+/gu;
 const WORD_START = /^[\p{L}\p{N}_]/u;
 const WORD_END = /[\p{L}\p{N}_]$/u;
@@ -21,28 +21,28 @@ export function collapseWhitespace(text: string | null | undefined): string {
   return text ? text.replace(/[^\S ]\s*| \s+/g, ' ').trim() : '';
 }
 
-/** Lower case in which every character keeps its place, also those whose lower-case form is longer. */
+/** Converts to lower case without changing the length, so that offsets stay valid. */
 function foldCase(text: string): string {
   const lower = text.toLocaleLowerCase();
   if (lower.length === text.length) return lower;
   return Array.from(text, (character) => character.toLocaleLowerCase().slice(0, character.length)).join('');
 }
 
-/** What two texts are compared in. */
+/** The form in which texts are compared. */
 export const foldText = (text: string, caseSensitive: boolean) =>
   plainApostrophes(caseSensitive ? text : foldCase(text));
 
-/** Where a text can be cut: here, or right behind a character that would fall in two. */
+/** The nearest place for a cut that does not split a surrogate pair. */
 export function cutAt(text: string, place: number): number {
   return (text.codePointAt(place - 1) ?? 0) > 0xffff ? place + 1 : place;
 }
 
-/** The places of the trimmed query, from the left and without overlap. */
+/** Finds the trimmed query, from left to right and without overlaps. */
 export function findTextOccurrences(text: string, options: OccurrenceOptions): TextOccurrence[] {
   return searchText(text, options.caseSensitive)(options.query, options.wholeWord);
 }
 
-/** The same for several queries in one text. */
+/** Prepares a text for several queries. */
 export function searchText(text: string, caseSensitive: boolean) {
   const searched = foldText(text, caseSensitive);
   return (query: string, wholeWord: boolean): TextOccurrence[] => {
@@ -60,7 +60,7 @@ export function searchText(text: string, caseSensitive: boolean) {
   };
 }
 
-// Two units, since one character may take both.
+// Two code units are checked, since one character may take both.
 export const beginsWord = (text: string, from: number) =>
   !WORD_END.test(text.slice(Math.max(0, from - 2), from));
 const standsAlone = (text: string, from: number, to: number) =>

@@ -17,7 +17,7 @@ if (isCrashReportingEnabled()) {
 }
 installWindowErrorHandlers();
 keepClicks();
-bridge.lastWords.begin();
+bridge.unsentRequests.begin();
 
 // Led there by a route of its own, the program would draw its first screen twice.
 if (location.hash === '#/') history.replaceState(null, '', '#/novels');

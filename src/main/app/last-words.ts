@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from '#host';
-import { lastWords, type UnsentRequest } from '#shared/channels/last-words';
+import { type UnsentRequest, unsentRequests } from '#shared/channels/unsent-requests';
 import type { DocumentNode } from '#shared/documents/index';
 import { isGone } from '#shared/errors';
 import { logger } from '../storage/logging';
@@ -56,16 +56,16 @@ export function serveLastWords(router: Router): () => Promise<unknown> {
     return Promise.all(unsent.map((request) => save(request, page)));
   };
 
-  router.hear(lastWords.begin, (_, page) => send(page));
-  router.hear(lastWords.keep, ({ key, ...request }, page) => heldFor(page).set(key, request));
-  router.hear(lastWords.change, ({ key, from, to, blocks, isBasedOnLast }, page) => {
+  router.hear(unsentRequests.begin, (_, page) => send(page));
+  router.hear(unsentRequests.keep, ({ key, ...request }, page) => heldFor(page).set(key, request));
+  router.hear(unsentRequests.change, ({ key, from, to, blocks, isBasedOnLast }, page) => {
     const data = (heldFor(page).get(key)?.payload as TextUpdate | undefined)?.data;
     if (!data) return;
     const { content } = data;
     if (isBasedOnLast) data.__known = content;
     data.content = { ...content, content: content.content.toSpliced(from, to - from, ...blocks) };
   });
-  router.hear(lastWords.forget, (key, page) => heldFor(page).delete(key));
+  router.hear(unsentRequests.forget, (key, page) => heldFor(page).delete(key));
   return () => {
     const sent = Promise.all([...pages.keys()].map(send));
     isOver = true;

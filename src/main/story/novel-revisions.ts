@@ -1,13 +1,13 @@
 import { and, asc, desc, eq, gte, inArray, lt, or, type SQL, sql } from 'drizzle-orm';
 import type { ListParams, ListResult } from '#shared/records/common';
 import {
-  type HistoryReach,
   NovelRevision,
   NovelRevisionCreateInput,
   type NovelRevisionSource,
   type NovelStructureSnapshot,
-  REVISIONS_AT_ONCE,
+  REVISIONS_PER_PAGE,
   RevisionEntry,
+  type RevisionFilter,
 } from '#shared/records/revisions';
 import { dateAfter } from '../records/dates';
 import { type ListRules, listPage, readRow } from '../records/listing';
@@ -56,7 +56,7 @@ export class NovelRevisionsModel {
   }
 
   /** A stretch of a novel's revisions and, however many have followed them, all older ones with a name; the last one first. */
-  history(novelId: string, { before, ids }: HistoryReach = {}): RevisionEntry[] {
+  history(novelId: string, { before, ids }: RevisionFilter = {}): RevisionEntry[] {
     const { id, source, label, createdAt } = novelRevisionsTable;
     const ofNovel = eq(novelRevisionsTable.novelId, novelId);
     // Each row holds the whole structure: only those that are listed are read, the others stand in an index.
@@ -76,7 +76,7 @@ export class NovelRevisionsModel {
     const end = before ?? sql`${this.db.$count(novelRevisionsTable, ofNovel)} + 1`;
     const isInStretch = and(
       lt(placed.number, end),
-      or(gte(placed.number, sql`${end} - ${REVISIONS_AT_ONCE}`), isOneOf(sql`trim(${label}) <> ''`)),
+      or(gte(placed.number, sql`${end} - ${REVISIONS_PER_PAGE}`), isOneOf(sql`trim(${label}) <> ''`)),
     );
     return this.db
       .select({ id, source, label, createdAt, number: placed.number })

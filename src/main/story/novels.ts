@@ -4,7 +4,7 @@ import type { ListParams, ListResult, MutationOptions } from '#shared/records/co
 import { Novel, NovelInput, NovelPatch, type PointOfView, type StructureMode } from '#shared/records/novels';
 import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared/records/preferences';
 import { defaultSpellcheckSettings } from '#shared/records/textcheck';
-import { checksOfLanguage } from '#shared/textcheck/novel-language';
+import { defaultChecksFor } from '#shared/textcheck/novel-language';
 import { byAlphabet, contains, type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
@@ -105,7 +105,7 @@ export class NovelsModel {
           autoSummarySettings: JSON.stringify(defaultAutoSummarySettings),
           spellcheckSettings: JSON.stringify({
             ...defaultSpellcheckSettings(),
-            ...checksOfLanguage(novel.language),
+            ...defaultChecksFor(novel.language),
           }),
           dialogueLineSettings: JSON.stringify(defaultDialogueLineSettings),
         })

@@ -13,7 +13,7 @@ import {
 } from '#shared/records/preferences';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { offeredSpellcheckLocales } from '#shared/textcheck/locales';
-import { checksOfLanguage } from '#shared/textcheck/novel-language';
+import { defaultChecksFor } from '#shared/textcheck/novel-language';
 import { normalizeSpellcheckSettings } from '#shared/textcheck/settings';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
@@ -76,8 +76,8 @@ export class NovelPreferencesModel {
   followLanguage(novelId: string, former: string, language: string): void {
     const settings = this.getForNovel(novelId)?.spellcheckSettings;
     if (!settings) return;
-    const before = checksOfLanguage(former);
-    const { locales, quoteStyle } = checksOfLanguage(language);
+    const before = defaultChecksFor(former);
+    const { locales, quoteStyle } = defaultChecksFor(language);
     this.upsert({
       novelId,
       spellcheckSettings: {

@@ -20,7 +20,7 @@ const generation = <Request>(verb: string, family: string) =>
 
 export const ai = area('ai', {
   previewPrompt: askFor<ProseGenerationRequest, One<PromptRenderResult>>(),
-  /** Null while there is no model to ask, or nothing to send. */
+  /** Null when no model is configured or the prompt is empty. */
   estimateProseTokens: askFor<ProseGenerationRequest, One<TokenEstimate | null>>(),
   generateSceneSummary: askFor<SceneSummaryRequest, One<SceneSummaryResult>>(),
   generateProse: generation<ProseGenerationRequest>('generateProse', 'proseStream'),

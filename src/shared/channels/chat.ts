@@ -30,17 +30,17 @@ type OfNovel = { novelId?: string | null };
 export interface ChatSendRequest extends OfBranch {
   text: string;
   attachments?: ChatAttachmentRef[];
-  /** Null asks for none; without the field the chat's own prompt is used. */
+  /** Null uses no prompt. When the field is missing, the chat's own prompt is used. */
   promptId?: string | null;
   modelConfig?: ModelConfig | null;
   reasoningEffort?: ReasoningEffort | null;
-  /** False keeps the first message of a chat from choosing the chat's prompt and model. */
+  /** False does not store the prompt and model with a new chat. */
   persistSelection?: boolean;
-  /** The answer that is written anew. */
+  /** The answer to regenerate. */
   sourceAssistantMessageId?: string | null;
-  /** The question that is answered anew, or that this one takes the place of. */
+  /** The question that is answered again, or replaced by this one. */
   sourceUserMessageId?: string | null;
-  /** The same request once more: the question stands in the chat already and is only answered. */
+  /** True repeats a request whose question is already stored in the chat. */
   isRetry?: boolean;
 }
 
@@ -77,7 +77,7 @@ export const chat = area('chat', {
   closeDetached: askFor<OfConversation, Done>(),
   mergeToMain: askFor<OfConversation, Done>(),
   listDetached: ask<One<string[]>>(),
-  /** The chats that the page shows, or will show as soon as no other window does. */
+  /** The chats that the page shows, or will show when another window closes them. */
   read: tell<{ conversationIds: string[] }>(),
   onConversationUpdated: push<{ conversation: ChatConversation }>('chat:conversation:updated'),
   onAutoTitleStatusChanged: push<OfConversation & { isGenerating: boolean }>('chat:auto-title-status'),
@@ -90,9 +90,9 @@ export const chat = area('chat', {
     ['data', 'thinking', 'reasoning', 'tool', 'usage', 'complete', 'error'],
     (request) => request.conversationId || 'unknown',
   ),
-  /** A question that has to wait for its model. It stands in the chat from now on, whatever becomes of the page. */
+  /** Stores a question that waits for its model, so that it is not lost when the page closes. */
   keepQuestion: askFor<ChatSendRequest, Done>(),
   abort: tell<OfConversation>(),
-  /** Whether a model answers in the chat, whichever window has asked. */
+  /** Whether a model is answering in the chat, for any window. */
   isGenerating: askFor<OfConversation, One<boolean>>(),
 });

@@ -1,23 +1,23 @@
 import type { ListParams, ListResult } from '../records/common';
 
 /**
- * The line between a page and the program, in four shapes. Every area declares its members once, with these
- * functions; the bridge object that a page calls and the handler that the program registers are both typed
- * from that declaration.
+ * The messages between a page and the program, in four shapes. Every area declares its members once, with these
+ * functions. The bridge object that a page calls and the handler in the program both get their types from that
+ * declaration.
  */
 
-/** A question with one answer. `pack` turns the member's arguments into the one payload that crosses. */
+/** A request with one answer. `pack` converts the member's arguments to the payload. */
 export interface Ask<Args extends unknown[] = unknown[], Payload = unknown, Reply = unknown> {
   readonly shape: 'ask';
   readonly channel: string;
   readonly pack: (...args: Args) => Payload;
-  /** Only a type: never present at run time. */
+  /** This field only carries a type and is never set. */
   readonly reply?: Reply;
 }
 
 /**
- * A question that changes what is stored. All of it is written when its handler returns, so that what a page asks for
- * happens in the order in which it asks: it sends the words of a new scene without waiting for the scene.
+ * A request that changes stored data. Its handler is synchronous, so that writes happen in the order of the requests: a
+ * page can create a scene and send its text without waiting in between.
  */
 export interface Write<Args extends unknown[] = unknown[], Payload = unknown, Reply = unknown>
   extends Ask<Args, Payload, Reply> {
@@ -31,43 +31,41 @@ export interface Tell<Payload = unknown> {
   readonly payload?: Payload;
 }
 
-/** Something the program pushes to its windows. */
+/** An event that the program sends to its windows. */
 export interface Push<Payload = unknown> {
   readonly shape: 'push';
   readonly channel: string;
   readonly payload?: Payload;
 }
 
-/**
- * A request answered piece by piece. `start` is the message that begins it; each kind of piece has a channel of
- * its own, `family:kind:id`.
- */
+/** A request that is answered in pieces. Each kind of piece has a channel of its own, `family:kind:id`. */
 export interface Stream<Request = unknown, Pieces = unknown, Options = unknown> {
   readonly shape: 'stream';
   readonly channel: string;
   readonly family: string;
   readonly kinds: readonly StreamKind[];
-  /** `call`: an id per call, sent beside the request. A function: the id that the request itself carries. */
+  /** 'call' sends a new id with each request. A function returns an id that the request already has. */
   readonly id: 'call' | ((request: Request) => string);
-  /** Only types, by the kinds. */
+  /** These fields only carry types and are never set. */
   readonly pieces?: Pieces;
   readonly options?: Options;
 }
 
 export type StreamKind = 'data' | 'thinking' | 'reasoning' | 'tool' | 'usage' | 'complete' | 'error';
 
-type Said<Piece> = [Piece] extends [undefined] ? [] : [piece: Piece];
-type Told<Pieces> = {
-  [Kind in keyof Pieces & string as `on${Capitalize<Kind>}`]: (...piece: Said<Pieces[Kind]>) => void;
+type PieceArgument<Piece> = [Piece] extends [undefined] ? [] : [piece: Piece];
+type Callbacks<Pieces> = {
+  [Kind in keyof Pieces & string as `on${Capitalize<Kind>}`]: (...piece: PieceArgument<Pieces[Kind]>) => void;
 };
 
-/** What the program calls as a streamed request goes on; `onComplete` or `onError` comes last. */
-export type RunCallbacks<Pieces> = Told<Omit<Pieces, 'error'>> & { onError: (error: unknown) => void };
+/** The callbacks of a run in the program. `onComplete` or `onError` comes last. */
+export type RunCallbacks<Pieces> = Callbacks<Omit<Pieces, 'error'>> & { onError: (error: unknown) => void };
 
-type Needed = 'onData' | 'onComplete' | 'onError';
+type RequiredCallback = 'onData' | 'onComplete' | 'onError';
 
-/** What a page gives to the request, to hear the same. */
-export type PageCallbacks<Pieces> = Pick<Told<Pieces>, Needed & keyof Told<Pieces>> & Partial<Told<Pieces>>;
+/** The callbacks that a page passes to a stream. Only the most important ones are required. */
+export type PageCallbacks<Pieces> = Pick<Callbacks<Pieces>, RequiredCallback & keyof Callbacks<Pieces>> &
+  Partial<Callbacks<Pieces>>;
 
 // biome-ignore lint/suspicious/noExplicitAny: a member of any payload; `unknown` would refuse them all
 export type Member = Ask<any, any, any> | Tell<any> | Push<any> | Stream<any, any, any>;
@@ -75,7 +73,7 @@ export type Area = Record<string, Member>;
 
 type Draft<M extends Member> = M & { verb?: string };
 
-/** Gives every member without a channel of its own the channel `prefix:member`, or `prefix:verb`. */
+/** Sets the channel of every member that has none: `prefix:member`, or `prefix:verb`. */
 export function area<A extends Area>(prefix: string, members: A): A {
   return Object.fromEntries(
     Object.entries(members).map(([name, member]: [string, Draft<Member>]) => [
@@ -104,7 +102,7 @@ export function write<Payload, Reply>(verb?: string): Write<[payload: Payload], 
   return { ...askFor<Payload, Reply>(verb), writes: true };
 }
 
-/** A change of one record: the member takes the id and the change, the payload carries both. */
+/** A request that changes one record by its id. */
 export function askToChange<Change, Reply>(
   verb?: string,
 ): Ask<[id: string, data: Change], { id: string; data: Change }, Reply> {
@@ -128,15 +126,15 @@ export function stream<Request, Pieces, Options = undefined>(
   return { shape: 'stream', channel, family, kinds, id } as Stream<Request, Pieces, Options>;
 }
 
-/** Where one kind of piece of one run arrives. */
+/** The channel for one kind of piece of one run. */
 export function pieceChannel({ family }: Pick<Stream, 'family'>, kind: StreamKind, id: string): string {
   return `${family}:${kind}:${id}`;
 }
 
-/** `onData` for `data`: what a page gives to hear of it, and what a run calls to tell. */
+/** The name of the callback for a kind of piece, such as `onData` for `data`. */
 export const callbackName = (kind: StreamKind) => `on${kind[0]!.toUpperCase()}${kind.slice(1)}`;
 
-/** What a page holds for a member. */
+/** The function that a page calls for a member. */
 export type PageMember<M> =
   M extends Ask<infer Args, infer _Payload, infer Reply>
     ? (...args: Args) => Promise<Reply>
@@ -156,7 +154,7 @@ export type PayloadOf<M> =
     : M extends Tell<infer Payload> | Push<infer Payload>
       ? Payload
       : never;
-/** What the handler of a member may return. */
+/** The return type of a member's handler. That of a write is never a promise. */
 export type AnswerTo<M> = M extends Write ? ReplyOf<M> : ReplyOf<M> | Promise<ReplyOf<M>>;
 export type ReplyOf<M> = M extends Ask<infer _Args, infer _Payload, infer Reply> ? Reply : never;
 
@@ -167,7 +165,7 @@ export interface Done {
   success: boolean;
 }
 
-/** The five members of an area that keeps records. */
+/** The five members of every area that stores records. */
 export function records<Row, Create, Patch>() {
   return {
     getList: askFor<ListParams | undefined, ListResult<Row>>(),

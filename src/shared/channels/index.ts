@@ -1,11 +1,10 @@
-/** Every area that a page can reach, under the name of its bridge object. */
+/** All areas of the bridge. Each export is a global object in the pages. */
 
 import type { PageArea } from './define';
 
 export * from './ai';
 export * from './chat';
 export * from './labels';
-export * from './last-words';
 export * from './lore';
 export * from './models';
 export * from './novels';
@@ -15,8 +14,9 @@ export * from './search';
 export * from './structure';
 export * from './text-check';
 export * from './undo';
+export * from './unsent-requests';
 export * from './windows';
 
-/** The map itself: `import * as channels from '#shared/channels/index'`. */
+/** All areas as one object: `import * as channels from '#shared/channels/index'`. */
 export type Channels = typeof import('./index');
 export type Bridge = { [Name in keyof Channels]: PageArea<Channels[Name]> };

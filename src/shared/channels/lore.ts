@@ -22,7 +22,7 @@ import { area, askFor, type Done, type One, push, records, write } from './defin
 export const loreGroups = area('lore-groups', records<LoreGroup, LoreGroupInput, LoreGroupPatch>());
 export const loreEntries = area('lore-entries', {
   ...records<LoreEntry, LoreEntryInput, LoreEntryPatch>(),
-  /** All entries that a novel can use, its own and those of its series, without their long texts. */
+  /** All entries of a novel and its series, without their long texts. */
   getOutline: askFor<string, One<LoreEntryOutline[]>>(),
 });
 

@@ -1,6 +1,6 @@
 import { area, ask, askFor, type Done } from './define';
 
-/** Only while the program runs scripted. */
+/** Test functions, which exist only in a scripted run. */
 export const e2e = area('e2e', {
   resetDb: ask<Done>('reset-db'),
   seedDb: ask<Done>('seed-db'),

@@ -2,10 +2,10 @@ import type { EditorDocument } from '../documents/document';
 import type { ListParams, ListResult } from '../records/common';
 import type { NovelStructureChangedEvent } from '../records/events';
 import type {
-  HistoryReach,
   NovelRevision,
   NovelRevisionCreateInput,
   RevisionEntry,
+  RevisionFilter,
   SceneRevision,
   SceneRevisionCreateInput,
 } from '../records/revisions';
@@ -24,7 +24,7 @@ import type {
 } from '../records/structure';
 import { area, ask, askFor, askWith, type Done, type One, push, records, write } from './define';
 
-/** A move names both parents' whole order as it shall be. */
+/** A move gives the complete new order of both parents. */
 interface Move {
   fromOrder: string[];
   toOrder: string[];
@@ -32,24 +32,24 @@ interface Move {
 export type ChapterMove = Move & { chapterId: string; fromActId: string; toActId: string };
 export type SceneMove = Move & { sceneId: string; fromChapterId: string; toChapterId: string };
 
-/** What a writer has written in a scene, as it was stored at `updatedAt`. */
+/** The text of a scene, and the time at which it was stored. */
 export interface SceneText {
   id: string;
   content: EditorDocument | null;
   updatedAt: string;
 }
 
-/** `sceneId:otherId`, under which a link is answered and removed. */
+/** The id of a link, `sceneId:otherId`. */
 export type SceneLinkId = string;
 
 export const story = area('story', {
-  /** As long as the answer stays the same, all that a page has read is the newest. */
+  /** A counter of all writes. While it stays the same, everything that a page has read is current. */
   countWrites: ask<number>(),
 });
 
 export const acts = area('acts', {
   ...records<Act, ActInput, ActPatch>(),
-  /** A whole novel as `getList` gives it, but without the scenes' texts: `scenes.getTexts` has those. */
+  /** All acts with chapters and scenes, but without the texts, which `scenes.getTexts` returns. */
   getOutline: askFor<string, One<Act[]>>(),
   reorder: write<{ novelId: string; actOrder: string[] }, Done>(),
 });
@@ -79,8 +79,8 @@ export const sceneRevisions = area('scene-revisions', {
 export const novelRevisions = area('novel-revisions', {
   getList: askFor<ListParams | undefined, ListResult<NovelRevision>>(),
   getHistory: askWith<
-    [novelId: string, reach?: HistoryReach],
-    HistoryReach & { novelId: string },
+    [novelId: string, reach?: RevisionFilter],
+    RevisionFilter & { novelId: string },
     One<RevisionEntry[]>
   >((novelId, reach) => ({ novelId, ...reach })),
   getOne: askFor<string, One<NovelRevision | null>>(),

@@ -13,7 +13,7 @@ export const undoHistory = area('undo-history', {
   list: askFor<UndoHistoryListParams, One<UndoHistoryEntry[]>>(),
   undo: askWith<[request?: UndoRedoRequest], UndoRedoRequest, One<UndoHistoryEntry | null>>(orEmpty),
   redo: askWith<[request?: UndoRedoRequest], UndoRedoRequest, One<UndoHistoryEntry | null>>(orEmpty),
-  /** All that the changes of a group were about. */
+  /** Everything that the changes of an undo group affected. */
   listGroup: askFor<string, One<ChangedThing[]>>('list-group'),
   syncSceneRevision: askWith<
     [request?: SceneRevisionSyncRequest],

@@ -16,7 +16,7 @@ import { area, ask, askFor, type Done, push, tell } from './define';
 
 export const appInfo = area('app', { getInfo: ask<AppInfo>() });
 
-/** What broke in a page. The program sends it on when it has an address for it. */
+/** Errors in a page. The program forwards them if an address for reports is configured. */
 export const crashReports = area('crash-reports', { send: tell<CrashReport>() });
 
 export const updates = area('updates', {
@@ -32,18 +32,18 @@ export const windowControls = area('window', {
   toggleMaximize: ask<WindowState>(),
   close: ask<void>(),
   confirmClose: ask<void>('confirm-close'),
-  /** The page could not save: its window stays, and the next wish to close asks again. */
+  /** Keeps the window open after the page failed to save. */
   declineClose: ask<void>('decline-close'),
   getState: ask<WindowState>(),
   edit: askFor<EditCommand, void>(),
   press: askFor<BrowserKey, void>(),
-  /** A page of the web opens in the writer's own browser. */
+  /** Opens a web page in the writer's own browser. */
   openInBrowser: askFor<string, void>(),
   onMaximizeChange: push<boolean>('window:maximize-changed'),
   onCloseRequest: push<void>('window:close-request'),
 });
 
-/** Where a file goes, on a machine whose system has no dialog for it. */
+/** Questions for the path of a new file, on systems without a save dialog. */
 export const saveDialog = area('save-dialog', {
   onQuestion: push<PathQuestion>('save-dialog:question'),
   answer: tell<{ id: string; path: string | null }>(),

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { ProviderDefinition, ProviderKey } from '../records/models';
 
-/** What is known of each kind of provider before the writer has said anything. */
+/** The built-in settings and descriptions of each provider. */
 export const providerDefinitions: Record<ProviderKey, ProviderDefinition> = z
   .record(ProviderKey, ProviderDefinition)
   .parse({

@@ -1,6 +1,6 @@
 import type { ModelCapabilities, ModelTraits, ReasoningCapability, ReasoningEffort } from '../records/models';
 
-/** Of a model that can reason and does not say how much. */
+/** The efforts of a reasoning model that does not list any. */
 export const DEFAULT_REASONING_CAPABILITY: ReasoningCapability = {
   allowedOptions: ['low', 'medium', 'high'],
   defaultOption: 'medium',
@@ -11,7 +11,7 @@ interface Model {
   traits?: ModelTraits | null;
 }
 
-/** The efforts that a model offers, or null when there is nothing to choose. */
+/** The efforts that a model offers; null when there is no choice. */
 export function resolveReasoningOptions({ capabilities, traits }: Model): ReasoningCapability | null {
   if (traits?.supportsReasoningEffort === false) return null;
   const reasoning = capabilities?.reasoning;
@@ -19,7 +19,7 @@ export function resolveReasoningOptions({ capabilities, traits }: Model): Reason
   return traits?.supportsReasoningEffort ? DEFAULT_REASONING_CAPABILITY : null;
 }
 
-/** What a model is asked for when the writer wishes `requested`. */
+/** The effort for a request: the requested one if the model offers it, or its default. */
 export function chooseReasoningEffort(
   capability: ReasoningCapability | null | undefined,
   requested: ReasoningEffort | null | undefined,

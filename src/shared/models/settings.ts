@@ -3,7 +3,7 @@ import { providerDefinitions } from './providers';
 
 type Configured = Pick<ProviderConnection, 'providerKey' | 'settings' | 'hasApiKey'>;
 
-/** Without these no request can be made. */
+/** The setting that each provider cannot work without. */
 export const REQUIRED_PROVIDER_SETTINGS: Record<ProviderKey, string> = {
   lmstudio: 'endpoint',
   ollama: 'endpoint',
@@ -12,7 +12,7 @@ export const REQUIRED_PROVIDER_SETTINGS: Record<ProviderKey, string> = {
   gemini: 'apiKey',
 };
 
-/** Where a connection names its default model; the first that says something holds. */
+/** The settings that may hold the default model. The first one with a value counts. */
 export const MODEL_SETTING_KEYS: Record<ProviderKey, string[]> = {
   lmstudio: ['model'],
   ollama: ['model'],
@@ -21,25 +21,25 @@ export const MODEL_SETTING_KEYS: Record<ProviderKey, string[]> = {
   gemini: ['defaultModel', 'model'],
 };
 
-/** A setting as it holds: the writer's, or else the catalogue's. */
+/** The value of a setting: the writer's, or the provider's default. */
 export function settingOf({ providerKey, settings }: Configured, key: string): string {
   return settings[key]?.trim() || providerDefinitions[providerKey].defaultSettings[key]?.trim() || '';
 }
 
-/** The address of the service, if the connection names one. */
+/** The address of the service; null when the connection has none. */
 export function targetOf(connection: Configured): string | null {
   const addresses = ['endpoint', 'baseUrl', 'url'].map((key) => settingOf(connection, key));
   return addresses.find((address) => address) ?? null;
 }
 
-/** The setting that keeps a connection from being used, if there is one. */
+/** The required setting that is missing, if any. */
 export function missingSettingOf(connection: Configured): string | null {
   const required = REQUIRED_PROVIDER_SETTINGS[connection.providerKey];
   const isThere = required === 'apiKey' ? connection.hasApiKey : settingOf(connection, required);
   return isThere ? null : required;
 }
 
-/** What the writer has to do before a connection can be used, or nothing. */
+/** A message about the missing setting; null when there is none. */
 export function describeMissingSetting(connection: Configured): string | null {
   const missing = missingSettingOf(connection);
   const { displayName } = providerDefinitions[connection.providerKey];
@@ -48,12 +48,12 @@ export function describeMissingSetting(connection: Configured): string | null {
 }
 
 /**
- * The model that a connection runs when nobody chose one. A model that only the catalogue proposes gives way when the
- * service does not have it. `switchedOn`: the models that the writer has switched on.
+ * The model of a connection when none was chosen. The provider's built-in default is skipped if the service does not
+ * have it. `enabledModels` are the models that the writer has enabled.
  */
 export function defaultModelOf(
   connection: Configured & Pick<ProviderConnection, 'modelsCache'>,
-  switchedOn: string[],
+  enabledModels: string[],
 ): string | null {
   const { defaultSettings } = providerDefinitions[connection.providerKey];
   const keys = MODEL_SETTING_KEYS[connection.providerKey];
@@ -62,5 +62,5 @@ export function defaultModelOf(
   const listed = connection.modelsCache?.chat.map(({ id }) => id) ?? [];
   const isOnlyProposed = key && configured === defaultSettings[key] && listed.length > 0;
   if (configured && !(isOnlyProposed && !listed.includes(configured))) return configured;
-  return listed.find((id) => switchedOn.includes(id)) ?? switchedOn[0] ?? null;
+  return listed.find((id) => enabledModels.includes(id)) ?? enabledModels[0] ?? null;
 }

@@ -12,11 +12,11 @@ test.each<[string, ModelTraits]>([
   ['gpt-oss:20b', {}],
   ['my-gpt-oss-20b', {}],
   [' Phi-4-Reasoning-plus ', { family: 'phi-4-reasoning', reasoningWrapper: 'think-tag' }],
-])('the name %s tells what it tells', (name, traits) => {
+])('the name %s gives the traits %j', (name, traits) => {
   expect(resolveModelTraits({ candidates: ['', name] })).toEqual(traits);
 });
 
-test('the writer beats the run, the run the server, the server the name', () => {
+test('the writer’s overrides come first, then those of a run, the server and the name', () => {
   const known = { candidates: ['gpt-oss-20b'], capabilities: { reasoning: false, tools: true } };
   expect(resolveModelTraits(known)).toEqual({
     ...gptOss,
@@ -29,7 +29,7 @@ test('the writer beats the run, the run the server, the server the name', () => 
   expect(resolveModelTraits(overridden)).toMatchObject({ supportsReasoningEffort: false, family: 'gpt-oss' });
 });
 
-test('merging keeps what the patch leaves out and lets it clear what it names', () => {
+test('merging keeps missing fields of the patch and clears those that are null', () => {
   const base = { family: 'a', reasoningTag: { start: '<', end: '>' }, extra: { one: 1, two: 2 } };
   expect(mergeModelTraits(base, { family: undefined, extra: { two: 3 } })).toEqual({
     ...base,
@@ -69,7 +69,7 @@ describe('reasoning effort', () => {
     [{ allowedOptions: ['low', 'high'] }, 'medium', 'low'],
     [{ allowedOptions: ['low', 'high'], defaultOption: 'on' }, null, 'low'],
     [null, 'high', null],
-  ])('of %j, asked for %s, it is %s', (capability, requested, effort) => {
+  ])('%j with the wish %s gives %s', (capability, requested, effort) => {
     expect(chooseReasoningEffort(capability, requested)).toBe(effort);
   });
 });

@@ -1,6 +1,6 @@
 import type { ModelCapabilities, ModelTraits } from '../records/models';
 
-/** What a model's name alone tells about it. */
+/** Traits that are known from a model's name. */
 const traitsByName: { pattern: RegExp; traits: ModelTraits }[] = [
   {
     pattern: /(?:^|\/)gpt-oss-(?:20b|120b)(?=$|[:\s-])/,
@@ -12,7 +12,7 @@ const traitsByName: { pattern: RegExp; traits: ModelTraits }[] = [
   },
 ];
 
-interface WhatIsKnown {
+interface TraitSources {
   /** The model's id and name. */
   candidates: (string | null | undefined)[];
   capabilities?: ModelCapabilities | null;
@@ -20,8 +20,11 @@ interface WhatIsKnown {
   userOverrides?: ModelTraits | null;
 }
 
-/** The writer's word counts most, then what a run has shown, what the server says, and the name. */
-export function resolveModelTraits(known: WhatIsKnown): ModelTraits {
+/**
+ * Combines all known traits. The writer's overrides come first, then those detected in a run, the server's, and those
+ * by name.
+ */
+export function resolveModelTraits(known: TraitSources): ModelTraits {
   const names = known.candidates.flatMap((name) => name?.trim().toLowerCase() || []);
   const byName = traitsByName.filter(({ pattern }) => names.some((name) => pattern.test(name)));
   return [
@@ -41,7 +44,7 @@ export function traitsFromCapabilities(capabilities?: ModelCapabilities | null):
   };
 }
 
-/** `patch` wins field by field; `extra` is merged by its keys, and null takes it away. */
+/** Merges traits field by field, and `extra` by its keys. Null in the patch clears a field. */
 export function mergeModelTraits(base?: ModelTraits | null, patch?: ModelTraits | null): ModelTraits {
   const given = Object.entries(patch ?? {}).filter(([, value]) => value !== undefined);
   const { extra, ...merged }: ModelTraits = { ...base, ...Object.fromEntries(given) };

@@ -1,10 +1,10 @@
 import { TAG } from './names';
 
-/** An include of a component, or a string, in which nothing is included. */
+/** Matches an include with its component's name, or any other string, whose content must be skipped. */
 const INCLUDE_OR_STRING =
   /\binclude(?<!\.\s*include)\s*\(\s*(?:"([^"\r\n]*)"|'([^'\r\n]*)')\s*\)|"[^"]*"?|'[^']*'?/g;
 
-/** The components that a template includes, each once, in the order in which it names them. */
+/** The components that a template includes, without duplicates. */
 export function extractIncludeReferences(template: string | null | undefined): string[] {
   const names = new Set<string>();
   for (const [, tag] of (template ?? '').matchAll(TAG)) {

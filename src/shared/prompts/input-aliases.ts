@@ -1,7 +1,7 @@
 import { inputKeyOf, toCamelCase } from './input-keys';
 import { builtInFunctions } from './language/built-in-functions';
 
-/** What every prompt finds under these names, whatever its inputs are called. */
+/** Names that every template has, which inputs cannot take. */
 const scopeNames = [
   'message',
   'textBefore',
@@ -35,12 +35,12 @@ interface NamedInput {
   name?: string | null;
 }
 
-/** The language has no other names; `is` is one of its operators. */
-const isReadable = (name: string) => /^[A-Za-z_][A-Za-z0-9_]*$/.test(name) && name !== 'is';
+/** Whether a template can use the name. `is` is an operator. */
+const isValidName = (name: string) => /^[A-Za-z_][A-Za-z0-9_]*$/.test(name) && name !== 'is';
 
 /**
- * The names by which a template reaches the inputs of its prompt: `{writingStyle}`. The first input to claim a name
- * has it. With values, only inputs that have one get a name.
+ * The names of inputs in a template, such as `{writingStyle}`. The first input with a name gets it. If values are
+ * given, inputs without one get no name.
  */
 export function buildInputAliases<Input extends NamedInput, Value>(
   inputs: readonly Input[],
@@ -52,7 +52,7 @@ export function buildInputAliases<Input extends NamedInput, Value>(
   for (const input of inputs) {
     if (values && !values.has(input.id)) continue;
     for (const alias of [inputKeyOf(input), toCamelCase(input.name)]) {
-      if (!isReadable(alias) || taken.has(alias)) continue;
+      if (!isValidName(alias) || taken.has(alias)) continue;
       taken.add(alias);
       aliases.push({ alias, input });
       if (values) aliasValues.set(alias, values.get(input.id)!);

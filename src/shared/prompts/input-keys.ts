@@ -1,4 +1,4 @@
-/** `Number of words` becomes `numberOfWords`. Capitals stay capitals, and a hyphen stays where it is. */
+/** Converts `Number of words` to `numberOfWords`. Existing capitals and hyphens stay. */
 export function toCamelCase(text: string | null | undefined): string {
   const joined = (text ?? '').replace(/[A-Z]|\b\w/g, (letter, at: number) =>
     at === 0 ? letter.toLowerCase() : letter.toUpperCase(),
@@ -6,7 +6,7 @@ export function toCamelCase(text: string | null | undefined): string {
   return joined.replace(/\s+/g, '');
 }
 
-/** The name under which a template finds what the writer has put into an input. */
+/** The name of an input in templates: its key, or one derived from its name. */
 export function inputKeyOf({ key, name }: { key?: unknown; name?: string | null }): string {
   return (typeof key === 'string' && key.trim()) || toCamelCase(name?.trim());
 }

@@ -1,8 +1,8 @@
-/** A tag of a template, without its braces. */
+/** Matches a tag, with its content as a group. */
 export const TAG = /\{(?!!)([^{}]*)\}/g;
 const STRING = /"[^"]*"?|'[^']*'?/g;
 
-/** The variables and functions that a template names; what it asks of them is not among them. */
+/** The variables and functions in a template, without member names. */
 export function namesIn(template: string): string[] {
   return [...template.matchAll(TAG)].flatMap(
     ([, tag]) => tag!.replace(STRING, '').match(/(?<![\w.#])[a-z_]\w*/gi) ?? [],

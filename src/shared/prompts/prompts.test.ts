@@ -10,7 +10,7 @@ test.each([
   [{ name: 'POV character' }, 'pOVCharacter'],
   [{ name: 'non-human voice' }, 'non-HumanVoice'],
   [{ key: null, name: null }, ''],
-])('%j goes by %j', (input, key) => expect(inputKeyOf(input)).toBe(key));
+])('%j has the key %j', (input, key) => expect(inputKeyOf(input)).toBe(key));
 
 test('a template names the components that it includes, wherever the language accepts an include', () => {
   const template = `{include("Style")} { include ( "spaced" ) } {include( 'Tone/Dry' )}{include("Style")}
@@ -22,7 +22,7 @@ test('a template names the components that it includes, wherever the language ac
   expect(extractIncludeReferences(null)).toEqual([]);
 });
 
-test('a template reaches an input by its key and its name, unless another was first or nobody could write it', () => {
+test('a template can use an input’s key and name, unless they are taken or invalid', () => {
   const inputs = [
     { id: 'style', key: 'style', name: 'Writing Style' },
     { id: 'twin', key: 'style', name: 'Tone' },

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { LlmMessage } from './generation';
 import { ModelConfig, ReasoningEffort } from './models';
 
-// What a page asks of a model beside the chat. A page sends the inputs' values by the inputs' ids.
+// Requests to models outside of chats. Values of inputs are sent by the input's id.
 
 const inputValues = z.record(z.string(), z.unknown());
 const count = z.int().nullish();
@@ -10,12 +10,12 @@ const count = z.int().nullish();
 const anyRequest = {
   promptId: z.string(),
   inputValues,
-  /** Without one the prompt's own model runs, or else whatever the writer's connections offer first. */
+  /** The chosen model. Without one, the prompt's own model or the first usable connection is taken. */
   model: ModelConfig.nullish(),
   reasoningEffort: ReasoningEffort.optional(),
 };
 
-/** Prose for a beat; the same request asks for a preview or an estimate of it. */
+/** Prose for a beat. Previews and estimates use the same request. */
 export const ProseGenerationRequest = z.object({
   ...anyRequest,
   sceneId: z.string(),
@@ -28,13 +28,13 @@ const anyRewrite = {
   sourceText: z.string(),
   sourceMarkdown: z.string().optional(),
   instruction: z.string().nullish(),
-  /** Of a text that is too long for one request: which part this is, and of how many. */
+  /** The part of a text that is too long for one request, and the number of parts. */
   segmentIndex: count,
   segmentCount: count,
 };
 const selection = z.literal('selection').optional();
 
-/** A passage to be written anew: of a scene, a note, or a field of a lore entry. */
+/** The rewriting of a passage in a scene, a note, or a field of a lore entry. */
 export const TextEnhancementRequest = z.discriminatedUnion('targetType', [
   z.object({
     ...anyRewrite,
@@ -50,14 +50,14 @@ export const TextEnhancementRequest = z.discriminatedUnion('targetType', [
     fieldKind: z.enum(['description', 'custom_text']),
     fieldId: z.string().optional(),
     fieldLabel: z.string().nullish(),
-    /** The open novel: an entry of a series belongs to none of its own. */
+    /** The open novel, which is needed for entries that belong to a series. */
     novelId: z.string().nullish(),
     scope: selection,
   }),
 ]);
 export type TextEnhancementRequest = z.infer<typeof TextEnhancementRequest>;
 
-/** The next thing that a character says. */
+/** A request for the next line of a character. */
 export const DialogueLineRequest = z.object({
   ...anyRequest,
   inputValues: inputValues.default({}),
@@ -74,7 +74,7 @@ export const SceneSummaryRequest = z.object({
   sceneId: z.string(),
   mode: z.enum(['regenerate', 'update']).optional(),
   existingSummary: z.string().nullish(),
-  /** What was written into the scene since the summary. */
+  /** The text that was added to the scene since the last summary. */
   appliedProse: z.string().optional(),
   sceneProseContext: z.string().optional(),
   jobId: z.string().optional(),
@@ -86,11 +86,11 @@ export interface SceneSummaryResult {
   summary: string;
 }
 
-/** A prompt as a model would get it. */
+/** A rendered prompt. */
 export interface PromptRenderResult {
   messages: LlmMessage[];
-  /** Components that the prompt includes and that are nowhere. */
+  /** Included components that do not exist. */
   missingComponents: string[];
-  /** What is wrong with the messages, asked for by a preview only. */
+  /** Problems in the messages. Only previews ask for them. */
   warnings: string[];
 }

@@ -9,7 +9,7 @@ const text = z.string().nullish();
 export const ChatConversationKind = z.enum(['standard', 'character']);
 export type ChatConversationKind = z.infer<typeof ChatConversationKind>;
 
-/** In the order of the attachment picker's tabs. */
+/** The types of attachments, in the order of the picker's tabs. */
 export const ChatAttachmentType = z.enum(['loreEntry', 'note', 'scene', 'chapter', 'act', 'novel']);
 export type ChatAttachmentType = z.infer<typeof ChatAttachmentType>;
 
@@ -34,7 +34,7 @@ export type ChatSessionSelection = z.infer<typeof ChatSessionSelection>;
 const conversationFields = {
   novelId: text,
   title: z.string().optional(),
-  /** The writer named the chat; automatic titles leave it alone. */
+  /** True when the writer has named the chat, so that no automatic title replaces the name. */
   userRenamed: z.boolean().optional(),
   kind: ChatConversationKind.optional(),
   characterLoreEntryId: text,
@@ -85,9 +85,9 @@ export type ChatConversationSummary = z.infer<typeof ChatConversationSummary>;
 
 export const ChatBranchInput = z.object({
   conversationId: z.string(),
-  /** None for a root branch. */
+  /** The parent branch; a root branch has none. */
   parentBranchId: text,
-  /** The parent's message after which this branch goes on. */
+  /** The message of the parent branch after which this branch continues. */
   forkedFromMessageId: text,
   title: text,
 });
@@ -112,7 +112,7 @@ export type ChatBranchSlot = z.infer<typeof ChatBranchSlot>;
 
 const count = z.number().optional();
 
-/** What was used for an answer, as shown below it. */
+/** The prompt, model and size of an answer, which are shown below it. */
 export const ChatGenerationInfo = z.object({
   prompt: z.object({ promptId: text, promptName: text }).optional(),
   model: z
@@ -129,7 +129,7 @@ export const ChatGenerationInfo = z.object({
 });
 export type ChatGenerationInfo = z.infer<typeof ChatGenerationInfo>;
 
-/** An open record: keys that are not named here stay in it. */
+/** Data about a message. Unknown keys are kept. */
 export const ChatMessageMetadata = z.looseObject({
   reasoningText: z.string().optional(),
   reasoning: z.union([z.string(), z.object({ text: z.string().optional() })]).optional(),
@@ -144,9 +144,12 @@ export const ChatMessageMetadata = z.looseObject({
     })
     .optional(),
   generationInfo: ChatGenerationInfo.optional(),
-  /** The reply broke off, or is still being written. One that the writer has stopped is finished. */
+  /**
+   * True while a reply is being written, and for one that was interrupted. A reply that the writer has stopped counts
+   * as finished.
+   */
   isUnfinished: z.boolean().optional(),
-  /** The reply and the question that this message regenerates. */
+  /** The answer and question that this message replaces. */
   regeneration: z.object({ sourceAssistantMessageId: text, sourceUserMessageId: text }).optional(),
   edited: z
     .object({ editedAt: DateTime, kind: z.enum(['in_place', 'regenerated']), sourceMessageId: text })
@@ -161,7 +164,7 @@ export const ChatMessageInput = z.object({
   content: z.string(),
   toolCallsJson: z.unknown().optional(),
   metadataJson: ChatMessageMetadata.nullish(),
-  /** An answer that an edit has overtaken. */
+  /** True for an answer to a question that was edited since. */
   isStale: z.boolean().optional(),
 });
 export type ChatMessageInput = z.infer<typeof ChatMessageInput>;
@@ -172,7 +175,7 @@ export type ChatMessagePatch = z.infer<typeof ChatMessagePatch>;
 export const ChatMessage = z.object({ ...ChatMessageInput.shape, ...id, isStale: z.boolean(), ...times });
 export type ChatMessage = z.infer<typeof ChatMessage>;
 
-/** An attached entity as it was when the message was sent, and as the model was told of it. */
+/** An attached record as it was when the message was sent, with the text for the model. */
 export const ChatAttachmentSnapshot = z.object({
   ...ChatAttachmentRef.shape,
   title: z.string(),
@@ -254,7 +257,7 @@ export interface ChatTokenEstimateRequest extends EstimateRequest {
   branchId: string;
 }
 
-/** For a message that belongs to no conversation yet. */
+/** An estimate for a message that has no conversation yet. */
 export interface ChatDraftTokenEstimateRequest extends EstimateRequest {
   novelId?: string | null;
 }
@@ -269,6 +272,6 @@ export interface TokenEstimate {
   contextLengthSource?: 'runtime' | 'max' | 'unknown';
   providerKey?: ProviderKey;
   modelId?: string;
-  /** False when the model's own tokenizer counted. */
+  /** False when the model's own tokenizer has counted. */
   isEstimate?: boolean;
 }

@@ -1,14 +1,17 @@
 import { z } from 'zod';
 
-/** ISO 8601 in UTC, as every service writes it. */
+/** A time in ISO 8601 format, in UTC. */
 export const DateTime = z.iso.datetime();
 
-/** The states of structure rows, notes, lore and links. A hidden row comes back only with the parent that hid it. */
+/**
+ * The states of stored records. 'act_deleted' and 'chapter_deleted' are hidden by their deleted parent, and come back
+ * only with it.
+ */
 export type EntityState = 'active' | 'deleted' | 'act_deleted' | 'chapter_deleted' | 'archived';
 
 export type SortOrder = 'ASC' | 'DESC';
 
-/** A list request. Paging at the top level wins over `pagination`, the form in which the pages' frame sends it. */
+/** A request for a list. `page` and `perPage` have precedence over `pagination`, which react-admin sends. */
 export interface ListParams<Filter = Record<string, unknown>> {
   page?: number;
   perPage?: number;
@@ -19,18 +22,18 @@ export interface ListParams<Filter = Record<string, unknown>> {
 
 export interface ListResult<Row> {
   data: Row[];
-  /** The rows that meet the same conditions, whatever the page. */
+  /** The number of matching rows on all pages. */
   total: number;
 }
 
 export type UndoSource = 'ui' | 'chat_tool' | 'undo' | 'redo';
 
-/** What accompanies a write of the story. A page passes none of it. */
+/** Options of a write in the story. Pages pass none of them. */
 export interface MutationOptions {
   skipUndo?: boolean;
   source?: UndoSource;
-  /** Entries of one group are undone and redone together. */
+  /** The undo group, whose changes are undone and redone together. */
   undoGroupId?: string | null;
-  /** In whose history a change stands that belongs to no novel, such as one of a series' lore. */
+  /** The novel whose history gets a change of series lore, which belongs to no novel. */
   historyNovelId?: string;
 }

@@ -1,12 +1,12 @@
-/** What the program tells its windows when the story changed elsewhere. */
+/** Events that tell windows about changes in the story. */
 
-/** `batch`: several of these to different records. */
+/** 'batch' stands for several different changes. */
 type ChangeAction = 'created' | 'updated' | 'moved' | 'reordered' | 'deleted' | 'batch';
 
 export interface LoreChangedEvent {
   novelId: string | null;
   seriesId: string | null;
-  /** `lore_match`: where in the novel the entries are named; the ids are theirs. */
+  /** 'lore_match' means that mentions of the entries have changed. */
   entity: 'lore_entry' | 'lore_field' | 'lore_field_option' | 'lore_match';
   action: ChangeAction;
   ids: string[];

@@ -1,12 +1,12 @@
 import type { ChatToolInvocationStatus } from './chat';
 
-/** One turn of what a model is given to read. */
+/** One message of a conversation with a model. */
 export interface LlmMessage {
   role: 'system' | 'user' | 'assistant';
   content: string;
 }
 
-/** What is known so far of a run's size. */
+/** The size of a run, as far as it is known. */
 export interface TokenUsage {
   promptTokens?: number;
   predictedTokens?: number;
@@ -16,38 +16,38 @@ export interface TokenUsage {
   stopReason?: string;
 }
 
-/** How the call of one tool goes on. */
+/** The progress of a tool call. */
 export type ToolChunk =
   | {
       type: 'tool';
       id: string;
       name: string;
       state: ChatToolInvocationStatus;
-      /** What to show of it: what it does, or why it failed. */
+      /** The text to show: the current action, or the error. */
       status?: string;
-      /** Absent while the model still writes the call. */
+      /** The call's data, which are missing while the model is still writing it. */
       call?: { params: unknown; result: unknown };
       done: boolean;
     }
   | {
-      /** The call was refused before it ran. */
+      /** A call that was refused before it ran. */
       type: 'tool_abort';
       name: string;
       params: unknown;
       reason?: Refusal;
     };
 
-/** Why a tool must not be called. */
+/** The reason for refusing a tool call. */
 export interface Refusal {
   extra?: { reason?: unknown };
 }
 
-/** One piece of text as a model writes it. */
+/** A piece of streamed text. */
 export interface TextChunk {
   text: string;
 }
 
-/** What a page hears of a model that writes into the manuscript. */
+/** The pieces of a stream that writes into the manuscript. */
 export interface TextPieces {
   data: TextChunk;
   thinking: { isThinking: boolean };
@@ -58,7 +58,7 @@ export interface TextPieces {
 
 type OfMessage = { messageId: string };
 
-/** What a page hears of an answer in a chat. */
+/** The pieces of an answer in a chat. */
 export interface AnswerPieces {
   data: TextChunk & OfMessage;
   thinking: { isThinking: boolean };

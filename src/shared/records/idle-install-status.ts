@@ -1,6 +1,9 @@
 import type { LanguageAssetInstallStatus } from './textcheck';
 
-/** Apart from the schemas: every window loads the bridge first, and would wait for them too. */
+/**
+ * The status without an installation. It has a file of its own because the bridge, for which every window waits, must
+ * not load the schemas.
+ */
 export const idleInstallStatus: LanguageAssetInstallStatus = {
   language: null,
   phase: 'idle',

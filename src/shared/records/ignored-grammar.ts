@@ -2,7 +2,7 @@ import { z } from 'zod';
 
 const id = z.string().min(1);
 
-/** Where an ignored finding stands: its rule, its text and the text just around it. */
+/** A finding that the writer ignores, identified by its rule, its text and the text around it. */
 export const IgnoredGrammarOccurrenceInput = z.object({
   novelId: id,
   sceneId: id,

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 
-/** The palette of labels and of the manuscript's sections, in the order in which pickers offer it. */
+/** The colours of labels and manuscript sections, in the order of the pickers. */
 export const LABEL_COLORS = [
   'purple',
   'orange',
@@ -26,7 +26,9 @@ const fields = {
   position: z.int(),
 };
 
-/** A page may choose the id: what is new stands there before the program has answered. */
+/**
+ * The input for a new label. The page may choose the id, so that it can show the label before the program has answered.
+ */
 export const LabelInput = z.object({
   ...fields,
   id: z.string().optional(),

@@ -2,7 +2,10 @@ import { z } from 'zod';
 
 const fields = { name: z.string().min(1, 'Language name is required'), position: z.int() };
 
-/** A page may choose the id: what is new stands there before the program has answered. */
+/**
+ * The input for a new language. The page may choose the id, so that it can show the language before the program has
+ * answered.
+ */
 export const LanguageInput = z.object({
   ...fields,
   id: z.string().optional(),
@@ -15,9 +18,9 @@ export type LanguagePatch = z.infer<typeof LanguagePatch>;
 
 export const Language = z.object({
   ...LanguageInput.shape,
-  /** A default language has its locale code as id. */
+  /** The id, which is the locale code for a default language. */
   id: z.string(),
-  /** How many novels use it; filled by the list. */
+  /** The number of novels in this language. Only lists have it. */
   novelCount: z.int().min(0).optional(),
 });
 export type Language = z.infer<typeof Language>;

@@ -6,9 +6,9 @@ const found = {
   /** UTF-16 offsets in the scanned text, the end exclusive. */
   startIndex: z.number(),
   endIndex: z.number(),
-  /** The text as it stands there. */
+  /** The text between the offsets. */
   matchedText: z.string(),
-  /** Placed by the writer rather than found. */
+  /** True when the writer has marked the mention. */
   isManual: z.boolean().default(false),
 };
 
@@ -24,16 +24,16 @@ export const LoreMatch = z.object({
 });
 export type LoreMatch = z.infer<typeof LoreMatch>;
 
-/** A mention with the words around it; without them when its source is gone. */
+/** A mention with the text around it, which is missing when the source was deleted. */
 export interface LorePassage
   extends Pick<LoreMatch, 'id' | 'sceneId' | 'sourceType' | 'sourceId' | 'matchedText'> {
-  /** Of an entry or a note. */
+  /** The name of the entry or note. */
   sourceName?: string | null;
   before?: string;
   after?: string;
 }
 
-/** Replaces all matches of one source: `sourceId`, or `sceneId` without it. */
+/** Replaces all matches of one source, given by `sourceId` or else by `sceneId`. */
 export const LoreMatchSyncRequest = z.object({
   sourceId: z.string().optional(),
   sceneId: z.string().nullish(),

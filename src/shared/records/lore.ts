@@ -34,7 +34,7 @@ const optionFields = {
   position: z.int().optional(),
 };
 
-/** A page may choose the id: what is new stands there before the program has answered. */
+/** An id chosen by the page, which can then show a new record before the program has answered. */
 const chosenId = { id: z.string().optional() };
 
 export const LoreFieldSelectOptionInput = z.object({ ...optionFields, ...chosenId, loreFieldId: z.string() });
@@ -60,7 +60,7 @@ const fieldFields = {
   type: z.string(),
   aiContext: LoreAiContextMode,
   showInList: z.boolean(),
-  /** The entry types that carry this field. */
+  /** The types of entries that have this field. */
   collects: texts,
   ...owner,
 };
@@ -88,7 +88,7 @@ export const LoreField = z.object({
 });
 export type LoreField = z.infer<typeof LoreField>;
 
-/** The stored value of one custom detail of one entry. */
+/** The value of a custom detail of an entry. */
 export type LoreFieldValueContent =
   | { textarea: { contents: string } }
   | { select: { values: string[] } }
@@ -97,7 +97,7 @@ export type LoreFieldValueContent =
 
 // Entries
 
-/** Whether the AI hears of an entry: when it is named, always, never, or only when attached by hand. */
+/** The use of an entry in prompts: when it is mentioned ('visible'), always, never, or only when attached manually. */
 export const LoreAiVisibility = z.enum(['visible', 'always', 'hidden', 'manual']);
 export type LoreAiVisibility = z.infer<typeof LoreAiVisibility>;
 
@@ -105,7 +105,7 @@ const entryFields = {
   name: z.string().optional(),
   type: z.string().nullish(),
   color: z.string().nullish(),
-  /** Rich text: a document's JSON text, or older simple HTML or plain text. */
+  /** Rich text: the JSON of a document, or older HTML or plain text. */
   description: z.string().nullish(),
   notes: z.string().nullish(),
   aiVisibility: LoreAiVisibility,
@@ -127,15 +127,15 @@ export const LoreEntryInput = z.object({
 export type LoreEntryInput = z.input<typeof LoreEntryInput>;
 
 export const LoreEntryPatch = z.object({
-  /** `fields` replaces all custom details of the entry; these two leave the others as they are. */
+  /** `fields` replaces all custom details. `changedFields` and `removedFields` change only the given ones. */
   ...z.object(entryFields).partial().shape,
   changedFields: z.record(z.string(), z.unknown()).optional(),
   removedFields: texts.optional(),
   state: z.enum(['active', 'deleted', 'act_deleted', 'chapter_deleted', 'archived']).optional(),
   ...undoGroup,
-  /** The change that would put the text there again from which the writer has gone on, as in a note. */
+  /** The values from which the writer has continued, so that changes made elsewhere since then can be merged. */
   __known: z.record(z.string(), z.unknown()).optional(),
-  /** The writer has come to a text of the entry through the history of their editor. */
+  /** Set when the writer reached this text by undo or redo in its editor. */
   __stepped: z.enum(['undo', 'redo']).nullish(),
 });
 export type LoreEntryPatch = z.infer<typeof LoreEntryPatch>;
@@ -155,15 +155,15 @@ export const LoreEntry = z.object({
 });
 export type LoreEntry = z.infer<typeof LoreEntry>;
 
-/** What lists, menus and the marks in a text show of an entry. */
+/** The short form of an entry for lists, menus and marks in a text. */
 export interface LoreEntryOutline
   extends Pick<
     LoreEntry,
     'id' | 'name' | 'type' | 'color' | 'aiVisibility' | 'aliases' | 'tags' | 'state' | 'updatedAt'
   > {
-  /** Its beginning, as plain text in one line. */
+  /** The beginning of the description as plain text. */
   description: string;
-  /** What it says in the details that are shown in lists. */
+  /** The details that are shown in lists. */
   shownDetails: { fieldId: string; value: string; color?: string | null }[];
 }
 
@@ -175,7 +175,7 @@ export type LoreMatchSourceType = z.infer<typeof LoreMatchSourceType>;
 export const LoreMentionSyncInput = z.object({
   sourceType: LoreMatchSourceType,
   sourceId: z.string(),
-  /** Without a text the source's matches are cleared. */
+  /** The text to search. Without it, the matches of the source are deleted. */
   text: z.string().nullish(),
   novelId: z.string(),
   sceneId: z.string().nullish(),

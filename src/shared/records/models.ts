@@ -35,7 +35,7 @@ export type ProviderDefinition = z.infer<typeof ProviderDefinition>;
 
 // What a model can do
 
-/** How a model marks its reasoning inside the text. */
+/** The format in which a model marks its reasoning in the text. */
 export const ReasoningWrapper = z.enum(['harmony', 'think-tag', 'none']);
 export type ReasoningWrapper = z.infer<typeof ReasoningWrapper>;
 
@@ -58,7 +58,7 @@ export type ModelCapabilities = z.infer<typeof ModelCapabilities>;
 export const ModelTraits = z.object({
   family: z.string().optional(),
   reasoningWrapper: ReasoningWrapper.optional(),
-  /** The markers around reasoning text. */
+  /** The tags around reasoning text. */
   reasoningTag: z.object({ start: z.string(), end: z.string() }).nullish(),
   supportsReasoningEffort: z.boolean().optional(),
   supportsTools: z.boolean().optional(),
@@ -76,7 +76,7 @@ export const ProviderModel = z.object({
   traits: ModelTraits.default({}),
   traitsDetectedAt: z.string().optional(),
   maxContextLength: z.number().optional(),
-  /** The context with which the model is loaded now. */
+  /** The context length with which the model is loaded now. */
   runtimeContextLength: z.number().optional(),
 });
 export type ProviderModel = z.input<typeof ProviderModel>;
@@ -133,14 +133,14 @@ export const ProviderConnection = z.object({
   enabled: z.boolean(),
   enableStreaming: z.boolean(),
   moderated: z.boolean().default(false),
-  /** Without keys and passwords: these never leave the program. */
+  /** The settings without keys and passwords, which never leave the program. */
   settings: settings.default({}),
-  /** An API key is stored and can be used. An update without `apiKey` keeps it, a blank one removes it. */
+  /** Whether a usable API key is stored. An update without `apiKey` keeps it, an empty one deletes it. */
   hasApiKey: z.boolean().default(false),
   host: z.string().nullish(),
   port: z.string().nullish(),
   url: z.string().nullish(),
-  /** A damaged list is as good as none: the next test brings it back. */
+  /** The models of the connection. Damaged data count as missing, since the next test replaces them. */
   modelsCache: ModelsCache.nullish().catch(null),
   lastStatus: ProviderConnectionStatus.default('disconnected'),
   lastTestedAt: z.string().nullable(),

@@ -9,16 +9,18 @@ const noteFields = {
   novelId: z.string().nullish(),
 };
 
-/** A page may choose the id: what is new stands there before the program has answered. */
+/**
+ * The input for a new note. The page may choose the id, so that it can show the note before the program has answered.
+ */
 export const NoteInput = z.object({ ...noteFields, id: z.string().optional() });
 export type NoteInput = z.infer<typeof NoteInput>;
 
 export const NotePatch = z.object({
   ...noteFields,
   __undoGroupId: z.string().nullish(),
-  /** The text from which the writer has gone on, where nobody can ask any more what stands there by now. */
+  /** The text from which the writer has continued, so that changes made elsewhere since then can be merged. */
   __known: z.unknown().optional(),
-  /** The writer has come to the text through the history of their editor. */
+  /** Set when the writer reached this text by undo or redo in its editor. */
   __stepped: z.enum(['undo', 'redo']).nullish(),
 });
 export type NotePatch = z.infer<typeof NotePatch>;

@@ -13,7 +13,7 @@ export type PovType = z.infer<typeof PovType>;
 
 export const PointOfView = z.object({
   type: PovType,
-  /** The lore entry that sees, normally a character. */
+  /** The lore entry of the point-of-view character. */
   characterId: z.string().nullish(),
 });
 export type PointOfView = z.infer<typeof PointOfView>;
@@ -35,7 +35,7 @@ export type NovelViewPositionInput = z.infer<typeof NovelViewPositionInput>;
 export const NovelViewPosition = z.object({ ...NovelViewPositionInput.shape, id: z.string() });
 export type NovelViewPosition = z.infer<typeof NovelViewPosition>;
 
-/** Without defaults, so that a patch made of it changes only what it carries. */
+/** Fields without defaults, so that a patch changes only the given ones. */
 const fields = {
   title: z.string().min(1, 'Title is required'),
   author: z.string().nullish(),
@@ -46,7 +46,7 @@ const fields = {
   seriesId: z.string().nullish(),
   seriesIndex: z.string().nullish(),
   publishedDate: z.string().nullish(),
-  /** Accepted and not stored. */
+  /** The cover, which is accepted but not stored. */
   cover: z.string().optional(),
 };
 

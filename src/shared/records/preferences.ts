@@ -32,7 +32,7 @@ export const FloaterView = z.enum(['preview', 'chat']);
 export type FloaterView = z.infer<typeof FloaterView>;
 
 export const LoreFloaterSetting = z.object({
-  /** The lore entry shown. */
+  /** The lore entry that the floater shows. */
   sourceId: z.string(),
   x: z.number(),
   y: z.number(),
@@ -48,7 +48,7 @@ export type LoreFloaterSetting = z.infer<typeof LoreFloaterSetting>;
 export const FloaterSettings = z.object({ loreFloaters: z.array(LoreFloaterSetting).default([]) });
 export type FloaterSettings = z.infer<typeof FloaterSettings>;
 
-/** How the manuscript looks. Stored as the page gives it; readers fall back member by member. */
+/** The appearance of the manuscript. It is stored unchecked, and readers replace invalid values. */
 export interface NovelFormatSettings {
   fontFamily?: string;
   textSize?: string;

@@ -8,12 +8,12 @@ export const PromptType = z.enum([
   'dialogue_line',
   'chat',
   'character_chat',
-  /** A part that other prompts include. */
+  /** A text that other prompts include. */
   'component',
 ]);
 export type PromptType = z.infer<typeof PromptType>;
 
-/** What a request is about, as far as a model has to be told. */
+/** The context that a model needs for a request. */
 export type PromptNeed = 'beat' | 'story' | 'scene' | 'passage' | 'speaker';
 
 export const PromptCategory = z.enum(['default', 'tone', 'genre', 'editing', 'writing', 'general']);
@@ -28,7 +28,7 @@ export type PromptMessageRole = z.infer<typeof PromptMessageRole>;
 const undoGroup = { __undoGroupId: z.string().nullish() };
 const stored = { id: z.string(), createdAt: DateTime, updatedAt: DateTime };
 const ofPrompt = { promptId: z.string() };
-/** A page may choose the id: what is new stands there before the program has answered. */
+/** An id chosen by the page, which can then show a new record before the program has answered. */
 const chosenId = { id: z.string().optional() };
 const name = z.string().min(1, 'Name is required');
 
@@ -88,7 +88,7 @@ export type PromptMessage = z.infer<typeof PromptMessage>;
 
 // Models
 
-/** A setting that can be switched off and keep its value. */
+/** A setting that keeps its value while it is disabled. */
 function switchable<Value extends z.ZodType>(value: Value) {
   return z
     .object({ enabled: z.boolean().default(false), value: value.nullish() })
@@ -178,7 +178,7 @@ export const Prompt = z.object({
 });
 export type Prompt = z.infer<typeof Prompt>;
 
-/** A prompt of the library that ships with the program. Its parts name it in their `promptId`. */
+/** A prompt of the bundled library. Its inputs and messages have its id as `promptId`. */
 export const LibraryPrompt = z.object({
   ...stored,
   libraryId: z.string(),
@@ -190,7 +190,7 @@ export const LibraryPrompt = z.object({
   version: z.number(),
   changelog: z.string(),
   autoAdd: z.boolean().default(false),
-  /** The library's components that the prompt includes. */
+  /** The library components that the prompt includes. */
   dependencies: z
     .array(z.object({ id: z.string(), name: z.string().nullish(), type: PromptType.optional() }))
     .optional(),

@@ -11,8 +11,8 @@ export const SceneRevisionCreateInput = z.object({
   source: SceneRevisionSource.optional(),
   __undoGroupId: z.string().nullish(),
   /**
-   * The last part of the same change, by its undo group: both are one step and one version. Undo leads back to the text as
-   * it would be without any of them, which has what was typed between them.
+   * Continues an earlier change: both become one undo step and one revision. `textBefore` is the text without either of
+   * them, to which undo returns.
    */
   __continues: z.object({ undoGroupId: z.string(), textBefore: z.unknown() }).nullish(),
 });
@@ -35,7 +35,7 @@ export const SceneRevision = z.object({
   novelId: z.string().nullish(),
   source: SceneRevisionSource,
   contentJson: z.unknown().optional(),
-  /** The document's plain text without beats. */
+  /** The plain text without beats. */
   contentText: z.string(),
   /** SHA-256 of the document's JSON text, in hexadecimal. */
   contentHash: z.string(),
@@ -51,7 +51,7 @@ const heading = {
   position: z.number().optional(),
 };
 
-/** A novel's structure at one moment: no contents, summaries or links. */
+/** The structure of a novel at one time, without texts, summaries and links. */
 export const NovelStructureSnapshot = z.object({
   structureMode: StructureMode,
   acts: z.array(
@@ -86,27 +86,27 @@ export const NovelRevision = z.object({
   source: NovelRevisionSource,
   label: z.string().nullable(),
   structure: NovelStructureSnapshot,
-  /** The scene revision that held each scene's text at that moment. */
+  /** The revision of each scene at that time. */
   sceneRevisionMap: z.record(z.string(), z.string()),
   createdAt: DateTime,
   updatedAt: DateTime,
 });
 export type NovelRevision = z.infer<typeof NovelRevision>;
 
-/** A novel's revision as its history lists it. The oldest has the number 1. */
+/** A revision in the novel's history. The oldest one has the number 1. */
 export const RevisionEntry = z.object({
   ...NovelRevision.pick({ id: true, source: true, label: true, createdAt: true }).shape,
   number: z.int(),
 });
 export type RevisionEntry = z.infer<typeof RevisionEntry>;
 
-/** So many revisions are listed in one go, and all named ones with them. */
-export const REVISIONS_AT_ONCE = 200;
+/** The number of revisions that are listed at once. Named ones are always listed. */
+export const REVISIONS_PER_PAGE = 200;
 
-/** Other revisions than the newest. */
-export interface HistoryReach {
-  /** Those below this number. */
+/** Selects revisions other than the newest. */
+export interface RevisionFilter {
+  /** Only revisions with a lower number. */
   before?: number;
-  /** Only these. */
+  /** Only revisions with these ids. */
   ids?: string[];
 }

@@ -12,14 +12,14 @@ export interface SearchIndexProgress {
   currentNovelTitle?: string | null;
 }
 
-/** How far the program's start is with the novels' index. */
+/** The state of the search index, which may be rebuilt at the start. */
 export interface SearchIndexStatus {
   phase: 'booting' | 'reindexing' | 'failed' | 'ready';
-  /** The last progress of a rebuild. */
+  /** The progress of a rebuild. */
   progress: SearchIndexProgress | null;
   error: string | null;
   updatedAt: string;
-  /** Grows with every change: the clock may be set back meanwhile. */
+  /** A counter that grows with every change. It orders the states even if the clock is set back. */
   count: number;
 }
 
@@ -33,14 +33,14 @@ export const NovelSearchRequest = z.object({
   query: z.string(),
   caseSensitive: z.boolean().default(false),
   wholeWord: z.boolean().default(false),
-  /** Without them everything but summaries is searched. */
+  /** The scopes to search, by default all but summaries. */
   scopes: z.array(NovelSearchScope).optional(),
 });
 export type NovelSearchRequest = z.input<typeof NovelSearchRequest>;
 
 export interface NovelSearchResult {
   totalMatches: number;
-  /** One for every text with a match, in story order. */
+  /** Every text with a match, in the order of the story. */
   documents: { sceneId: string; scope: NovelSearchScope; matchCount: number }[];
 }
 
@@ -69,7 +69,7 @@ export const EntitySearchRequest = z.object({
   caseSensitive: z.boolean(),
   sort: z.enum(['relevancy', 'updated_at']),
   entityTypes: z.array(z.enum(['lore', 'notes', 'chats'])),
-  /** Only the branch that is active in each conversation, or every branch. */
+  /** Searches only the active branch of each conversation, or all branches. */
   chatBranchScope: z.enum(['current', 'all']),
 });
 export type EntitySearchRequest = z.infer<typeof EntitySearchRequest>;
@@ -93,7 +93,7 @@ interface Hit {
   title: string;
   updatedAt: string;
   occurrenceCount: number;
-  /** The three best. */
+  /** The three best excerpts. */
   snippets: SearchSnippet[];
   score: number;
 }

@@ -39,7 +39,7 @@ const sceneFields = {
   chapterId: z.string(),
 };
 
-/** A page may choose the id: what is new stands there before the program has answered. */
+/** An id chosen by the page, which can then show a new record before the program has answered. */
 const chosenId = { id: z.string().optional() };
 
 export const SceneInput = z.object({ ...sceneFields, ...chosenId });
@@ -48,11 +48,11 @@ export type SceneInput = z.infer<typeof SceneInput>;
 export const ScenePatch = z.object({
   ...z.object(sceneFields).partial().shape,
   ...undoGroup,
-  /** Sent by who types: the `updatedAt` of the text that they have gone on from. */
+  /** The `updatedAt` of the text from which the writer has continued. */
   __basedOn: z.string().nullish(),
-  /** That text itself: what others have changed in it since is put beside the writer's words. */
+  /** The text itself, with which changes made elsewhere since then can be merged. */
   __known: z.unknown().optional(),
-  /** The writer has come to this text or summary through the history of its own editor. */
+  /** Set when the writer reached this text or summary by undo or redo in its editor. */
   __stepped: z.enum(['undo', 'redo']).nullish(),
   __applied: AppliedChange.nullish(),
 });
@@ -61,11 +61,11 @@ export type ScenePatch = z.infer<typeof ScenePatch>;
 export const Scene = z.object({
   ...sceneFields,
   ...stored,
-  /** In an outline, which leaves the text out: about how much there is of it. */
+  /** The approximate length of the text. Only outlines, which have no texts, include it. */
   textLength: z.int().nullish(),
-  /** In the answer to a save: it has taken the place of a text that its writer never saw, now a version. */
+  /** True after a save that replaced a text which the writer had not seen. That text is kept as a revision. */
   hasDisplacedText: z.boolean().optional(),
-  /** After a change of the text: something else stands there than was sent. */
+  /** True after a save whose text was merged with other changes, so that the stored text differs. */
   hasJoinedText: z.boolean().optional(),
   scenesLabels: z.array(SceneLabelLink).optional(),
   scenesToLoreEntries: z.array(SceneLoreLink).optional(),
@@ -76,7 +76,7 @@ export type Scene = z.infer<typeof Scene>;
 
 const headingFields = {
   title: z.string().optional(),
-  /** Whether the heading counts in the numbering. */
+  /** Whether the heading is numbered. */
   numerate: z.boolean(),
   position: z.int(),
 };
@@ -86,7 +86,7 @@ const headingInput = {
   position: headingFields.position.default(0),
 };
 
-/** A heading that never said so counts in the numbering. */
+/** Headings without a stored value are numbered. */
 const numerated = {
   numerate: z
     .boolean()

@@ -26,7 +26,7 @@ const AutocorrectContexts = z.object({
   typedInput: z.boolean().default(false),
   pastedText: z.boolean().default(false),
 });
-/** Where text comes from that autocorrect may rewrite. */
+/** The source of a text that autocorrect may change. */
 export type AutocorrectContext = keyof z.infer<typeof AutocorrectContexts>;
 
 export const AutocorrectSettings = z.object({
@@ -38,9 +38,9 @@ export type AutocorrectSettings = z.infer<typeof AutocorrectSettings>;
 export const DashAutocorrectSettings = AutocorrectContexts.omit({ typedInput: true });
 export type DashAutocorrectSettings = z.infer<typeof DashAutocorrectSettings>;
 
-/** How one novel is checked. An empty list of locales switches every check off. */
+/** The writing checks of a novel. Without any locales, all checks are off. */
 export const SpellcheckSettings = z.object({
-  /** The first one is the language of the scenes. */
+  /** The locales, of which the first is the language of the scenes. */
   locales: z.array(z.string()).default(() => ['en-US']),
   customWords: z.array(z.string()).default(() => []),
   autoAcceptLorePossessiveForms: z.boolean().default(false),
@@ -69,7 +69,7 @@ export function defaultSpellcheckSettings(locales: readonly string[] = ['en-US']
   return SpellcheckSettings.parse({ locales: [...locales] });
 }
 
-/** Where a text comes from: a scene, its summary, a chat draft (Markdown), or notes and lore fields. */
+/** The kind of text: a scene ('default'), its summary, a chat draft in Markdown, or notes and lore fields. */
 export const TextCheckSurface = z.enum(['default', 'summary', 'chat', 'notes']);
 export type TextCheckSurface = z.infer<typeof TextCheckSurface>;
 
@@ -77,9 +77,9 @@ export const TextCheckLevel = z.enum(['picky', 'default']);
 export type TextCheckLevel = z.infer<typeof TextCheckLevel>;
 
 export const WordSuggestion = z.object({
-  /** As first written in the text. */
+  /** The word as it is first written in the text. */
   word: z.string(),
-  /** In lower case: the key under which the word is filed. */
+  /** The word in lower case, which is its key. */
   normalizedWord: z.string(),
   suggestions: z.array(z.string()),
 });
@@ -97,12 +97,12 @@ export const GrammarFinding = z.object({
   start: offset,
   end: offset,
   text: z.string(),
-  /** With `suffix` the words just around the finding; they anchor an ignored one. */
+  /** The text before the finding. Together with `suffix` it identifies an ignored finding. */
   prefix: z.string(),
   suffix: z.string(),
   explanation: z.string(),
   replacement: z.string(),
-  /** An empty text deletes the span. */
+  /** Suggested replacements. An empty one deletes the text. */
   replacements: z.array(z.string()),
 });
 export type GrammarFinding = z.infer<typeof GrammarFinding>;
@@ -121,7 +121,7 @@ export type SceneTextCheckResult = z.infer<typeof SceneTextCheckResult>;
 export const TextCheckTarget = z.object({
   type: z.enum(['scene', 'note', 'loreEntry', 'chatDraft']),
   targetId: z.string(),
-  /** A scene's summary is its slot "summary". */
+  /** The part of the record: 'summary' for a scene's summary. */
   slot: z.string().default('content'),
 });
 export type TextCheckTarget = z.input<typeof TextCheckTarget>;
@@ -130,7 +130,7 @@ export type TextCheckTarget = z.input<typeof TextCheckTarget>;
 export const DraftTextCheckRequest = z.object({
   text: z.string(),
   novelId: z.string().nullish(),
-  /** None means the novel's first locale. */
+  /** The locale, by default the novel's first one. */
   locale: z.string().nullish(),
   additionalWords: z.array(z.string()).optional(),
   surface: TextCheckSurface.default('default'),
@@ -149,7 +149,7 @@ export interface NgramFileStatus {
 
 export interface NgramStatus {
   language: 'en';
-  /** The novel wants the n-gram rules. */
+  /** Whether the novel uses the n-gram rules. */
   enabled: boolean;
   available: boolean;
   datasetBasePath: string;
@@ -158,7 +158,7 @@ export interface NgramStatus {
   files: NgramFileStatus[];
 }
 
-/** "en" is the English n-gram dataset, "uk" the Ukrainian spelling and grammar data. */
+/** The downloadable data: English n-grams ('en'), or Ukrainian spelling and grammar ('uk'). */
 export const LanguageAssetLanguage = z.enum(['en', 'uk']);
 export type LanguageAssetLanguage = z.infer<typeof LanguageAssetLanguage>;
 

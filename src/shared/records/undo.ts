@@ -1,6 +1,6 @@
 import type { UndoSource } from './common';
 
-/** `labels` stands for all labels together, with the entity id `global`. */
+/** The type of a changed record. 'labels' means all labels together, with the entity id `global`. */
 export type UndoEntityType =
   | 'novel'
   | 'act'
@@ -27,17 +27,17 @@ export type UndoActionType =
   | 'novel.structureMode'
   | `prompt.${'create' | 'update' | 'delete'}`;
 
-/** What an action changed: its members depend on the action. */
+/** The changed values, which depend on the action. */
 export type UndoState = Record<string, unknown> | null;
 
 /**
- * One change that the writer can take back. While `undoneAt` is null the change stands; an undone one can be
- * redone until a newer change of the same thing invalidates it.
+ * A change that can be undone. `undoneAt` is null while it is in effect. An undone change can be redone until a newer
+ * change of the same record invalidates it.
  */
 export interface UndoHistoryEntry {
   id: string;
   entityType: UndoEntityType;
-  /** The changed thing; for a reorder the parent of what was reordered. */
+  /** The changed record, or for a reordering its parent. */
   entityId: string;
   novelId: string | null;
   actionType: UndoActionType;
@@ -50,10 +50,10 @@ export interface UndoHistoryEntry {
   createdAt: string;
   undoneAt: string | null;
   invalidatedAt: string | null;
-  /** What the writer calls the thing and its novel today; filled for the history lists only. */
+  /** The current names of the record and its novel. Only history lists have them. */
   entityLabel: string | null;
   novelLabel: string | null;
-  /** In the answer to an undo or a redo: there was nothing left of it to take back, or to make again, in anybody's sight. */
+  /** True after an undo or redo that had no visible effect, because later changes had already replaced everything. */
   hasChangedNothing?: boolean;
 }
 
@@ -63,19 +63,22 @@ export interface UndoHistoryListParams {
   novelId?: string | null;
   status?: 'undo' | 'redo';
   limit?: number;
-  /** How many of the newest to pass over. */
+  /** The number of newest entries to skip. */
   offset?: number;
 }
 
-/** One entry with what belongs to it, or else the latest change of a novel, or of all. */
+/** The entry to undo or redo, with its group. Without an id it is the latest change of the novel, or of all. */
 export interface UndoRedoRequest {
   id?: string | null;
-  /** A key means the latest step alone, a choice from the menu also what was done to the same thing since. */
+  /**
+   * True for the keyboard: only the latest step. A choice from the history menu also undoes later changes of the same
+   * record.
+   */
   isOneStep?: boolean;
   novelId?: string | null;
 }
 
-/** The document that the editor shows after an undo or redo of its own. */
+/** The text in the editor after an undo or redo of its own. */
 export interface SceneRevisionSyncRequest {
   sceneId: string;
   content: unknown;

@@ -10,11 +10,11 @@ export interface WindowState {
   isMaximized: boolean;
 }
 
-/** The writer changes the path or not. */
+/** A question for the path of a new file, with a suggestion. */
 export interface PathQuestion {
   id: string;
   path: string;
-  /** A file is there already, and would be replaced. */
+  /** True when the file exists and would be replaced. */
   isTaken: boolean;
 }
 
@@ -56,7 +56,7 @@ export interface UpdateStatus {
 export interface FloaterOverlayState {
   enabled: boolean;
   suspended: boolean;
-  /** The height in pixels that floaters leave free at the top of the window. */
+  /** The height at the top of the window that floaters leave free, in pixels. */
   safeTop: number;
   novelId: string | null;
   floaterSettings: FloaterSettings | null;
@@ -86,8 +86,8 @@ export interface FloaterSpawn {
 export type FloaterResizeHandle = 'n' | 's' | 'e' | 'w' | 'ne' | 'nw' | 'se' | 'sw';
 
 /**
- * Where one floater takes the mouse, in overlay pixels below `safeTop`: the round bubble, and the rectangles of
- * its body, its card and each of its buttons that is shown.
+ * The areas where a floater takes the mouse, in pixels below `safeTop`: its bubble, and the rectangles of its body, its
+ * card and its visible buttons.
  */
 export interface FloaterHitTarget {
   id: string;
@@ -124,11 +124,11 @@ export interface FloaterHitTarget {
   resizeHandles?: { id: FloaterResizeHandle; x: number; y: number; width: number; height: number }[];
 }
 
-/** What the system's editing keys do with the text in focus. Only the browser may read the clipboard. */
+/** Editing commands that only the browser can run, since pages may not read the clipboard. */
 export const EDIT_COMMANDS = ['cut', 'copy', 'paste', 'pasteAndMatchStyle', 'selectAll'] as const;
 export type EditCommand = (typeof EDIT_COMMANDS)[number];
 
-/** Keys whose work a browser does only for itself, with the numbers by which it knows them. */
+/** Keys that work only when the browser itself gets them, with their virtual key codes. */
 export const BROWSER_KEYS = { Tab: 9, PageUp: 33, PageDown: 34 } as const;
 export interface BrowserKey {
   key: keyof typeof BROWSER_KEYS;

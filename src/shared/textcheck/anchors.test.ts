@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { buildFindingAnchor, withoutIgnored } from './anchors';
 
-test('an anchor holds thirty whole characters on either side, with every gap as one space', () => {
+test('an anchor has thirty characters on each side, without split characters or repeated spaces', () => {
   const text = `${'a'.repeat(40)}\n\n  b WORD c \t${'d'.repeat(40)}`;
   const start = text.indexOf('WORD');
   expect(buildFindingAnchor(text, start, start + 4)).toEqual({

@@ -2,12 +2,12 @@ import type { IgnoredGrammarOccurrence } from '../records/ignored-grammar';
 import type { GrammarFinding } from '../records/textcheck';
 import { cutAt } from '../text-occurrences';
 
-/** So much text on either side tells one finding from another of the same words. */
+/** The length of the text on each side that identifies a finding. */
 const FINDING_ANCHOR_LENGTH = 30;
 
 export type FindingAnchor = Pick<GrammarFinding, 'prefix' | 'suffix'>;
 
-/** The text around a span. It survives edits elsewhere, and the span's offsets do not. */
+/** The text around a range. Unlike offsets, it stays the same when the text changes elsewhere. */
 export function buildFindingAnchor(text: string, start: number, end: number): FindingAnchor {
   const from = Math.max(0, Math.floor(start));
   const to = Math.max(from, Math.floor(end));
@@ -27,10 +27,7 @@ export function hasFindingAnchor(value: unknown): value is FindingAnchor {
 type Anchored = Pick<GrammarFinding, 'ruleId' | 'text' | 'prefix' | 'suffix'>;
 type Ignored = Pick<IgnoredGrammarOccurrence, 'ruleId' | 'matchedText' | 'prefix' | 'suffix'>;
 
-/**
- * What the writer chose to ignore, as it stands now: the text on one side of it may have changed since. In a refrain several
- * findings stand alike, and all of them are meant.
- */
+/** Finds an ignored finding in a new check. The text on one side of it may have changed. */
 export function findIgnored<Finding extends Anchored>(
   findings: readonly Finding[],
   { ruleId, matchedText, prefix, suffix }: Ignored,
@@ -38,7 +35,7 @@ export function findIgnored<Finding extends Anchored>(
   const alike = findings.filter((finding) => finding.ruleId === ruleId && finding.text === matchedText);
   const same = alike.filter((finding) => finding.prefix === prefix && finding.suffix === suffix);
   if (same.length) return same;
-  // Nothing at all before or after it tells no place from another.
+  // An empty side does not identify a place, so it cannot match alone.
   const near = alike.find(
     (finding) => (prefix && finding.prefix === prefix) || (suffix && finding.suffix === suffix),
   );

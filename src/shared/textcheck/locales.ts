@@ -37,7 +37,7 @@ export const SPELLCHECK_LOCALES: readonly SpellcheckLocaleOption[] = [
   shown('uk-UA', 'Ukrainian', 'ukUA'),
 ];
 
-/** The locales that can be checked. */
+/** Locales that the checks support. */
 export const SUPPORTED_CHECK_LOCALES: readonly string[] = [
   'en',
   'en-US',
@@ -50,7 +50,7 @@ export const SUPPORTED_CHECK_LOCALES: readonly string[] = [
   'uk-UA',
 ];
 
-/** The only languages that a writer can choose. */
+/** The languages that writers can choose. */
 export const offeredSpellcheckLocales = SPELLCHECK_LOCALES.filter(
   ({ id, enabledInUi }) => enabledInUi && SUPPORTED_CHECK_LOCALES.includes(id),
 );
@@ -65,7 +65,7 @@ const canonicalLocales = new Map([
   ...SUPPORTED_CHECK_LOCALES.filter((id) => id.includes('-')).map((id) => [id.toLowerCase(), id] as const),
 ]);
 
-/** The form under which a locale is checked; what cannot be checked becomes the fallback. */
+/** The standard form of a locale, or the fallback if it is not supported. */
 export function normalizeCheckLocale(value: unknown, fallback = 'en-US'): string {
   return (typeof value === 'string' && canonicalLocales.get(value.trim().toLowerCase())) || fallback;
 }

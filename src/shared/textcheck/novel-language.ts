@@ -10,11 +10,8 @@ const quoteStyles: Record<string, QuoteStyle> = {
   de: 'german',
 };
 
-/**
- * How a novel in this language is checked until its writer chooses otherwise. A language that nobody here knows is
- * not checked at all.
- */
-export function checksOfLanguage(language: string): Pick<SpellcheckSettings, 'locales' | 'quoteStyle'> {
+/** The default checks for a language. An unknown language is not checked. */
+export function defaultChecksFor(language: string): Pick<SpellcheckSettings, 'locales' | 'quoteStyle'> {
   const locale = normalizeCheckLocale(language, '');
   return {
     locales: locale ? [locale] : [],

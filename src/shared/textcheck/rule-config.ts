@@ -2,10 +2,10 @@ import type { SpellcheckSettings, TextCheckSurface } from '../records/textcheck'
 import { isEnglishLocale } from './locales';
 import { DASH_RULE_IDS, HYPHENATION_RULE_IDS, METRIC_UNIT_RULE_IDS, punctuationRuleIds } from './rules';
 
-/** What a rule is told: a pair of quotation marks, a word limit, an orthography year. */
+/** An option of a rule, such as a pair of quotation marks or a word limit. */
 export type RuleOption = string | number | readonly string[];
 
-/** The rule switches of one check. No switches at all are `undefined`, never an empty record. */
+/** Enabled and disabled rules. Without any, a config is `undefined` and never an empty record. */
 export interface RuleConfig {
   enabledRules: string[];
   disabledRules: string[];
@@ -27,7 +27,7 @@ export function mergeRuleConfigs(...configs: (RuleConfig | undefined)[]): RuleCo
   return { enabledRules, disabledRules, ...(hasOptions && { ruleOptions }) };
 }
 
-/** The rule switches for a text of that surface and locale. Without a locale the text counts as English. */
+/** The config for a kind of text and a locale. Without a locale, the text counts as English. */
 export function buildRuleConfig(
   settings: SpellcheckSettings,
   surface: TextCheckSurface,
@@ -98,7 +98,7 @@ function hyphensAndDashes(settings: SpellcheckSettings): Part {
   };
 }
 
-/** The English rules with a switch of their own. */
+/** English rules with a setting of their own. */
 function switches(settings: SpellcheckSettings): Part[] {
   const off = (enabled: boolean, rule: string): Part => (enabled ? {} : { disable: [rule] });
   return [

@@ -1,9 +1,9 @@
 /**
- * The rules of the grammar engine that the program knows by name. Their order is part of what tells whether a
- * stored result is still fresh: new ids go to the end of their group.
+ * Ids of the grammar engine's rules. Stored results depend on their order, so new ids must go to the end of their
+ * group.
  */
 
-/** English compound words and their hyphens. */
+/** Rules about hyphens in English compounds. */
 const COMPOUND_HYPHEN_RULE_IDS: readonly string[] = `
 NOW_A_DAYS_HYPHEN NOW_A_DAY_HYPHEN BREAK_OUT_HYPHEN GREEN_LIGHT_HYPHEN CHICKEN_AND_EGG_HYPHEN
 BLACK_HAT_HYPHEN TIME_CRITICAL_HYPHEN DIAL_UP_HYPHEN MAKE_OR_BREAK_HYPHEN ONE_TRICK_HYPHEN
@@ -62,7 +62,7 @@ export const QUOTE_RULE_IDS: readonly string[] = [
   'GERMAN_QUOTES',
 ];
 
-/** Everything opinionated: what the checks of chat drafts, notes and scene beats leave out. */
+/** Rules of style, which are off for chat drafts, notes and beats. */
 export const punctuationRuleIds: readonly string[] = [
   'EN_QUOTES',
   'EN_UNPAIRED_QUOTES',
@@ -82,8 +82,8 @@ export const punctuationRuleIds: readonly string[] = [
   'UPPERCASE_SENTENCE_START',
 ];
 
-/** What a finding carries when the engine named no rule. */
+/** The id of findings for which the engine names no rule. */
 export const UNKNOWN_RULE = 'UNKNOWN_RULE';
 
-/** Rules whose findings are never words, whatever the engine calls them. */
+/** Rules whose findings are never spelling errors, whatever the engine reports. */
 export const GRAMMAR_ONLY_RULE_IDS: readonly string[] = ['DASH_RULE', 'HYPHEN_TO_EN', 'TWO_HYPHENS'];

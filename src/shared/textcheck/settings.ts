@@ -2,11 +2,11 @@ import { defaultSpellcheckSettings, SpellcheckSettings } from '../records/textch
 
 interface Locales {
   defaultLocales?: readonly string[];
-  /** Absent: every locale is allowed. */
+  /** The allowed locales, by default all. */
   allowedLocales?: Iterable<string>;
 }
 
-/** Any stored value as complete settings. A field that does not hold falls back to its default alone. */
+/** Converts any stored value to complete settings. Each invalid field gets its default. */
 export function normalizeSpellcheckSettings(
   value: unknown,
   { defaultLocales = ['en-US'], allowedLocales }: Locales = {},
@@ -24,7 +24,7 @@ export function normalizeSpellcheckSettings(
   return settings as SpellcheckSettings;
 }
 
-/** A list that the writer emptied stays empty; one that the filter empties is none. */
+/** Keeps the allowed locales. An empty list stays empty, but one that becomes empty here counts as missing. */
 function allowed(locales: unknown, allowedLocales?: Iterable<string>): string[] | undefined {
   if (!Array.isArray(locales)) return undefined;
   const cleaned = cleanTexts(locales);
@@ -34,7 +34,7 @@ function allowed(locales: unknown, allowedLocales?: Iterable<string>): string[] 
   return kept.length > 0 ? kept : undefined;
 }
 
-/** The texts of a list, trimmed, without blank ones and repeats. */
+/** The trimmed texts of a list, without empty ones and duplicates. */
 export function cleanTexts(list: unknown): string[] {
   if (!Array.isArray(list)) return [];
   const texts = list.filter((item): item is string => typeof item === 'string').map((text) => text.trim());

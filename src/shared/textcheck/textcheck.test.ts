@@ -52,7 +52,7 @@ it.each([
   expect(settings).toEqual({ ...defaults, ...expected });
 });
 
-it('hands a settings object of its own to everybody', () => {
+it('creates a new settings object at every call', () => {
   defaultSpellcheckSettings().customWords.push('mine');
   defaultSpellcheckSettings().autocorrect.quotes.typedInput = true;
   expect(defaultSpellcheckSettings()).toEqual(defaults);

@@ -2,7 +2,7 @@ import { cleanTexts } from './settings';
 
 export interface WordToken {
   word: string;
-  /** In lower case. */
+  /** The word in lower case. */
   normalized: string;
   from: number;
   to: number;
@@ -23,7 +23,7 @@ function segmenterFor(locale: string): Intl.Segmenter | null {
   return segmenter;
 }
 
-/** The words of a text, in text order. Offsets count UTF-16 code units. */
+/** The words of a text with their offsets, in UTF-16 code units. */
 export function tokenizeWords(text: string, locale = 'en-US'): WordToken[] {
   if (!text) return [];
   const segmenter = segmenterFor(locale);
@@ -45,13 +45,13 @@ function wordsWithin(text: string, offset: number): WordToken[] {
   }));
 }
 
-/** Under these a check knows a word that somebody has learnt, or each part of it. */
+/** The forms by which a check recognizes a learnt word: the whole word and each of its parts. */
 export const formsOf = (word: string): string[] => [
   word.toLowerCase(),
   ...tokenizeWords(word).map(({ normalized }) => normalized),
 ];
 
-/** What one check takes for correctly spelt beside the dictionary. */
+/** All words that a check accepts besides the dictionary. */
 export function mergeAdditionalWords(
   customWords: readonly string[],
   loreWords: readonly string[],

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo, useSyncExternalStore } from 'react';
-import type { UnsentRequest } from '#shared/channels/last-words';
+import type { UnsentRequest } from '#shared/channels/unsent-requests';
 import { isGone } from '#shared/errors';
 import { messageOf } from './errors';
 import { forgetWords, keepWords } from './last-words';

@@ -1,5 +1,5 @@
 import type { Ask } from '#shared/channels/define';
-import type { ChangedBlocks, UnsentRequest } from '#shared/channels/last-words';
+import type { ChangedBlocks, UnsentRequest } from '#shared/channels/unsent-requests';
 import type { DocumentNode } from '#shared/documents/index';
 import { bridge } from './bridge';
 import { isSameValue } from './same-value';
@@ -18,12 +18,12 @@ export function keepWords(key: string, request: UnsentRequest | undefined) {
   if (!request) return forgetWords(key);
   const change = changedBlocks(kept.get(key)?.payload, request.payload);
   kept.set(key, request);
-  if (change) bridge.lastWords.change({ key, ...change });
-  else bridge.lastWords.keep({ key, ...request });
+  if (change) bridge.unsentRequests.change({ key, ...change });
+  else bridge.unsentRequests.keep({ key, ...request });
 }
 
 export function forgetWords(key: string) {
-  if (kept.delete(key)) bridge.lastWords.forget(key);
+  if (kept.delete(key)) bridge.unsentRequests.forget(key);
 }
 
 interface TextUpdate {

@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import type { UnsentRequest } from '#shared/channels/last-words';
 import { loreEntries } from '#shared/channels/lore';
+import type { UnsentRequest } from '#shared/channels/unsent-requests';
 import { GoneError } from '#shared/errors';
 import type {
   LoreEntry,

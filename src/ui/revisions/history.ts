@@ -1,6 +1,6 @@
 import { type QueryClient, useInfiniteQuery, useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
-import { type NovelRevision, REVISIONS_AT_ONCE, type RevisionEntry } from '#shared/records/revisions';
+import { type NovelRevision, REVISIONS_PER_PAGE, type RevisionEntry } from '#shared/records/revisions';
 import { bridge } from '../kit/bridge';
 
 const queryKey = (novelId: string) => ['novelRevisions', 'getHistory', novelId];
@@ -13,7 +13,7 @@ export function useRevisionHistory(novelId: string, wantedIds: readonly string[]
     queryFn: async ({ pageParam: before }) =>
       (await bridge.novelRevisions.getHistory(novelId, { before })).data,
     getNextPageParam([newest]) {
-      const before = (newest?.number ?? 0) - REVISIONS_AT_ONCE + 1;
+      const before = (newest?.number ?? 0) - REVISIONS_PER_PAGE + 1;
       return before > 1 ? before : undefined;
     },
   });

@@ -17,7 +17,7 @@ import {
 import { useId, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { defaultSpellcheckLocales } from '#shared/textcheck/locales';
-import { checksOfLanguage } from '#shared/textcheck/novel-language';
+import { defaultChecksFor } from '#shared/textcheck/novel-language';
 import { RoundButton } from '../kit/bars/RoundButton';
 import { useOpenNovelId } from '../kit/refreshers';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
@@ -64,7 +64,7 @@ function Choices({ settings, isLoading, error, change, locale, anchor, onClose }
   const text = (key: string, context?: string) => translate(`editor.novelEditor.appBar.${key}`, { context });
   const isUnread = isLoading || error !== null;
   const isOn = settings.locales.length > 0;
-  const ofNovel = checksOfLanguage(useNovelEditor().novelStructure?.language ?? '').locales;
+  const ofNovel = defaultChecksFor(useNovelEditor().novelStructure?.language ?? '').locales;
   const wantedLocales = ofNovel.length > 0 ? ofNovel : [...defaultSpellcheckLocales];
   const walk = (step: 1 | -1) => {
     onClose();

@@ -244,7 +244,7 @@ test('a template cannot reach any object of the program', async () => {
       ' ',
     );
   const inside =
-    'constructor prototype __proto__ call apply bind toString story views part connection db offer entries read members'.split(
+    'constructor prototype __proto__ call apply bind toString story views part connection db definition entries read members'.split(
       ' ',
     );
   const templates = owners.flatMap((owner) => inside.map((member) => `{${owner}.${member}}`));

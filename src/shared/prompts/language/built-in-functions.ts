@@ -23,7 +23,7 @@ const functions = {
   isLessThan: compareNumbers((first, second) => first < second),
   isGreaterOrEqual: compareNumbers((first, second) => first >= second),
   isLessOrEqual: compareNumbers((first, second) => first <= second),
-  /** Pairs of a condition and its value, and what holds without any of them. */
+  /** The value after the first true condition: `ifs(condition, value, …, otherwise)`. */
   ifs: (...args) => {
     for (let at = 0; at + 1 < args.length; at += 2) if (args[at]) return args[at + 1];
     return args.length % 2 ? args.at(-1) : null;

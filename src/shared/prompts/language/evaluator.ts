@@ -24,27 +24,27 @@ import {
 export type TemplateContext = TemplateRecord | TemplateObject;
 
 export interface RenderOptions {
-  /** A name that nobody knows ends the render; otherwise it stays in the text as it was written. */
+  /** Throws at unknown names. Otherwise they stay in the text as written. */
   strict?: boolean;
-  /** A member of nothing is nothing. */
+  /** Reads a member of null as null instead of throwing. */
   nullSafeMemberAccess?: boolean;
-  /** The text of a component, or nothing when there is none of that name. */
+  /** Returns the text of a component, if it exists. */
   promptResolver?: (name: string) => string | null | undefined;
-  /** Lets others work when a render takes long. */
+  /** Called during long renders, to let the program do other work. */
   nextTurn?: () => Promise<unknown>;
-  /** What `local` has stored, shared with the components that are included. */
+  /** The values stored by `local`, which included components share. */
   _locals?: Map<string, ReadyValue>;
-  /** The components that are being included, from the outermost on. */
+  /** The components that are being included, to detect recursion. */
   _includeStack?: ReadonlySet<string>;
-  /** Of all the texts together that one request renders. */
+  /** The limits for all texts of one request together. */
   limits?: RenderLimits;
 }
 
-/** Yields what has to be waited for, and goes on with what came of it. */
+/** A generator that yields promises and is resumed with their results. */
 // biome-ignore lint/suspicious/noExplicitAny: each promise comes back as what it held
 type Evaluation<Result> = Generator<Promise<unknown>, Result, any>;
 
-/** Turns a syntax tree into text. Serves one render. */
+/** Renders a syntax tree to text. Each render needs a new evaluator. */
 export class TemplateEvaluator {
   private readonly options: RenderOptions;
   private readonly locals: Map<string, ReadyValue>;
@@ -57,7 +57,7 @@ export class TemplateEvaluator {
     this.limits = options.limits ?? new RenderLimits();
   }
 
-  /** For a context that holds nothing to be waited for. */
+  /** Renders a template without asynchronous values; throws if it has any. */
   evaluate(program: Program, context: TemplateContext): string {
     const { done, value } = this.run(program, context).next();
     if (!done) throw new Error('This template has to wait for its values: render it with `renderAsync`.');
@@ -80,8 +80,8 @@ export class TemplateEvaluator {
     return this.options.strict ?? true;
   }
 
-  /** The value of what is unknown. */
-  private miss(message: string, value?: ReadyValue): ReadyValue {
+  /** The result for an unknown name: an error if strict, otherwise `value`. */
+  private unknownValue(message: string, value?: ReadyValue): ReadyValue {
     if (this.isStrict) throw new Error(message);
     return value;
   }
@@ -128,7 +128,7 @@ export class TemplateEvaluator {
       : this.evaluateStatement(alternate);
   }
 
-  /** A function that is written out is called first. */
+  /** Writes an expression's value as text. A function without a call is called without arguments. */
   private *write(node: Expression): Evaluation<string> {
     let value = yield* this.resolveAutoInvoke(yield* this.evaluateExpression(node));
     if (isCallable(value)) value = yield* this.ready(value.call([]));
@@ -158,7 +158,8 @@ export class TemplateEvaluator {
       this.context instanceof TemplateObject ? this.context.has(name) : Object.hasOwn(this.context, name);
     if (isOffered) return yield* this.ready(memberOf(this.context, name));
     return (
-      builtInFunctions.get(name) ?? this.miss(`Variable or function '${name}' not found in the context.`)
+      builtInFunctions.get(name) ??
+      this.unknownValue(`Variable or function '${name}' not found in the context.`)
     );
   }
 
@@ -166,13 +167,13 @@ export class TemplateEvaluator {
     const owner = yield* this.evaluateExpression(object);
     if (owner !== null && owner !== undefined) return yield* this.ready(memberOf(owner, name));
     if (this.options.nullSafeMemberAccess) return null;
-    return this.miss(`Cannot access property '${name}' of a null or undefined value.`);
+    return this.unknownValue(`Cannot access property '${name}' of a null or undefined value.`);
   }
 
   private *evaluateBinary({ operator, left, right }: BinaryExpression): Evaluation<ReadyValue> {
     const first = yield* this.evaluateExpression(left);
     const second = yield* this.evaluateExpression(right);
-    const operands = [yield* this.use(first), yield* this.use(second)] as const;
+    const operands = [yield* this.prepareOperand(first), yield* this.prepareOperand(second)] as const;
     if (operator === 'is') return operands[0] === operands[1];
     const joined = `${yield* this.ready(textOf(operands[0]))}${yield* this.ready(textOf(operands[1]))}`;
     this.limits.countText(joined);
@@ -185,7 +186,7 @@ export class TemplateEvaluator {
     const called = yield* this.evaluateExpression(callee);
     if (!isCallable(called)) {
       const name = stringifyExpression(callee);
-      return this.miss(
+      return this.unknownValue(
         called === undefined
           ? `Function '${name}' not found in the context.`
           : `'${name}' is not a function.`,
@@ -194,18 +195,18 @@ export class TemplateEvaluator {
     const values: ReadyValue[] = [];
     for (const arg of args) {
       const value = yield* this.evaluateExpression(arg);
-      if (value !== undefined) values.push(yield* this.use(value));
+      if (value !== undefined) values.push(yield* this.prepareOperand(value));
     }
     const result = yield* this.ready(called.call(values));
     this.limits.countText(result);
     return result;
   }
 
-  /** A component sees what the template sees that includes it. */
+  /** Renders a component with the names and values of the template that includes it. */
   private *include(args: Expression[]): Evaluation<ReadyValue> {
     const { promptResolver, _includeStack: stack } = this.options;
     if (!promptResolver) {
-      return this.miss("The 'include' function cannot be used without a promptResolver.", '');
+      return this.unknownValue("The 'include' function cannot be used without a promptResolver.", '');
     }
     const [name] = args;
     if (args.length !== 1 || name?.type !== 'StringLiteral') {
@@ -216,7 +217,7 @@ export class TemplateEvaluator {
     if (stack?.has(name.value)) throw new Error(`Recursive inclusion of prompt '${name.value}' detected.`);
     const text = promptResolver(name.value);
     if (text === undefined || text === null) {
-      return this.miss(`Included prompt '${name.value}' not found.`, '');
+      return this.unknownValue(`Included prompt '${name.value}' not found.`, '');
     }
     this.limits.countText(text);
     const evaluator = new TemplateEvaluator({
@@ -238,8 +239,8 @@ export class TemplateEvaluator {
     return '';
   }
 
-  /** A value that is worked with, where a text can grow. */
-  private *use(value: ReadyValue): Evaluation<ReadyValue> {
+  /** Prepares a value for an operation, and counts its text, since that is how a text can grow. */
+  private *prepareOperand(value: ReadyValue): Evaluation<ReadyValue> {
     const used = yield* this.resolveAutoInvoke(value);
     this.limits.countText(used);
     return used;

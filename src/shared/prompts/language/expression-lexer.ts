@@ -27,7 +27,7 @@ const SPACE = /\s+/y;
 const NUMBER = /[0-9]+/y;
 const NAME = /[A-Za-z_][A-Za-z0-9_]*/y;
 
-/** Cuts what stands inside a tag into names, literals and signs. */
+/** Splits the content of a tag into names, literals and operators. */
 export class ExpressionLexer {
   private readonly text: string;
   private position = 0;
@@ -56,7 +56,7 @@ export class ExpressionLexer {
     return { type, value: character };
   }
 
-  /** Up to the next quote of the same kind; one that is never closed ends with its tag. */
+  /** Reads a string up to its closing quote, or to the end of the tag if there is none. */
   private readString(quote: string): ExpressionToken {
     const start = this.position + 1;
     const end = this.text.indexOf(quote, start);

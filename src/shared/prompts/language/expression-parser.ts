@@ -1,14 +1,16 @@
 import { ExpressionLexer, type ExpressionToken, ExpressionTokenType } from './expression-lexer';
 import type { BinaryExpression, Expression, FunctionCall, Identifier } from './syntax-tree';
 
-/** Nobody writes so many calls, members and operators into one tag, and a tree so deep can still be walked. */
-const MOST_STEPS = 1000;
+/**
+ * The limit for calls, members and operators in a tag, so that the recursive evaluation does not overflow the stack.
+ */
+const MAX_STEPS = 1000;
 
-/** Reads one expression. What follows it in its tag is not looked at. */
+/** Parses one expression. Text after it in the tag is ignored. */
 export class ExpressionParser {
   private readonly lexer: ExpressionLexer;
   private token: ExpressionToken;
-  /** The calls, members and operators that were read. */
+  /** The number of calls, members and operators read so far. */
   steps = 0;
 
   constructor(text: string) {
@@ -16,7 +18,7 @@ export class ExpressionParser {
     this.token = this.lexer.nextToken();
   }
 
-  /** Both operators bind alike, from left to right. */
+  /** Parses a chain of operators, which all have the same precedence, from left to right. */
   parse(): Expression {
     let left = this.parsePrimary();
     while (this.token.type === ExpressionTokenType.Operator) {
@@ -91,6 +93,6 @@ export class ExpressionParser {
   }
 
   private countStep() {
-    if (++this.steps > MOST_STEPS) throw new Error('The expression is too long.');
+    if (++this.steps > MAX_STEPS) throw new Error('The expression is too long.');
   }
 }

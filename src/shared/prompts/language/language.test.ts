@@ -56,7 +56,7 @@ describe('a template', () => {
       '{local("tone", "well")}{include("Style")}{include("Style")} {local("mood")}',
       'Write well.Write well. dark',
     ],
-  ])('%j says %j', async (template, text) => {
+  ])('%j renders %j', async (template, text) => {
     expect(await render(template)).toBe(text);
   });
 
@@ -81,7 +81,7 @@ describe('a template', () => {
     ],
     ['{ifs(zero, "a")}|{ifs(zero, "a", "b")}|{ifs(1, "a", 1, "b")}|{ifs()}', '|b|a|'],
     ['{wordCount}', 'hidden'],
-  ])('%j works out as %j', async (template, text) => {
+  ])('%j evaluates to %j', async (template, text) => {
     expect(await render(template)).toBe(text);
   });
 
@@ -89,7 +89,7 @@ describe('a template', () => {
     ["{x} { f( 'a' ,1) } {x.title} {isEqual(x, y)}", '{x} {f("a", 1)}  true'],
     ['{novel.foo} {novel.foo(1)} {novel.title(1)}', '{novel.foo} {novel.foo(1)} {novel.title(1)}'],
     ['{include("Nobody")}{nothing}', ''],
-  ])('%j that nobody is strict with leaves what is unknown: %j', async (template, text) => {
+  ])('%j without strict mode leaves unknown names: %j', async (template, text) => {
     expect(await renderLeniently(template)).toBe(text);
   });
 
@@ -135,7 +135,7 @@ describe('a template', () => {
     expect(() => new Template(template)).toThrow(new Error(message));
   });
 
-  test('is rendered at once when nothing has to be waited for', () => {
+  test('can be rendered synchronously without asynchronous values', () => {
     expect(new Template('{a}{#if b}{c}{#endif}').render({ a: 1, b: 'x', c: ['y'] })).toBe('1y');
     expect(() => new Template('{scene}').render(context)).toThrow('renderAsync');
   });
@@ -154,13 +154,17 @@ describe('a template from a stranger', () => {
     ['calls inside calls', `{${'not('.repeat(50_000)}}`, 'Invalid expression: The expression is too long.'],
     ['tags without end', '{a}'.repeat(50_000), 'The template has too many tags.'],
     ['long tags without end', `{${'a + '.repeat(900)}a}`.repeat(50), 'The template has too many tags.'],
-    ['asks inside questions', '{#if 1}'.repeat(50_000), 'Too many if statements inside each other.'],
     [
-      'asks on and on',
+      'has nested conditions without end',
+      '{#if 1}'.repeat(50_000),
+      'Too many if statements inside each other.',
+    ],
+    [
+      'has alternatives without end',
       `{#if 0}${'{#elseif 0}'.repeat(50_000)}{#endif}`,
       'Too many if statements inside each other.',
     ],
-  ])('that %s fails as any other', async (_, template, message) => {
+  ])('that %s fails with an error', async (_, template, message) => {
     const rendered = (async () =>
       new Template(template).renderAsync({}, { promptResolver: (name) => bushy[name] ?? '' }))();
     await expect(rendered).rejects.toThrow(message);
@@ -180,7 +184,7 @@ describe('a template from a stranger', () => {
     expect(await new Template(template).renderAsync({ a: Promise.resolve('x') })).toBe('x'.repeat(1000));
   });
 
-  test('lets others work while it is rendered', async () => {
+  test('pauses for other work while it is rendered', async () => {
     let turns = 0;
     const slow = new TemplateObject({
       call: () => {
@@ -193,7 +197,7 @@ describe('a template from a stranger', () => {
     expect(turns).toBeGreaterThan(2);
   });
 
-  // Whatever is found outside of what is offered says so.
+  // A value on the prototypes that a template must never reach.
   const outside = 'OUTSIDE';
   const traps = [Object.prototype, Function.prototype, String.prototype, Array.prototype] as object[];
 
@@ -228,7 +232,7 @@ describe('a template from a stranger', () => {
     'toString',
     'valueOf',
     'leak',
-    'offer',
+    'definition',
     'members',
     'then',
     'length',
@@ -236,7 +240,7 @@ describe('a template from a stranger', () => {
     'caller',
   ];
 
-  test('reaches nothing behind what is offered', async () => {
+  test('reaches nothing but the offered members', async () => {
     for (const name of hidden) {
       expect(await renderLeniently(`{${name}}`)).toBe(`{${name}}`);
       for (const owner of owners) {
@@ -267,7 +271,7 @@ describe('a template from a stranger', () => {
     expect(text.replaceAll(/\{[^}]*\}/g, '')).toBe('');
   });
 
-  test('never does more than render or fail with a message, whatever it is made of', async () => {
+  test('either renders or fails with a readable message, for random templates', async () => {
     const random = numbersFrom(20260101);
     const pick = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)]!;
     const names = [
@@ -340,7 +344,7 @@ describe('a template from a stranger', () => {
   });
 });
 
-/** The same numbers between 0 and 1 in every run. */
+/** Pseudo-random numbers between 0 and 1, the same in every run. */
 function numbersFrom(seed: number): () => number {
   let state = seed;
   return () => {

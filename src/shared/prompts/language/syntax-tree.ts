@@ -1,4 +1,4 @@
-/** What a template says, as the parser reads it. */
+/** The syntax tree of a template. */
 export interface Program {
   type: 'Program';
   body: Statement[];
@@ -20,7 +20,7 @@ export interface IfStatement {
   type: 'IfStatement';
   test: Expression;
   consequent: Program;
-  /** What follows `{#elseif` or `{#else}`. */
+  /** The part after `{#elseif` or `{#else}`. */
   alternate?: IfStatement | Program;
 }
 
@@ -63,7 +63,7 @@ export interface MemberExpression {
 
 export type NodeType = (Program | Statement)['type'];
 
-/** The expression as its writer could have put it, with tidy blanks and quotes. */
+/** The source text of an expression, with normalized spaces and quotes. */
 export function stringifyExpression(node: Expression): string {
   switch (node.type) {
     case 'StringLiteral':

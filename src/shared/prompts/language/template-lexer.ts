@@ -27,7 +27,7 @@ const TYPES: Readonly<Record<string, TemplateTokenType>> = {
   '}': TemplateTokenType.ExpressionEnd,
 };
 
-/** Cuts a template into its tags and the text around and inside them. */
+/** Splits a template into tags and text. */
 export class TemplateLexer {
   private readonly tag = /\{(?:#elseif|#if|#else\}|#endif\}|!)?|!?\}/g;
   private position = 0;

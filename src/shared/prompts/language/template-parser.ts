@@ -2,10 +2,10 @@ import { ExpressionParser } from './expression-parser';
 import type { Comment, Expression, IfStatement, Program, Statement } from './syntax-tree';
 import { TemplateLexer, type TemplateToken, TemplateTokenType } from './template-lexer';
 
-/** Deeper than anyone writes, and a tree so deep can still be walked. */
-const DEEPEST = 500;
-/** Tags, texts and what stands in the tags: more than a prompt has, and read in a moment. */
-const MOST_PARTS = 20_000;
+/** The limit for nested conditions, so that the recursive evaluation does not overflow the stack. */
+const MAX_DEPTH = 500;
+/** The limit for tags, texts and operators, so that parsing takes only a moment. */
+const MAX_PARTS = 20_000;
 
 const BRANCH_ENDS = [TemplateTokenType.Elseif, TemplateTokenType.Else, TemplateTokenType.Endif];
 
@@ -13,10 +13,10 @@ export function parseTemplate(text: string): Program {
   return new TemplateParser(new TemplateLexer(text)).parseProgram();
 }
 
-/** Reads a whole template. Tags that close nothing are text. */
+/** Parses a template. Closing tags without an opening one are text. */
 export class TemplateParser {
   private token: TemplateToken;
-  /** If statements that stand inside each other, alternatives included. */
+  /** The current depth of conditions, alternatives included. */
   private depth = 0;
   private parts = 0;
 
@@ -62,9 +62,9 @@ export class TemplateParser {
     return { type: 'Comment', value };
   }
 
-  /** Up to the `{#endif}`, which closes all the alternatives at once. */
+  /** Parses a condition up to its `{#endif}`, which the caller reads: it closes all alternatives at once. */
   private parseIfStatement(what: string): IfStatement {
-    if (++this.depth > DEEPEST) throw new Error('Too many if statements inside each other.');
+    if (++this.depth > MAX_DEPTH) throw new Error('Too many if statements inside each other.');
     const test = this.parseExpressionInTag(what);
     const consequent = this.parseBlock(BRANCH_ENDS);
     const alternate = this.parseAlternate();
@@ -93,7 +93,7 @@ export class TemplateParser {
 
   private countParts(parts: number) {
     this.parts += parts;
-    if (this.parts > MOST_PARTS) throw new Error('The template has too many tags.');
+    if (this.parts > MAX_PARTS) throw new Error('The template has too many tags.');
   }
 
   private advance(): TemplateToken {

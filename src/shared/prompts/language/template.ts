@@ -2,7 +2,7 @@ import { type RenderOptions, type TemplateContext, TemplateEvaluator } from './e
 import type { Program } from './syntax-tree';
 import { parseTemplate } from './template-parser';
 
-/** A text with tags, read once and rendered as often as needed. One that cannot be read says why. */
+/** A parsed template, which can be rendered many times. The constructor throws when the text has errors. */
 export class Template {
   readonly ast: Program;
 
@@ -10,7 +10,7 @@ export class Template {
     this.ast = parseTemplate(text);
   }
 
-  /** For a context that holds nothing to be waited for. */
+  /** Renders a template without asynchronous values; throws if it has any. */
   render(context: TemplateContext, options?: RenderOptions): string {
     return new TemplateEvaluator(options).evaluate(this.ast, context);
   }

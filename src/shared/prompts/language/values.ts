@@ -1,6 +1,6 @@
 /**
- * What a template can hold. Templates come from strangers too, so nothing of the program is within their reach but
- * what is offered to them: the own members of plain records, and what a `TemplateObject` names.
+ * The values of templates. Since templates may come from strangers, they can only read the own members of plain records
+ * and the members that a `TemplateObject` offers, never the program's objects.
  */
 export type TemplateValue = ReadyValue | Promise<ReadyValue>;
 
@@ -11,31 +11,31 @@ export interface TemplateRecord {
   readonly [member: string]: TemplateValue;
 }
 
-interface Offer {
-  /** Each is worked out when a template reads it. */
+interface ObjectDefinition {
+  /** The members, each computed when a template reads it. */
   members?: Record<string, () => TemplateValue>;
-  /** How the whole reads in a text. */
+  /** The text when a template writes the object. */
   text?: () => string | Promise<string>;
-  /** Makes it a function. */
+  /** The function when a template calls the object. */
   call?: (...args: ReadyValue[]) => TemplateValue;
-  /** A template may leave out the parentheses of a call without arguments. */
+  /** Allows a template to leave out the parentheses of a call without arguments. */
   autoInvoke?: boolean;
 }
 
-/** Something with members that are read when a template asks for them, with a text form of its own, or to be called. */
+/** An object for templates, with members, a text form or a call. */
 export class TemplateObject {
   private readonly members: Map<string, () => TemplateValue>;
 
-  constructor(private readonly offer: Offer) {
-    this.members = new Map(Object.entries(offer.members ?? {}));
+  constructor(private readonly definition: ObjectDefinition) {
+    this.members = new Map(Object.entries(definition.members ?? {}));
   }
 
   get isCallable(): boolean {
-    return this.offer.call !== undefined;
+    return this.definition.call !== undefined;
   }
 
   get isAutoInvoked(): boolean {
-    return this.isCallable && this.offer.autoInvoke === true;
+    return this.isCallable && this.definition.autoInvoke === true;
   }
 
   has(member: string): boolean {
@@ -47,21 +47,21 @@ export class TemplateObject {
   }
 
   call(args: ReadyValue[]): TemplateValue {
-    return this.offer.call?.(...args);
+    return this.definition.call?.(...args);
   }
 
   text(): string | Promise<string> {
-    return this.offer.text?.() ?? '';
+    return this.definition.text?.() ?? '';
   }
 }
 
-/** The own member of a plain record, an offered one of an object, and nothing else. */
+/** Reads a member of a plain record or a `TemplateObject`; undefined for everything else. */
 export function memberOf(value: TemplateValue, name: string): TemplateValue {
   if (value instanceof TemplateObject) return value.read(name);
   return isRecord(value) && Object.hasOwn(value, name) ? value[name] : undefined;
 }
 
-/** How a value reads in a text. A plain record has no words of its own. */
+/** The text of a value. A plain record has none. */
 export function textOf(value: TemplateValue): string | Promise<string> {
   if (value instanceof Promise) return value.then(textOf);
   if (value instanceof TemplateObject) return value.text();
@@ -69,7 +69,7 @@ export function textOf(value: TemplateValue): string | Promise<string> {
   return ['string', 'number', 'boolean'].includes(typeof value) ? String(value) : '';
 }
 
-/** At once, unless one of them has to be waited for. */
+/** Joins the texts of values. The result is a promise only if one of the texts is. */
 export function joinTexts(values: readonly TemplateValue[], separator: string): string | Promise<string> {
   const texts = values.map(textOf);
   return texts.some((text) => text instanceof Promise)

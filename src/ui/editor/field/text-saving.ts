@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core';
 import type { Schema } from '@tiptap/pm/model';
 import { useEffect, useState } from 'react';
 import { useNotify } from 'react-admin';
-import type { UnsentRequest } from '#shared/channels/last-words';
+import type { UnsentRequest } from '#shared/channels/unsent-requests';
 import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
 import type { ChangedThing } from '#shared/records/undo';
 import { type AutosaveOptions, type EditSaver, type HistoryStep, useAutosaver } from '../../kit/autosave';

@@ -1,0 +1,27 @@
+import type { DocumentNode } from '../documents/document';
+import { area, tell } from './define';
+
+/** A save that a page will send at the next pause in typing. */
+export interface UnsentRequest {
+  channel: string;
+  payload: unknown;
+}
+
+/** A change of the request's text: these blocks replace the blocks `from` to `to`. */
+export interface ChangedBlocks {
+  from: number;
+  to: number;
+  blocks: DocumentNode[];
+  /** True when the writer has continued from the previous text of this request. */
+  isBasedOnLast: boolean;
+}
+
+/** Copies of saves that pages have not sent yet. If a page crashes, the program saves them itself. */
+export const unsentRequests = area('last-words', {
+  /** Tells that the page has loaded again and has no unsent requests. */
+  begin: tell<void>(),
+  keep: tell<UnsentRequest & { key: string }>(),
+  change: tell<ChangedBlocks & { key: string }>(),
+  /** Removes a request that was sent or is no longer wanted. */
+  forget: tell<string>(),
+});
