@@ -12,5 +12,6 @@ export {
   probeNgramRuntime,
   writeNgramDataset,
 } from './ngrams/dataset';
+export { irregularVerbs } from './spelling/irregular-verbs';
 export { type AnnotatedInput, createAnnotatedInputFromMarkdown } from './text/markdown';
 export { type CheckOptions, createTool, type EngineMatch, type Tool, type ToolSettings } from './tool';

@@ -1,3 +1,4 @@
+import { irregularVerbs } from '#ruleproof';
 import type { GrammarFinding } from '#shared/records/textcheck';
 import { isEnglishLocale } from '#shared/textcheck/locales';
 import { toFinding } from './findings';
@@ -60,6 +61,9 @@ const pronoun = /^(?:I|you|he|she|it|we|they|both)$/i;
 const person =
   /^(?:me|him|her|us|them|whom|.+sel(?:f|ves)|mother|father|sister|brother|son|daughter|aunt|uncle|wife|husband|friend|cousin|cousins)$/;
 const verb = /^(?:is|are|was|were|has|have|had|did|could|would|can|will|.+[^e]ed)$/;
+/** "The man sang and she left." */
+const pasts = new Set(irregularVerbs.map(([, past]) => past));
+const isVerb = (word: string) => verb.test(word) || pasts.has(word);
 const determiner = /^(?:the|a|an|my|your|his|her|its|our|their|this|that|these|those|every|some|.+['’]s)$/i;
 const opensClause =
   /^(?:when|while|that|if|as|because|until|before|after|since|though|although|where|what|how|why|who|whom|which|and|but|or|so|then|than|with|between|of|for|to|from|like|by|about|at|now|once)$/i;
@@ -75,7 +79,7 @@ function namesOneSubject(before: string, first: string, subject: string): boolea
     .at(-1)!;
   const words = clause.trim().split(/ +/).filter(Boolean);
   const article = words.slice(-3).findLastIndex((word) => determiner.test(word));
-  if (article === -1 || [...words.slice(-2), first].some((word) => verb.test(word))) return false;
+  if (article === -1 || [...words.slice(-2), first].some(isVerb)) return false;
   const ahead = words.slice(0, Math.max(0, words.length - 3) + article).at(-1);
   return ahead === undefined || opensClause.test(ahead);
 }

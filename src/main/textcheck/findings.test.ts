@@ -41,6 +41,7 @@ it('files words as the pages look them up', () => {
 
 it.each([
   ['She laughed and he left.', 'laughed and'],
+  ['The man sang and she left.', 'sang and'],
   ['Émile and he left.', 'Émile and'],
   ['She shut the door and he left.', 'door and'],
   ['The rain had stopped and Tom left.', 'stopped and'],

@@ -18,7 +18,7 @@ export class SimilarWords {
     for (const [index, candidate] of this.words.entries()) {
       if (Math.abs(candidate.length - word.length) > most) continue;
       if (countBits(letters ^ this.letters[index]!) > 2 * most) continue;
-      const distance = slipsBetween(word, candidate);
+      const distance = slipsBetween(word, candidate.toLowerCase());
       if (distance <= most) found.push([distance, candidate]);
     }
     return found.sort(([a], [b]) => a - b).map(([, candidate]) => candidate);

@@ -17,7 +17,7 @@ const common = new Set(
   said same saw say see she should so some something still such take tell than that the their them then there these
   they thing things think this those thought through time to told too took turned two under until up us very voice want
   was water way we well went were what when where which while who why will with without words work world would years yes
-  yet you young your`
+  yet you young your shoulder shoulders whisper whispered stopped surrounded remember remembered wednesday`
     .split(/\s+/)
     .concat('a lot'),
 );
@@ -121,7 +121,8 @@ export class Speller {
           index === 0 || !/[ -]/.test(suggestion) || common.has(suggestion.toLowerCase()),
       );
     // Ukrainian entries are too few of the language's forms for a second look to find the right one.
-    if (near.length === 0 && isEnglish) near.push(...this.lookFurther(word));
+    if (isEnglish && near.every((suggestion) => suggestion.includes(' ')))
+      near.push(...this.lookFurther(word));
     near.sort((a, b) => unlikeness(word, a) - unlikeness(word, b));
     return [...new Set([...meant.map((known) => likeOriginal(known, word)), ...near])]
       .filter((suggestion) => !neverOffered.test(suggestion))

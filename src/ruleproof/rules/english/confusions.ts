@@ -2,6 +2,7 @@ import type { Rule } from '../rule';
 import { missesOwner, missesVerb } from './belongings';
 import { findThen, findToo, findWhere } from './neighbours';
 
+const kin = 'mother|father|parents|brother|brothers|sister|sisters|son|sons|daughter|daughters|uncle|aunt';
 const body =
   'eyes|heads|hands|faces|hearts|minds|lives|voices|names|shoulders|feet|arms|clothes|parents|children';
 
@@ -199,6 +200,7 @@ export const confusions: Rule[] = [
       ['is|was this|that [there] <noun> $', 'their'],
       ['what|who|where are|were [there] <noun> $', 'their'],
       [`^ [there|they're] ${body}|boots|horses <past>|met`, 'their'],
+      [`knew|forgot|met|loved|missed|buried|remembered [there|they're] ${kin}|names`, 'their'],
       [`in|from|over|through|around|under|behind|between [there] ${body}|beds|rooms`, 'their'],
     ],
     find: missesOwner(['there', "they're"], 'their'),
@@ -210,6 +212,8 @@ export const confusions: Rule[] = [
       'The soldiers cleaned [there] rifles. → their',
       'They sold [there] farm. → their',
       'He lost [they’re] way. → their',
+      'She knew [there] mother well. → their',
+      'The twins forgot [they’re] names. → their',
     ],
     right: [
       'Over there people stared.',

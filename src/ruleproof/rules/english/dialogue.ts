@@ -14,6 +14,10 @@ const tag = `(?:(?:he|she|they|we|I|it|${name}|${somebody}) (?:${speaks})\\b|(?:
 /** The same where it ends the sentence; "Tom said nothing" begins one. */
 const wholeTag = `(?:${name}) (?:${says})(?: \\p{L}+ly)?[.,](?! [“"])`;
 
+/** Capitals that are no names. */
+const sentenceOpeners =
+  "He|She|They|We|You|It|The|This|That|These|Those|There|Then|But|And|So|Never|Now|What|Why|How|Where|Who|When|If|My|Your|His|Her|No|Yes|Not|Don[’']t|Do|Is|Are|Was|Come|Go|Let|Wait|Tell|Look";
+
 /** The marks between what somebody says and who says it. */
 export const dialogue: Rule[] = [
   {
@@ -70,13 +74,20 @@ export const dialogue: Rule[] = [
         ({ groups, index, input }) => {
           const { at, who } = groups as { at: string; who: string };
           // The “Doctor” Lee asked for: one quoted word may be no speech.
-          if (/[“"«]/.test(input[index - 1] ?? '') && !/^(?:he|she|they|I|we)$/.test(who)) return null;
+          const isWord = /[“"«]/.test(input[index - 1] ?? '');
+          const beginsLine = /(?:^|\n)$/.test(input.slice(0, Math.max(0, index - 1)));
+          const isSpeech = beginsLine && new RegExp(`^(?:${says})$`).test(who);
+          if (isWord && !isSpeech && !/^(?:he|she|they|I|we)$/.test(who)) return null;
           // In “The Old House” he called it: what is named inside a sentence is none.
           if (/\p{L} [“"«][^“"«]*$/u.test(input.slice(Math.max(0, index - 400), index))) return null;
           return `${at.slice(0, -1)},${at.slice(-1)}`;
         },
       ),
-    wrong: ['“I am [home”] she said. → home,”', '“I am [home”] said Tom. → home,”'],
+    wrong: [
+      '“I am [home”] she said. → home,”',
+      '“I am [home”] said Tom. → home,”',
+      '“[Yes”] replied the captain. → Yes,”',
+    ],
     right: [
       '“I am home,” she said.',
       'The word “fool” hurt him.',
@@ -146,6 +157,25 @@ export const dialogue: Rule[] = [
       '“Stop![” Cried] the guard. → ” cried',
     ],
     right: ['“Wait.” He asked her to sit.', '“Stop!” She shouted his name.', '“Wait,” he said.'],
+  },
+  {
+    id: 'DIALOGUE_NEW_SENTENCE',
+    message: 'A new sentence begins, so the one before it ends with a period.',
+    category: 'PUNCTUATION',
+    find: (passage) =>
+      matches(
+        passage,
+        new RegExp(`(?<=[,?!]["”] ${tag}(?: \\p{L}+ly)?)(?<at>,)(?= [“"](?:${sentenceOpeners})\\b)`, 'dgu'),
+        () => '.',
+      ),
+    wrong: ['“No,” he said[,] “Never again.” → .', '“I know,” said Tom quietly[,] “He told me.” → .'],
+    right: [
+      '“No,” he said, “never again.”',
+      '“No,” he said. “Never again.”',
+      '“If you ask me,” he said, “Tom did it.”',
+      '“What I think,” she said, “I keep to myself.”',
+      'He said, “He told me.”',
+    ],
   },
   {
     id: 'DIALOGUE_COMMA_BEFORE',

@@ -119,6 +119,8 @@ export const grammar: Rule[] = [
       'They [knows] him well. → know',
       'Her brother [want] the money. → wants',
       'He [run] down the stairs. → ran',
+      'She and her mother [walks] to the well. → walk',
+      'Everybody in the village [know] his name. → knows',
     ],
     right: [
       'Should he go?',
@@ -185,6 +187,8 @@ export const grammar: Rule[] = [
       'He looked at Anna, who [were] asleep. → was',
       'The lamp and the chair [was] broken. → were',
       'Her mother and father [was] waiting. → were',
+      'Here [is] the keys you wanted. → are',
+      'Neither of the doors [were] locked. → was',
     ],
     right: [
       'There was many a night like that.',

@@ -110,10 +110,10 @@ function readRelative({ words, classes, at, before, lexicon }: Place): Subject |
 
 const opensPlainly = (before: string | undefined) => before === undefined || clauseOpeners.test(before);
 
-/** "There was footsteps", "there were a man". */
+/** "There was footsteps", "there were a man", "here is the keys". */
 function readExistence(place: Place): Subject | undefined {
   const { words, classes, at, lexicon } = place;
-  if (words[at]!.lower !== 'there') return undefined;
+  if (!/^t?here$/.test(words[at]!.lower)) return undefined;
   const length = /^d?r?a{0,3}n+/.exec(classes.slice(at + 2, at + 12))?.[0].length ?? 0;
   const [article, thing, after] = [words[at + 2], words[at + 1 + length], words[at + 2 + length]];
   if (!length || !thing || thing.text !== thing.lower || after?.lower === "'s") return undefined;
@@ -145,11 +145,11 @@ function readPair({ words, classes, at, before }: Place): Subject | undefined {
   // "Romeo and Juliet is a play."
   const isTitle =
     first.text !== first.lower && second.text !== second.lower && /^(?:is|has)/.test(words[verb]!.lower);
-  return areTwo && !isTitle ? { number: 'many', kind: 'thing', verb } : undefined;
+  return areTwo && !isTitle ? { number: 'many', kind: 'thing', verb, acts: true } : undefined;
 }
 
 /** "The old man by the windows", and its verb; the first group ends with the word that the verb belongs to. */
-const phrase = /^((?:d{1,2}r?)?(?:a|v(?=a?n)){0,2}n+)((?:pd?r?a{0,2}n+)*)r?[xv]/;
+const phrase = /^((?:d{1,2}r?)?(?:a|v(?=a?n)){0,2}n+|[od](?=p))((?:pd?r?a{0,2}n+)*)r?[xv]/;
 
 const oneByOne = /^(?:everyone|everybody|everything|nobody|nothing|somebody|someone|something|neither|each)$/;
 
@@ -168,6 +168,7 @@ function readPhrase(place: Place): Subject | undefined {
   const hasOwner = classes[at] === 'd';
   const isPerson = !hasOwner && isName(head, lexicon);
   const isOneByOne = oneByOne.test(head.lower);
+  if (/^[od]$/.test(own) && !isOneByOne) return undefined;
   const isCommon = head.text === head.lower || (head === words[0] && manyThings.has(head.lower));
   const number = isPerson || isOneByOne ? 'one' : isCommon ? numberOf(head.lower, lexicon) : undefined;
   if (!number || (number === 'one' && !(mayBeOne(place) && (hasOwner || isPerson || isOneByOne))))
