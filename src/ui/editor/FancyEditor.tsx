@@ -120,7 +120,7 @@ export function FancyEditor(props: FancyEditorProps) {
   }, [editor]);
   useLayoutEffect(() => document.accept(value), [document, value]);
   useConfiguration(editor, loreHighlightKey, 'source', loreEntries, loreFields, loreEntries);
-  useConfiguration(editor, searchHighlightKey, 'matches', searchHighlights, searchFields);
+  useConfiguration(editor, searchHighlightKey, 'source', searchHighlights, searchFields);
   useEditorReadyCallback(editor, onEditorReady);
   const name = nameOf(props);
   useEffect(() => {

@@ -939,6 +939,13 @@ describe('lore names', () => {
   const highlighted = () =>
     page.$$eval('.lore-match', (matches) => matches.map((match) => match.textContent));
 
+  test('are highlighted near the screen alone, also where a book was pasted', async () => {
+    await open({ value: doc(paragraph('Ann')), loreEntries });
+    await paste('<p>Ann rows. </p>'.repeat(1000));
+    await expect.poll(async () => (await highlighted()).length).toBeLessThan(300);
+    expect(await highlighted()).not.toEqual([]);
+  });
+
   test('are highlighted while the writer types', async () => {
     await open({ value: doc(paragraph('Nan "the Pilot" met Ann')), loreEntries });
     expect(await highlighted()).toEqual(['Nan "the Pilot"', 'Ann']);

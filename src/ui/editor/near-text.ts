@@ -109,9 +109,11 @@ function followNearText(view: EditorView): PluginView {
 function refresh({ view }: Follower) {
   if (!view.dom.offsetHeight) return;
   const needed = blocksWithin(view, window.innerHeight / 4);
-  const { from, to } = nearTextOf(view.state);
-  if (needed.from >= from && needed.to <= to) return;
   const near = blocksWithin(view, window.innerHeight);
+  const { from, to } = nearTextOf(view.state);
+  // A book that was pasted there has become part of it.
+  const isFarTooMuch = to - from > 4 * (near.to - near.from);
+  if (needed.from >= from && needed.to <= to && !isFarTooMuch) return;
   readCaret(view);
   view.dispatch(markPassiveUiSync(view.state.tr.setMeta(nearTextKey, near)));
 }

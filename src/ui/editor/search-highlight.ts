@@ -1,6 +1,7 @@
 import { Extension } from '@tiptap/core';
-import { Plugin, PluginKey } from '@tiptap/pm/state';
-import { Decoration, DecorationSet } from '@tiptap/pm/view';
+import { PluginKey } from '@tiptap/pm/state';
+import { Decoration } from '@tiptap/pm/view';
+import { markNearText, type NearMarks } from './near-marks';
 
 export interface SearchMatch {
   id: string;
@@ -9,12 +10,7 @@ export interface SearchMatch {
   isActive: boolean;
 }
 
-interface SearchHighlightState {
-  matches: SearchMatch[];
-  decorations: DecorationSet;
-}
-
-export const searchHighlightKey = new PluginKey<SearchHighlightState>('searchHighlight');
+export const searchHighlightKey = new PluginKey<NearMarks<readonly SearchMatch[]>>('searchHighlight');
 
 const decorate = ({ id, from, to, isActive }: SearchMatch) =>
   Decoration.inline(from, to, {
@@ -27,25 +23,18 @@ export const SearchHighlight = Extension.create({
   name: 'searchHighlight',
 
   addProseMirrorPlugins: () => [
-    new Plugin<SearchHighlightState>({
-      key: searchHighlightKey,
-      state: {
-        init: () => ({ matches: [], decorations: DecorationSet.empty }),
-        apply(transaction, previous) {
-          const pushed = transaction.getMeta(searchHighlightKey);
-          if (pushed && 'matches' in pushed) {
-            const matches: SearchMatch[] = Array.isArray(pushed.matches) ? pushed.matches : [];
-            const shown = matches.filter(({ from, to }) => to > from).map(decorate);
-            return { matches, decorations: DecorationSet.create(transaction.doc, shown) };
-          }
-          if (!transaction.docChanged) return previous;
-          const decorations = previous.decorations.map(transaction.mapping, transaction.doc);
-          return { ...previous, decorations };
-        },
-      },
-      props: {
-        decorations: (state) => searchHighlightKey.getState(state)?.decorations,
-      },
+    markNearText(searchHighlightKey, {
+      start: (): readonly SearchMatch[] => [],
+      find: (_, matches, { from, to }) =>
+        matches
+          .filter((match) => match.to > match.from && match.to >= from && match.from <= to)
+          .map(decorate),
+      follow: (matches, { mapping }) =>
+        matches.map((match) => ({
+          ...match,
+          from: mapping.map(match.from, 1),
+          to: mapping.map(match.to, -1),
+        })),
     }),
   ],
 });

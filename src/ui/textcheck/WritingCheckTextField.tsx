@@ -105,7 +105,7 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
     editor.commands.setContent(toDocument(value), { emitUpdate: false });
     forgetHistory(editor);
   }, [editor, value]);
-  useConfiguration(editor, searchHighlightKey, 'matches', searchHighlights, searchFields);
+  useConfiguration(editor, searchHighlightKey, 'source', searchHighlights, searchFields);
   return <div ref={place} />;
 }
 
