@@ -2030,3 +2030,29 @@ test('find leads to a match in a folded section and in the summary of a far scen
   await page.keyboard.type('!');
   expect(await shown(page, first)).toContain('Line 22!');
 });
+
+test('who writes in a scene while it is moved from chapter to chapter loses no letter', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.', 'End.'));
+  const [, sceneId] = sceneIds as [string, string];
+  const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
+  const { data: other } = (await call('chapters.create', { actId: acts[0]!.id, title: 'Low water' })) as {
+    data: Chapter;
+  };
+  const chapters = [acts[0]!.chapters![0]!.id, other.id];
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneId);
+  await putCaretAfter(page, sceneId, 'Two.');
+  let typed = '';
+  for (let move = 0; move < 12; move += 1) {
+    const [fromChapterId, toChapterId] = move % 2 ? chapters.toReversed() : chapters;
+    const fromOrder = fromChapterId === chapters[0] ? [sceneIds[0]!] : [];
+    const toOrder = toChapterId === chapters[0] ? sceneIds : [sceneId];
+    await call('scenes.move', { sceneId, fromChapterId, toChapterId, fromOrder, toOrder });
+    for (const letter of ` ${move}abcdefgh`) {
+      typed += letter;
+      await page.keyboard.type(letter, { delay: 20 });
+    }
+  }
+  await eventually(async () => expect(await shown(page, sceneId)).toBe(`Two.${typed}End.`));
+  expect(await shown(page, sceneIds[0]!)).toBe('One.');
+});

@@ -3,7 +3,7 @@ import { redoDepth, undoDepth } from '@tiptap/pm/history';
 import type { Node } from '@tiptap/pm/model';
 import type { EditorState, Selection, Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
-import { useEffect, useReducer, useRef } from 'react';
+import { useEffect, useLayoutEffect, useReducer, useRef } from 'react';
 import { historyStep } from './library-insides';
 
 export interface DocumentRange {
@@ -135,10 +135,11 @@ export function useEditorReadyCallback(
 ) {
   const latest = useRef(callback);
   latest.current = callback;
-  useEffect(() => {
+  // Before the next key: the writer may have been in the text where it stood until now.
+  useLayoutEffect(() => {
     latest.current?.(editor);
   }, [editor]);
-  useEffect(() => () => latest.current?.(null), []);
+  useLayoutEffect(() => () => latest.current?.(null), []);
 }
 
 /**

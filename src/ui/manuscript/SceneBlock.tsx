@@ -31,7 +31,8 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
   const place = useRef<HTMLElement>(null);
   const stored = useStoredText(scene.id);
   const { texts: sceneTexts } = useNovelEditor();
-  const isAwake = useAwake(place, stored !== undefined, scene.id, sceneTexts.isBegunHere(scene.id));
+  const isWrittenIn = sceneTexts.isBegunHere(scene.id) || isWriterIn(scene.id);
+  const isAwake = useAwake(place, stored !== undefined, scene.id, isWrittenIn);
   const isNear = useNear(place, isAwake);
   const height = useExpectedHeight([scene]);
   return (
@@ -66,6 +67,10 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
     </section>
   );
 });
+
+/** A scene that comes to another chapter is drawn anew there, while it still stands in the old one. */
+const isWriterIn = (sceneId: string) =>
+  document.activeElement?.closest('[data-scene-id]')?.getAttribute('data-scene-id') === sceneId;
 
 /** True from the first time that the writer comes near; a scene that is awake from the start is where they arrive. */
 function useNear(place: RefObject<HTMLElement | null>, isAwake: boolean): boolean {
