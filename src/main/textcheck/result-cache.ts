@@ -6,7 +6,7 @@ import { hashText } from '../storage/hashes';
 import { sceneTextChecksTable as checks } from '../storage/schema';
 
 /** A change of it makes every stored result stale. */
-const TEXT_CHECK_PIPELINE_VERSION = '2026-12-24-tagged';
+const TEXT_CHECK_PIPELINE_VERSION = '2026-12-24-speeches';
 export const CHECK_LEVEL = 'picky';
 
 export interface TextCheckCacheKeys {

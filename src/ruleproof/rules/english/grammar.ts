@@ -128,6 +128,7 @@ export const grammar: Rule[] = [
       'He had to go.',
       '“He go home now,” said the boy.',
       'Make it look old.',
+      'He said it like the price of a loaf.',
       'She need not go.',
       'The devil take him.',
     ],

@@ -84,7 +84,8 @@ function readPronoun(place: Place): Subject | undefined {
       return mayBeOne(place) && next !== 'and' ? one : undefined;
     case 'it':
     case 'this':
-      return mayBeOne(place) && opensPlainly(before)
+      // "He said it like a prayer."
+      return mayBeOne(place) && opensPlainly(before) && next !== 'like'
         ? { ...one, acts: words[at]!.lower === 'it' }
         : undefined;
     case 'you':
