@@ -48,7 +48,7 @@ function render(attachments: ChatAttachmentRef[], structureMode?: StructureMode,
 }
 const attach = (type: ChatAttachmentType, entityId: string) => ({ type, entityId });
 
-test('what is attached is told once, without what is hidden or gone', () => {
+test('attachments are rendered once each, without hidden or deleted ones', () => {
   const { snapshots, contextPack } = render([
     attach('scene', 'first'),
     attach('note', 'plot'),
@@ -82,7 +82,7 @@ test.each([
   ['acts_chapters_scenes', ['Water', 'One', 'The Weir']],
   ['chapters_scenes', ['Water', 'The Weir']],
   ['scenes_only', ['The Weir']],
-] as const)('in a novel of %s only what it has can be attached', (mode, titles) => {
+] as const)('a novel of %s offers only its own levels as attachments', (mode, titles) => {
   const parts = [attach('chapter', 'chapter'), attach('act', 'act'), attach('novel', 'novel')];
   const { snapshots } = render(parts, mode);
   expect(snapshots.map(({ title }) => title)).toEqual(titles);
@@ -92,7 +92,7 @@ test.each([
   }
 });
 
-test('a detail for such prompts alone is told to no other', () => {
+test('a lore detail for NSFW prompts is left out of all other prompts', () => {
   const { db } = handles;
   db.insert(loreFieldsTable)
     .values({ id: 'scar', name: 'Scar', type: 'line', aiContext: 'nsfw', novelId: 'novel' })
@@ -100,7 +100,7 @@ test('a detail for such prompts alone is told to no other', () => {
   db.insert(loreEntriesToLoreFields)
     .values({ loreEntryId: 'ann', loreFieldId: 'scar', content: { textarea: { contents: 'left' } } })
     .run();
-  const told = (isNsfw: boolean) => render([attach('loreEntry', 'ann')], undefined, isNsfw).contextPack;
-  expect(told(true)).toContain('<character name="Ann" scar="left">');
-  expect(told(false)).toContain('<character name="Ann">');
+  const detailsFor = (isNsfw: boolean) => render([attach('loreEntry', 'ann')], undefined, isNsfw).contextPack;
+  expect(detailsFor(true)).toContain('<character name="Ann" scar="left">');
+  expect(detailsFor(false)).toContain('<character name="Ann">');
 });

@@ -29,50 +29,52 @@ import { storyOrder, visibleScene } from '../story/structure';
 import { mergeAttachments } from './attachments';
 import { KnownTexts } from './tools/known-texts';
 
-interface AttachmentsOfChat {
+interface RenderRequest {
   novelId: string | null;
   attachments: ChatAttachmentRef[];
-  /** Whether the prompt may tell what the writer keeps for such prompts. */
+  /** Whether the prompt may contain the details that the writer allows in NSFW prompts only. */
   isNsfw?: boolean;
 }
 
-/** The attached parts of the story as a model is told them: each for itself, and all together. */
+/** The attachments as a model reads them: one by one, and together in the context pack. */
 export interface RenderedAttachments {
   snapshots: ChatAttachmentSnapshot[];
   contextPack: string;
   knownTexts: KnownTexts;
 }
 
-/** The chat's novel decides about the look of an attachment. */
-interface Setting {
+interface RenderContext {
   structureMode: StructureMode;
   details: LoreDetail[];
   knownTexts: KnownTexts;
 }
 
-type Told = Pick<ChatAttachmentSnapshot, 'title' | 'rendered'> | null;
+type RenderedPart = Pick<ChatAttachmentSnapshot, 'title' | 'rendered'> | null;
 
-/** Reads the attached parts of the story as they are now. What is gone, hidden or not shown is left out. */
+/** Renders attachments from the current story. Deleted and hidden ones are left out. */
 export class ChatAttachmentRenderer {
-  private readonly kinds: Record<ChatAttachmentType, (id: string, setting: Setting) => Told> = {
-    loreEntry: (id, setting) => this.tellLoreEntry(id, setting),
-    note: (id, { knownTexts }) => this.tellNote(id, knownTexts),
-    scene: (id, setting) => this.tellScene(id, setting),
-    chapter: (id, setting) => this.tellChapter(id, setting),
-    act: (id, setting) => this.tellAct(id, setting),
-    novel: (id, setting) => this.tellNovel(id, setting),
+  private readonly renderers: Record<
+    ChatAttachmentType,
+    (id: string, context: RenderContext) => RenderedPart
+  > = {
+    loreEntry: (id, context) => this.renderLoreEntry(id, context),
+    note: (id, { knownTexts }) => this.renderNote(id, knownTexts),
+    scene: (id, context) => this.renderScene(id, context),
+    chapter: (id, context) => this.renderChapter(id, context),
+    act: (id, context) => this.renderAct(id, context),
+    novel: (id, context) => this.renderNovel(id, context),
   };
 
   constructor(private readonly db: Database) {}
 
-  renderAttachments({ novelId, attachments, isNsfw = false }: AttachmentsOfChat): RenderedAttachments {
+  renderAttachments({ novelId, attachments, isNsfw = false }: RenderRequest): RenderedAttachments {
     const refs = mergeAttachments(attachments);
     const knownTexts = new KnownTexts();
     if (refs.length === 0) return { snapshots: [], contextPack: '', knownTexts };
-    const setting = { ...this.readSetting(novelId, isNsfw), knownTexts };
+    const context = { ...this.readContext(novelId, isNsfw), knownTexts };
     const snapshots = refs.flatMap((ref) => {
-      const told = this.kinds[ref.type]?.(ref.entityId, setting);
-      return told ? [{ ...ref, ...told }] : [];
+      const part = this.renderers[ref.type]?.(ref.entityId, context);
+      return part ? [{ ...ref, ...part }] : [];
     });
     const elements = snapshots.map(({ type, entityId, title, rendered }) =>
       nestXmlElements('attachment', rendered.trim() ? [rendered] : [], [
@@ -85,7 +87,7 @@ export class ChatAttachmentRenderer {
     return { snapshots, contextPack, knownTexts };
   }
 
-  private readSetting(novelId: string | null, isNsfw: boolean): Omit<Setting, 'knownTexts'> {
+  private readContext(novelId: string | null, isNsfw: boolean): Omit<RenderContext, 'knownTexts'> {
     const novel = novelId ? findNovel(this.db, novelId) : undefined;
     const structureMode = novel?.structureMode ?? 'acts_chapters_scenes';
     if (!novel) return { structureMode, details: [] };
@@ -105,21 +107,21 @@ export class ChatAttachmentRenderer {
     return { structureMode, details };
   }
 
-  private tellLoreEntry(id: string, { details, knownTexts }: Setting): Told {
+  private renderLoreEntry(id: string, { details, knownTexts }: RenderContext): RenderedPart {
     const entry = this.db.query.loreEntriesTable
       .findFirst({ where: eq(loreEntriesTable.id, id), with: { loreEntriesToLoreFields: true } })
       .sync();
     if (!entry || isEntryKeptFromAi(entry)) return null;
     const rendered = formatLoreAsXml([entry], details) || nestXmlElements('lore', []);
-    const told = entry.loreEntriesToLoreFields.filter(({ loreFieldId }) =>
+    const visible = entry.loreEntriesToLoreFields.filter(({ loreFieldId }) =>
       details.some((detail) => detail.id === loreFieldId),
     );
-    const fields = Object.fromEntries(told.map(({ loreFieldId, content }) => [loreFieldId, content]));
+    const fields = Object.fromEntries(visible.map(({ loreFieldId, content }) => [loreFieldId, content]));
     knownTexts.noteEntry({ ...entry, fields });
     return { title: entry.name?.trim() || 'Lore entry', rendered };
   }
 
-  private tellNote(id: string, knownTexts: KnownTexts): Told {
+  private renderNote(id: string, knownTexts: KnownTexts): RenderedPart {
     const note = this.db
       .select()
       .from(notesTable)
@@ -133,7 +135,7 @@ export class ChatAttachmentRenderer {
     return { title, rendered };
   }
 
-  private tellScene(id: string, { structureMode, knownTexts }: Setting): Told {
+  private renderScene(id: string, { structureMode, knownTexts }: RenderContext): RenderedPart {
     const found = this.db
       .select({ scene: scenesTable, chapter: chaptersTable, act: actsTable })
       .from(scenesTable)
@@ -161,7 +163,7 @@ export class ChatAttachmentRenderer {
       }),
       sceneNumber: number,
       subtitle: scene.subtitle,
-      pov: this.nameOf(scene.pov?.characterId),
+      pov: this.characterName(scene.pov?.characterId),
       labels: this.labelsOf(id),
     };
     const summary = scene.summary?.trim();
@@ -170,32 +172,32 @@ export class ChatAttachmentRenderer {
       ...(summary ? [element('summary', [], summary)] : []),
       ...(manuscript ? [element('manuscript', [], manuscript)] : []),
     ];
-    const rendered = nestXmlElements('scene', children, given(attributes));
+    const rendered = nestXmlElements('scene', children, presentAttributes(attributes));
     knownTexts.note(id, scene.content);
     knownTexts.noteSummary(id, scene.summary);
     return { title, rendered };
   }
 
-  private tellChapter(id: string, setting: Setting): Told {
+  private renderChapter(id: string, context: RenderContext): RenderedPart {
     const where = and(eq(chaptersTable.id, id), eq(chaptersTable.state, 'active'));
     const chapter = this.db.select().from(chaptersTable).where(where).get();
-    if (!chapter || setting.structureMode === 'scenes_only') return null;
-    return this.tellPart('Chapter', chapter, eq(chaptersTable.id, id), setting);
+    if (!chapter || context.structureMode === 'scenes_only') return null;
+    return this.renderPart('Chapter', chapter, eq(chaptersTable.id, id), context);
   }
 
-  private tellAct(id: string, setting: Setting): Told {
+  private renderAct(id: string, context: RenderContext): RenderedPart {
     const where = and(eq(actsTable.id, id), eq(actsTable.state, 'active'));
     const act = this.db.select().from(actsTable).where(where).get();
-    if (!act || setting.structureMode !== 'acts_chapters_scenes') return null;
-    return this.tellPart('Act', act, eq(actsTable.id, id), setting);
+    if (!act || context.structureMode !== 'acts_chapters_scenes') return null;
+    return this.renderPart('Act', act, eq(actsTable.id, id), context);
   }
 
-  private tellPart(
+  private renderPart(
     kind: 'Act' | 'Chapter',
     { title: named, position }: { title: string; position: number },
     where: SQL,
-    { structureMode, knownTexts }: Setting,
-  ): Told {
+    { structureMode, knownTexts }: RenderContext,
+  ): RenderedPart {
     const number = positionToNumber(position);
     const title = named.trim() || `${kind} ${number}`;
     const attributes = [xmlAttribute('title', title), xmlAttribute('number', number)];
@@ -203,7 +205,7 @@ export class ChatAttachmentRenderer {
     return { title, rendered: element(kind.toLowerCase(), attributes, outline) };
   }
 
-  private tellNovel(id: string, { knownTexts }: Setting): Told {
+  private renderNovel(id: string, { knownTexts }: RenderContext): RenderedPart {
     const novel = findNovel(this.db, id);
     if (!novel) return null;
     const title = novel.title.trim() || 'Novel';
@@ -249,7 +251,7 @@ export class ChatAttachmentRenderer {
     });
   }
 
-  private nameOf(characterId: string | null | undefined): string | null {
+  private characterName(characterId: string | null | undefined): string | null {
     const entry =
       characterId &&
       this.db.select().from(loreEntriesTable).where(eq(loreEntriesTable.id, characterId)).get();
@@ -272,14 +274,14 @@ function findNovel(db: Database, id: string) {
   return db.select().from(novelsTable).where(eq(novelsTable.id, id)).get();
 }
 
-/** A text as it is, between tags on lines of their own. */
+/** An XML element whose text is not escaped, with its tags on their own lines. */
 function element(tag: string, attributes: string[], text: string): string {
   return `<${[tag, ...attributes].join(' ')}>\n${text}\n</${tag}>`;
 }
 
-function given(attributes: Record<string, string | number | null | undefined>): string[] {
+function presentAttributes(attributes: Record<string, string | number | null | undefined>): string[] {
   return Object.entries(attributes).flatMap(([name, value]) => {
-    const said = typeof value === 'string' ? value.trim() : value;
-    return said || said === 0 ? [xmlAttribute(name, said)] : [];
+    const trimmed = typeof value === 'string' ? value.trim() : value;
+    return trimmed || trimmed === 0 ? [xmlAttribute(name, trimmed)] : [];
   });
 }

@@ -11,11 +11,10 @@ import { readRow } from '../records/listing';
 import type { Connection } from '../storage/database';
 import { chatMessageAttachmentsTable as attachmentsTable } from '../storage/schema';
 
-/** What went along with a message, as it was then. */
+/** The attachments of the chat messages, each as it was when its message was sent. */
 export class ChatAttachmentsModel {
   constructor(private readonly db: Connection) {}
 
-  /** What went along with any of these messages. */
   listFor(messageIds: string[]): ChatMessageAttachment[] {
     const { messageId } = attachmentsTable;
     return this.db
@@ -41,7 +40,6 @@ export class ChatAttachmentsModel {
     return readAttachment(this.db.insert(attachmentsTable).values(row).returning().get());
   }
 
-  /** What is sent with the message now takes the place of what was sent with it before. */
   replace(messageId: string, snapshots: ChatAttachmentSnapshot[]): void {
     this.db.transaction((tx) => {
       tx.delete(attachmentsTable).where(eq(attachmentsTable.messageId, messageId)).run();
@@ -66,7 +64,7 @@ export class ChatAttachmentsModel {
 
 const readAttachment = (row: unknown) => readRow(ChatMessageAttachment, 'chat attachment', row);
 
-/** Each entity once, at its first place. */
+/** Joins the lists and keeps the first of several references to the same entity. */
 export function mergeAttachments(...lists: (ChatAttachmentRef[] | undefined)[]): ChatAttachmentRef[] {
   const refs = lists.flatMap((list) => list ?? []).map(({ type, entityId }) => ({ type, entityId }));
   return [...new Map(refs.map((ref) => [`${ref.type}:${ref.entityId}`, ref])).values()];

@@ -5,7 +5,7 @@ import type { LlmService } from '../llm/generation';
 import { logger } from '../storage/logging';
 import { isCharacterConversation } from './character-chats';
 import { type ChatConversationsModel, DEFAULT_CHAT_TITLE } from './conversations';
-import { AUTO_TITLE_SCHEMA, parseAutoTitle } from './title-texts';
+import { AUTO_TITLE_SCHEMA, parseAutoTitle } from './parse-title';
 import type { FirstExchange } from './turns';
 
 const log = logger.child('CHAT_SERVICE');
@@ -33,17 +33,17 @@ interface Collaborators {
   llmService: LlmService;
   conversationsModel: ChatConversationsModel;
   onTitled: (conversation: ChatConversation) => void;
-  /** The attempt is over, whatever came of it. */
+  /** Called after each attempt, also after one that found no title. */
   onEnd?: (conversationId: string) => void;
 }
 
-/** A new chat gets its title from the model that has answered first in it. */
+/** Automatic titles for new chats, written by the model that gave the first answer. */
 export class AutoTitles {
-  constructor(private readonly desk: Collaborators) {}
+  constructor(private readonly collaborators: Collaborators) {}
 
   async autoGenerateTitleIfNeeded(exchange: FirstExchange): Promise<void> {
     const { conversationId, text } = exchange;
-    const { conversationsModel, onTitled, onEnd } = this.desk;
+    const { conversationsModel, onTitled, onEnd } = this.collaborators;
     const conversation = conversationsModel.getOne(conversationId);
     if (!text.trim() || !conversation || !isUntitled(conversation)) return;
     try {
@@ -71,18 +71,18 @@ export class AutoTitles {
   }
 
   private ask(messages: LlmMessage[], model: ModelConfig | null) {
-    const written = { text: '', reasoning: '' };
-    return new Promise<typeof written>((resolve, reject) => {
+    const answer = { text: '', reasoning: '' };
+    return new Promise<typeof answer>((resolve, reject) => {
       const callbacks = {
         onData: ({ text }: { text: string }) => {
-          written.text += text;
+          answer.text += text;
         },
         onReasoning: ({ text }: { text: string }) => {
-          written.reasoning += text;
+          answer.reasoning += text;
         },
-        onComplete: () => resolve(written),
-        // An answer that was cut off can hold the title all the same.
-        onError: (error: Error) => (written.text.trim() ? resolve(written) : reject(error)),
+        onComplete: () => resolve(answer),
+        // A truncated answer may still contain the title.
+        onError: (error: Error) => (answer.text.trim() ? resolve(answer) : reject(error)),
       };
       const options = {
         maxTokens: 120,
@@ -90,7 +90,7 @@ export class AutoTitles {
         reasoningEffort: 'off',
         structuredOutput: { name: 'chat_title', structure: AUTO_TITLE_SCHEMA },
       } as const;
-      this.desk.llmService
+      this.collaborators.llmService
         .generate(messages, callbacks, model, options, { forceNonStreaming: true })
         .catch(reject);
     });

@@ -1,14 +1,14 @@
 import { type ChatBranch, ChatBranchSlot, type ChatMessage } from '#shared/records/chat';
-import { type BranchTree, isSpoken } from './branch-tree';
+import { type BranchTree, isVisibleMessage } from './branch-tree';
 
-/** Branches that go on from the same place of one branch. */
+/** The branches that leave one parent branch after the same message. */
 interface BranchSlotGroup {
   parentBranch: ChatBranch;
   forkedFromMessageId: string | null;
   childBranches: ChatBranch[];
 }
 
-/** The places along a branch where the talk has more than one continuation, in the order of the talk. */
+/** The places in a branch where the writer can switch to another continuation, from top to bottom. */
 export function buildBranchSlots(tree: BranchTree, shownBranchId: string): ChatBranchSlot[] {
   const shown = new ShownBranch(tree, shownBranchId);
   const places = new Map(shown.visible.map(({ id }, place) => [id, place]));
@@ -16,7 +16,7 @@ export function buildBranchSlots(tree: BranchTree, shownBranchId: string): ChatB
   return tree
     .lineage(shownBranchId)
     .flatMap((branch) => groupBranchSlotCandidates(tree, branch))
-    .flatMap((group) => shown.slotOf(group) ?? [])
+    .flatMap((group) => shown.buildSlot(group) ?? [])
     .sort((a, b) => placeOf(a) - placeOf(b) || a.slotId.localeCompare(b.slotId));
 }
 
@@ -45,19 +45,19 @@ class ShownBranch {
     private readonly branchId: string,
   ) {
     this.full = tree.history(branchId);
-    this.visible = tree.spokenHistory(branchId);
+    this.visible = tree.visibleHistory(branchId);
     this.lineage = tree.lineage(branchId);
   }
 
-  slotOf(group: BranchSlotGroup): ChatBranchSlot | null {
+  buildSlot(group: BranchSlotGroup): ChatBranchSlot | null {
     const { parentBranch, forkedFromMessageId } = group;
-    const variantBranchIds = this.variantsOf(group);
+    const variantBranchIds = this.listVariants(group);
     if (variantBranchIds.length < 2) return null;
     const next = this.lineage[this.lineage.indexOf(parentBranch) + 1];
-    const leavesHere = next && this.tree.origin(next.id).forkedFromMessageId === forkedFromMessageId;
-    const candidate = leavesHere ? next.id : parentBranch.id;
+    const isForkedHere = next && this.tree.origin(next.id).forkedFromMessageId === forkedFromMessageId;
+    const candidate = isForkedHere ? next.id : parentBranch.id;
     const selectedVariantBranchId = variantBranchIds.includes(candidate) ? candidate : variantBranchIds[0]!;
-    const anchor = this.anchorOf(group, selectedVariantBranchId);
+    const anchor = this.findAnchor(group, selectedVariantBranchId);
     if (!anchor) return null;
     return ChatBranchSlot.parse({
       slotId: buildBranchSlotId(parentBranch.id, forkedFromMessageId),
@@ -67,32 +67,35 @@ class ShownBranch {
     });
   }
 
-  /** Who says nothing is no alternative, except the branch that is shown: one must find the way back from it. */
-  private variantsOf({ parentBranch, forkedFromMessageId, childBranches }: BranchSlotGroup): string[] {
+  /**
+   * The continuations to choose from. Empty branches are left out, except the shown one: the writer needs a way back
+   * from it.
+   */
+  private listVariants({ parentBranch, forkedFromMessageId, childBranches }: BranchSlotGroup): string[] {
     const own = this.tree.ownMessages(parentBranch.id);
     const fork = own.findIndex(({ id }) => id === forkedFromMessageId);
     const isInParent = forkedFromMessageId === null || fork >= 0;
-    const parentGoesOn = isInParent && own.slice(fork + 1).some(isSpoken);
+    const parentContinues = isInParent && own.slice(fork + 1).some(isVisibleMessage);
     const variants = childBranches.filter(
-      ({ id }) => id === this.branchId || this.tree.ownMessages(id).some(isSpoken),
+      ({ id }) => id === this.branchId || this.tree.ownMessages(id).some(isVisibleMessage),
     );
-    return [...(parentGoesOn || parentBranch.id === this.branchId ? [parentBranch] : []), ...variants].map(
+    return [...(parentContinues || parentBranch.id === this.branchId ? [parentBranch] : []), ...variants].map(
       ({ id }) => id,
     );
   }
 
-  /** The message at which the alternatives are offered: the first of the shown one, or the one that they follow. */
-  private anchorOf(
+  /** The message that shows the switch: the first of the selected continuation, or else the one before it. */
+  private findAnchor(
     { parentBranch, forkedFromMessageId }: BranchSlotGroup,
     selected: string,
   ): ChatMessage | undefined {
     const ofSelected = ({ branchId }: ChatMessage) => branchId === selected;
     if (forkedFromMessageId === null) return this.visible.find(ofSelected) ?? this.visible[0];
     const fork = this.full.findIndex(({ id }) => id === forkedFromMessageId);
-    const after = this.full.slice(fork + 1).filter(isSpoken);
+    const after = this.full.slice(fork + 1).filter(isVisibleMessage);
     const first = after.find(ofSelected);
     if (fork < 0) return selected === parentBranch.id ? undefined : first;
     const forkedAt = this.full[fork]!;
-    return first ?? (isSpoken(forkedAt) ? forkedAt : after[0]);
+    return first ?? (isVisibleMessage(forkedAt) ? forkedAt : after[0]);
   }
 }

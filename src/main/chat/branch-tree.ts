@@ -1,21 +1,22 @@
 import type { ChatBranch, ChatMessage } from '#shared/records/chat';
 
-/** Where a branch really goes on. */
+/**
+ * The place at which a branch leaves its parent. It can differ from the stored one when the branch repeats a question.
+ */
 export interface EffectiveBranchOrigin {
   parentBranchId: string | null;
-  /** The parent's message after which the branch goes on; none when it starts from the beginning. */
+  /** The last message that the branch takes over from its parent, or null when it takes over none. */
   forkedFromMessageId: string | null;
-  /** The branch's own first message, when it only repeats the question that it was forked at. */
+  /** The branch's first message, when it only repeats the question at which the branch was forked. It is not shown. */
   dedupeFirstOwnMessageId: string | null;
 }
 
-export const isSpoken = ({ role }: ChatMessage) => role !== 'system';
+export const isVisibleMessage = ({ role }: ChatMessage) => role !== 'system';
 
 /**
- * A conversation as a tree: nothing that was said is ever changed by saying it anew. An edited question, a second
- * answer or a fork begins a branch, which shows its parent up to the fork and then what was said in it.
- *
- * Branches and messages come in the order in which they were made.
+ * A conversation as a tree. Asking an edited question, asking for another answer or forking never changes old messages:
+ * it starts a branch, which shows its parent's messages up to the fork and then its own. Branches and messages are
+ * passed in the order of their creation.
  */
 export class BranchTree {
   readonly branchById: ReadonlyMap<string, ChatBranch>;
@@ -36,20 +37,20 @@ export class BranchTree {
     return this.own.get(branchId) ?? [];
   }
 
-  /** All that the branch shows and a model is told, system messages included. */
+  /** The messages of the branch with those that it takes over from its parents, system messages included. */
   history(branchId: string): ChatMessage[] {
-    return remembered(this.histories, branchId, () => this.buildHistory(branchId));
+    return memoize(this.histories, branchId, () => this.buildHistory(branchId));
   }
 
-  spokenHistory(branchId: string): ChatMessage[] {
-    return this.history(branchId).filter(isSpoken);
+  visibleHistory(branchId: string): ChatMessage[] {
+    return this.history(branchId).filter(isVisibleMessage);
   }
 
   origin(branchId: string): EffectiveBranchOrigin {
-    return remembered(this.origins, branchId, () => this.findOrigin(branchId));
+    return memoize(this.origins, branchId, () => this.findOrigin(branchId));
   }
 
-  /** The branches from the root to this one. */
+  /** The branch and its ancestors, the root first. */
   lineage(branchId: string): ChatBranch[] {
     const branch = this.branchById.get(branchId);
     if (!branch) return [];
@@ -70,13 +71,16 @@ export class BranchTree {
     return [...(fork < 0 ? before : before.slice(0, fork + 1)), ...own];
   }
 
-  /** A question that is asked once more is stored once more, so that its answer has one. It shows only once. */
+  /**
+   * Each branch with another answer stores its own copy of the question. The copy is recognised here, so that the
+   * question shows only once.
+   */
   private findOrigin(branchId: string): EffectiveBranchOrigin {
     const branch = this.branchById.get(branchId);
     const parentBranchId = branch?.parentBranchId ?? null;
     const forkedFromMessageId = branch?.forkedFromMessageId ?? null;
     const stored = { parentBranchId, forkedFromMessageId, dedupeFirstOwnMessageId: null };
-    const first = this.ownMessages(branchId).find(isSpoken);
+    const first = this.ownMessages(branchId).find(isVisibleMessage);
     if (!parentBranchId || first?.role !== 'user') return stored;
 
     const edited = first.metadataJson?.edited;
@@ -95,10 +99,10 @@ export class BranchTree {
   }
 }
 
-function remembered<Value>(memory: Map<string, Value>, key: string, find: () => Value): Value {
-  const known = memory.get(key);
+function memoize<Value>(cache: Map<string, Value>, key: string, find: () => Value): Value {
+  const known = cache.get(key);
   if (known) return known;
   const value = find();
-  memory.set(key, value);
+  cache.set(key, value);
   return value;
 }

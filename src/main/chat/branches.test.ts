@@ -16,7 +16,7 @@ beforeEach(async () => {
 });
 afterEach(() => talk.sqlite.close());
 
-/** Question and answer in turns; answers their ids. */
+/** Stores the texts as question, answer, question and so on. Returns their ids. */
 function say(branchId: string, ...texts: string[]): string[] {
   return texts.map((content, place) => {
     const role = place % 2 === 0 ? 'user' : 'assistant';
@@ -24,14 +24,14 @@ function say(branchId: string, ...texts: string[]): string[] {
   });
 }
 
-/** Another answer, as the page has it written. */
+/** Asks for another answer and stores it, as the chat page does. */
 function answerAnew(messageId: string, content: string) {
   const { branch, text, sourceUserMessageId } = chat.prepareAssistantRegeneration({ messageId });
   const [, answer] = say(branch.id, text, content);
   return { branchId: branch.id, answer: answer!, sourceUserMessageId };
 }
 
-/** The same question in other words. */
+/** Edits a question in a new branch and stores its answer. */
 function askAnew(messageId: string, question: string, answer: string) {
   const branchId = chat.editMessage({ messageId }).branch.id;
   const edited = {
@@ -55,7 +55,7 @@ const shown = (branchId: string) =>
   chat.listMessages({ conversationId, branchId }).data.map(({ content }) => content);
 const slots = (branchId: string) => chat.listBranchSlots({ conversationId, branchId }).data;
 
-test('answers written anew stand side by side, each with what was said after it', () => {
+test('regenerated answers are alternatives, each with its own continuation', () => {
   const [question, first] = say(main, 'Who did it?', 'The cook.', 'Why?', 'For the ring.');
   const second = answerAnew(first!, 'The ferryman.');
   say(second.branchId, 'How?', 'At night.');
@@ -80,24 +80,24 @@ test('answers written anew stand side by side, each with what was said after it'
   }
 });
 
-test('a question in other words stays where it was asked, whatever else has the same words', () => {
+test('an edited question keeps its place, even if another message has the same text', () => {
   const [first, , second] = say(main, 'Go on.', 'It rained.', 'More rain?', 'Yes.', 'Stop.', 'Fine.');
   const begun = askAnew(first!, 'Stop.', 'Already?');
   expect(shown(begun.branchId)).toEqual(['Stop.', 'Already?']);
   expect(slots(begun.branchId)).toMatchObject([{ slotId: `${main}:root`, anchorMessageId: begun.question }]);
 
-  // A question that was never answered stands before the one that takes its words.
+  // The new wording repeats the question before it, which was never answered. Both stay.
   const [, next] = ['Hm.', 'Hello?'].map((content) => say(main, content)[0]!);
   expect(shown(askAnew(next!, 'Hm.', 'Yes?').branchId).slice(-3)).toEqual(['Hm.', 'Hm.', 'Yes?']);
 
-  // The same words again are another answer to the same question.
+  // An edit that changes nothing counts as another answer to the same question.
   const same = askAnew(first!, 'Go on.', 'It snowed.');
   expect(shown(same.branchId)).toEqual(['Go on.', 'It snowed.']);
   expect(slots(same.branchId).map(({ slotId }) => slotId)).toContain(`${main}:${first}`);
   expect(shown(askAnew(second!, 'Snow?', 'No.').branchId)).toEqual(['Go on.', 'It rained.', 'Snow?', 'No.']);
 });
 
-test('a question that is corrected in its place is corrected in every branch that asks it', () => {
+test('a question that is edited in place changes in every branch that repeats it', () => {
   const [question, answer] = say(main, 'Who did ti?', 'The cook.');
   const { branchId } = answerAnew(answer!, 'Nobody.');
   const corrected = chat.updateMessage({ messageId: question!, content: ' Who did it? ' });
@@ -108,7 +108,7 @@ test('a question that is corrected in its place is corrected in every branch tha
   );
 });
 
-test('from a branch in which nothing was said yet one finds the way back', () => {
+test('an empty branch offers the way back to the other continuation', () => {
   const [, answer, next] = say(main, 'Who did it?', 'The cook.', 'Why?', 'For the ring.');
   const { branch } = chat.editMessage({ messageId: next! });
   expect(slots(branch.id)).toEqual([
@@ -123,7 +123,7 @@ test('from a branch in which nothing was said yet one finds the way back', () =>
   expect(chat.listBranchSlots({ conversationId, branchId: 'elsewhere' })).toEqual({ data: [], total: 0 });
 });
 
-test('deleting from a message on takes along what went on from there, and shows what is nearest', () => {
+test('deleting from a message on deletes the branches that depend on it and shows the closest remaining branch', () => {
   const [, first, why] = say(main, 'Who did it?', 'The cook.', 'Why?', 'For the ring.');
   const second = answerAnew(first!, 'The ferryman.');
   const [how] = say(second.branchId, 'How?', 'At night.');
@@ -137,14 +137,14 @@ test('deleting from a message on takes along what went on from there, and shows 
     anchorMessageId: second.answer,
     deletedBranchIds: [],
   });
-  // The question belongs to the first branch; without its answer nothing is left of the second.
+  // The question belongs to the first branch. Without its answer the second one is empty and is deleted.
   const { activeBranchId, deletedBranchIds } = chat.deleteFromMessage({ messageId: second.answer });
   expect([activeBranchId, deletedBranchIds]).toEqual([main, [second.branchId, deeper.branchId]]);
   expect(stores.messagesModel.list({ conversationId }).total).toBe(4);
   expect(slots(main)).toEqual([]);
 });
 
-test('the copy of a chat leads nowhere but into itself', async () => {
+test('the copy of a chat has no links to the original', async () => {
   const snapshotJson = { type: 'note', entityId: 'note', title: 'Note', rendered: '<note />' } as const;
   const [question, answer] = say(main, 'Who did it?', 'The cook.');
   const { branchId } = askAnew(question!, 'Who was it?', 'Nobody.');
@@ -178,7 +178,7 @@ test('the copy of a chat leads nowhere but into itself', async () => {
   expect(() => chat.setActiveBranch(conversationId, activeBranchId)).toThrow('Chat branch not found.');
 });
 
-test('what is said now comes last, also after the clock was set back', () => {
+test('new messages come last, even after the clock was set back', () => {
   const future = '2199-01-01T00:00:00.000Z';
   const [message] = say(main, 'Hello?');
   talk.sqlite.prepare('update chat_messages set created_at = ? where id = ?').run(future, message);
@@ -223,7 +223,7 @@ test('a chat with a character keeps its name, its prompt and its character', asy
   }
 });
 
-test('an automatic title never takes the place of the writer’s own', () => {
+test('an automatic title never replaces the writer’s own', () => {
   const { conversationsModel } = stores;
   expect(conversationsModel.updateAutoTitle(conversationId, ' The cook ', 'Old chat')).toBeNull();
   expect(conversationsModel.updateAutoTitle(conversationId, ' The cook ', 'New chat')?.title).toBe(

@@ -4,11 +4,11 @@ import type { ListResult } from '#shared/records/common';
 import { readRow } from '../records/listing';
 import type { Connection } from '../storage/database';
 import { chatBranchesTable as branchesTable } from '../storage/schema';
-import { inOrder, nextDate } from './order';
+import { byCreation, nextCreationDate } from './creation-order';
 
 const { id, conversationId } = branchesTable;
 
-/** The branches of the chats, in the order in which they began. */
+/** The branches of the chats, oldest first. */
 export class ChatBranchesModel {
   constructor(private readonly db: Connection) {}
 
@@ -17,7 +17,7 @@ export class ChatBranchesModel {
       .select()
       .from(branchesTable)
       .where(filter.conversationId ? eq(conversationId, filter.conversationId) : undefined)
-      .orderBy(...inOrder(branchesTable))
+      .orderBy(...byCreation(branchesTable))
       .all()
       .map(readBranch);
     return { data, total: data.length };
@@ -30,7 +30,7 @@ export class ChatBranchesModel {
 
   create(data: ChatBranchInput): ChatBranch {
     const input = ChatBranchInput.parse(data);
-    const now = nextDate(this.db, branchesTable, input.conversationId);
+    const now = nextCreationDate(this.db, branchesTable, input.conversationId);
     const row = { ...input, createdAt: now, updatedAt: now };
     return readBranch(this.db.insert(branchesTable).values(row).returning().get());
   }

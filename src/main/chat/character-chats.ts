@@ -3,13 +3,13 @@ import type { ChatAttachmentRef, ChatConversation } from '#shared/records/chat';
 import type { Connection } from '../storage/database';
 import { loreEntriesRelations, loreEntriesTable, novelsTable } from '../storage/schema';
 
-/** Whom a character chat talks to. */
+/** The character that a character chat talks to. */
 export interface CharacterTarget {
   id: string;
   name: string;
 }
 
-type Place = Partial<Pick<ChatConversation, 'novelId' | 'characterLoreEntryId'>>;
+type ChatTarget = Partial<Pick<ChatConversation, 'novelId' | 'characterLoreEntryId'>>;
 
 export function isCharacterConversation({ kind }: Pick<ChatConversation, 'kind'>): boolean {
   return kind === 'character';
@@ -19,12 +19,15 @@ export function buildCharacterConversationTitle(name: string): string {
   return `Chat with ${name.trim() || 'Character'}`;
 }
 
-/** The character that a chat may talk to, or an error that says why not. */
-export function validateCharacterConversationTarget(connection: Connection, place: Place): CharacterTarget {
-  if (!place.novelId) throw new Error('Character chats must belong to a novel.');
-  const entryId = place.characterLoreEntryId?.trim();
+/** Returns the character that the chat would talk to, or throws an error that says why it cannot. */
+export function validateCharacterConversationTarget(
+  connection: Connection,
+  target: ChatTarget,
+): CharacterTarget {
+  if (!target.novelId) throw new Error('Character chats must belong to a novel.');
+  const entryId = target.characterLoreEntryId?.trim();
   if (!entryId) throw new Error('Character chat requires a character.');
-  const novel = connection.select().from(novelsTable).where(eq(novelsTable.id, place.novelId)).get();
+  const novel = connection.select().from(novelsTable).where(eq(novelsTable.id, target.novelId)).get();
   if (!novel) throw new Error('Novel not found.');
   const entry = connection.select().from(loreEntriesTable).where(eq(loreEntriesTable.id, entryId)).get();
   if (entry?.state !== 'active') throw new Error('Character not found.');
@@ -39,7 +42,7 @@ export function validateCharacterConversationTarget(connection: Connection, plac
   return { id: entry.id, name: entry.name?.trim() || 'Character' };
 }
 
-/** A character brings along who they are, and those they are related to. */
+/** The character's own lore entry and the entries related to it, attached to every message of a character chat. */
 export function buildAutomaticCharacterAttachments(
   connection: Connection,
   conversation: ChatConversation,

@@ -25,7 +25,7 @@ function store(name: string, texts: string[], type: 'chat' | 'component' = 'chat
   return storePrompt(handles.db, { name, type, messages }).id;
 }
 
-test('only a prompt that includes something is written out; what it includes sees the novel', async () => {
+test('only a prompt that includes a component is rendered, and the component can read the novel', async () => {
   store('Tone', ['It is {novel.title}, in the {novel.tense}.{include("Tone of Tone")}'], 'component');
   const promptId = store('Mine', ['Keep {novel.title} as it is.', 'Listen. {include("Tone")}', ' ']);
   const told = async (novelId: string | null) =>
@@ -38,13 +38,13 @@ test('only a prompt that includes something is written out; what it includes see
   expect(await told(null)).toHaveLength(3);
 });
 
-test('a component that includes itself is told, not sent', async () => {
+test('a component that includes itself is an error', async () => {
   store('Loop', ['{include("Loop")}'], 'component');
   const promptId = store('Mine', ['{include("Loop")}']);
   await expect(prompts.buildMessages(promptId, null, [question])).rejects.toThrow(/Loop/);
 });
 
-test('a talk without a prompt gets the standard one: the writer’s copy, or else the library’s', async () => {
+test('a chat without a prompt gets the standard one: the writer’s copy, or else the library’s', async () => {
   expect(await prompts.buildMessages(null, null, [question])).toEqual([question]);
   seedPromptLibrary(handles.db, loadPromptLibraryFiles(findPromptLibrary(['resources'])));
   const standard = await prompts.buildMessages(null, 'novel', [question]);
@@ -57,7 +57,7 @@ test('a talk without a prompt gets the standard one: the writer’s copy, or els
   expect((await prompts.buildMessages(null, 'novel', [question]))[0]!.content).toContain('The Weir');
 });
 
-test('a character whose prompt was removed goes on with the standard one', () => {
+test('a character chat whose prompt was deleted uses the standard one', () => {
   seedPromptLibrary(handles.db, loadPromptLibraryFiles(findPromptLibrary(['resources'])));
   const resolve = (kind: 'character' | 'standard', promptId: string | null) =>
     prompts.resolveConversationPromptId({ kind, promptId } as ChatConversation, undefined);
@@ -68,7 +68,7 @@ test('a character whose prompt was removed goes on with the standard one', () =>
   expect(resolve('standard', 'removed')).toBe('removed');
 });
 
-test('what is attached stands before the latest question', () => {
+test('the attachments come right before the latest question', () => {
   const answer: LlmMessage = { role: 'assistant', content: 'The cook.' };
   const pack = { role: 'user', content: '<context_pack>' };
   const place = (messages: LlmMessage[]) => insertContextPackBeforeLatestUser(messages, pack.content);

@@ -18,32 +18,32 @@ import {
 import { renderPromptTexts } from './prompt-rendering';
 import { buildChatPromptContext } from './prompt-scope';
 
-/** What a model is told in a talk, besides the talk itself. */
+/** The prompts of the chats: which one a chat uses, and the messages that it adds before the conversation. */
 export class ChatPrompts {
   constructor(private readonly db: Database) {}
 
-  /** `asked` is null for none, and undefined when the request leaves it to the chat. */
+  /** `requested` is null for no prompt, and undefined for the prompt of the chat. */
   resolveConversationPromptId(
     conversation: ChatConversation,
-    asked: string | null | undefined,
+    requested: string | null | undefined,
   ): string | null {
     const { promptId = null } = conversation;
-    // It cannot be chosen there, so that a removed one gives way to the standard one.
+    // The writer cannot choose another prompt in a character chat. If its prompt was deleted, the standard one is used.
     if (isCharacterConversation(conversation))
       return this.find(promptId)?.id ?? resolveCharacterChatPromptId(this.db);
-    return asked === undefined ? promptId : asked;
+    return requested === undefined ? promptId : requested;
   }
 
   nameOf(promptId: string): string | null {
     return this.find(promptId)?.name.trim() || null;
   }
 
-  /** Such a prompt may be told more of the story. */
+  /** Whether the prompt may contain lore details that the writer allows in NSFW prompts only. */
   isNsfw(promptId: string | null): boolean {
     return this.find(promptId)?.nsfw ?? false;
   }
 
-  /** The model that the prompt names first. */
+  /** The first model in the prompt's list. */
   resolvePromptModelSelection(promptId: string | null): ModelConfig | null {
     const first = this.db
       .select()
@@ -55,21 +55,21 @@ export class ChatPrompts {
     return connectionId && modelId ? { connectionId, modelId } : null;
   }
 
-  /** The prompt, then the talk. One without a system message gets the standard one. */
+  /** The messages of the prompt, then the conversation. Without any system message, the standard one is added. */
   async buildMessages(
     promptId: string | null,
     novelId: string | null,
-    talk: LlmMessage[],
+    conversation: LlmMessage[],
   ): Promise<LlmMessage[]> {
     const prompt = this.listPromptMessages(promptId);
-    const hasSystem = [...prompt, ...talk].some(({ role }) => role === 'system');
+    const hasSystem = [...prompt, ...conversation].some(({ role }) => role === 'system');
     const standard = hasSystem ? null : this.findDefaultSystemMessage();
-    const asked: LlmMessage[] = standard ? [{ role: 'system', content: standard }, ...prompt] : prompt;
+    const templates: LlmMessage[] = standard ? [{ role: 'system', content: standard }, ...prompt] : prompt;
     const scope = buildChatPromptContext(this.db, novelId, { isNsfw: this.isNsfw(promptId) });
-    const texts = asked.map(({ content }) => content);
+    const texts = templates.map(({ content }) => content);
     const rendered = await renderPromptTexts(this.db, texts, scope);
-    const told = asked.map(({ role }, index) => ({ role, content: rendered[index]! }));
-    return [...told.filter(({ content }) => content.trim()), ...talk];
+    const promptMessages = templates.map(({ role }, index) => ({ role, content: rendered[index]! }));
+    return [...promptMessages.filter(({ content }) => content.trim()), ...conversation];
   }
 
   private find(promptId: string | null) {
@@ -90,7 +90,10 @@ export class ChatPrompts {
       .filter(({ content }) => content.trim());
   }
 
-  /** The writer's own copy of it, if there is one with something in it. */
+  /**
+   * The standard system message: the writer's copy of the library prompt, or the original if the copy is missing or
+   * empty.
+   */
   private findDefaultSystemMessage(): string | null {
     const own = resolvePromptIdByLibraryId(this.db, CHAT_SYSTEM_PROMPT_LIBRARY_ID);
     const ownMessage = this.db
@@ -111,14 +114,14 @@ export class ChatPrompts {
   }
 }
 
-/** A service may refuse a message without text, and with it everything that follows. */
-export function talkOf(history: ChatMessage[]): LlmMessage[] {
+/** Leaves out messages without text: some services refuse the whole request because of one. */
+export function toLlmMessages(history: ChatMessage[]): LlmMessage[] {
   return history.flatMap(({ role, content }) =>
     role === 'tool' || !content.trim() ? [] : { role, content },
   );
 }
 
-/** What is attached stands right before the question that it belongs to. */
+/** Puts the attachments right before the question that they belong to. */
 export function insertContextPackBeforeLatestUser(messages: LlmMessage[], contextPack: string): LlmMessage[] {
   if (!contextPack) return messages;
   const latest = messages.findLastIndex(({ role }) => role === 'user');

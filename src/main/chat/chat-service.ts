@@ -23,21 +23,21 @@ import type { EntitySearchIndexService } from '../story/search/entity-index';
 import { ChatAttachmentRenderer } from './attachment-renderer';
 import { AutoTitles } from './auto-titles';
 import { buildBranchSlots } from './branch-slots';
-import { deleteFromMessage, rewriteMessage } from './changes';
 import {
   buildCharacterConversationTitle,
   isCharacterConversation,
   validateCharacterConversationTarget,
 } from './character-chats';
 import { ChatPrompts } from './chat-prompts';
-import { copyConversation } from './copying';
-import { listToolInvocations } from './done-by-tools';
-import { TokenEstimates } from './estimates';
+import { copyConversation } from './copy-conversation';
 import { ChatForks } from './forks';
 import { resolveCharacterChatPromptId } from './library-prompts';
+import { listToolInvocations } from './list-tool-invocations';
+import { deleteFromMessage, editMessageInPlace } from './message-edits';
 import { ChatSearchIndex } from './search-index';
 import type { ChatSessionSelectionStore } from './session-selection';
 import { type ChatStores, readBranchTree } from './stores';
+import { TokenEstimates } from './token-estimates';
 import type { ChatToolRegistry } from './tools';
 import type { ChatStreamCallbacks } from './turn';
 import { ChatTurns } from './turns';
@@ -46,7 +46,7 @@ export interface ChatServiceOptions extends ChatStores {
   sessionSelectionStore: ChatSessionSelectionStore;
   llmService: LlmService;
   llmProvidersModel: LlmProvidersModel;
-  /** None: no tools in any talk. */
+  /** Null turns the tools off in every chat. */
   toolRegistry: ChatToolRegistry | null;
   entitySearchIndexService?: EntitySearchIndexService;
   onConversationUpdated?: (conversation: ChatConversation) => void;
@@ -57,7 +57,7 @@ type OfConversation = { conversationId: string };
 type OfBranch = OfConversation & { branchId: string };
 type OfMessage = { messageId: string };
 
-/** The talks about the story: how they are begun, told apart, changed and answered. */
+/** The chats about the story: creates, changes, branches and answers them. */
 export class ChatService {
   private readonly forks: ChatForks;
   private readonly searchIndex: ChatSearchIndex;
@@ -72,18 +72,18 @@ export class ChatService {
     this.searchIndex = new ChatSearchIndex(db, options.entitySearchIndexService);
     const titles = new AutoTitles({
       ...options,
-      onTitled: (conversation) => this.indexAndTell(conversation),
+      onTitled: (conversation) => this.indexAndNotify(conversation),
       onEnd: (conversationId) => options.onAutoTitleStatusChanged?.({ conversationId, isGenerating: false }),
     });
-    const desk = {
+    const collaborators = {
       ...options,
       db,
       prompts: new ChatPrompts(db),
       attachmentRenderer: new ChatAttachmentRenderer(db),
     };
-    this.estimates = new TokenEstimates(desk);
+    this.estimates = new TokenEstimates(collaborators);
     this.turns = new ChatTurns({
-      ...desk,
+      ...collaborators,
       forks: this.forks,
       searchIndex: this.searchIndex,
       onFirstAnswer: (exchange) => void titles.autoGenerateTitleIfNeeded(exchange),
@@ -111,11 +111,11 @@ export class ChatService {
       const branch = branchesModel.create({ conversationId: id, title: 'Main' });
       return { branch, conversation: conversationsModel.setActiveBranch(id, branch.id) };
     });
-    this.indexAndTell(created.conversation);
+    this.indexAndNotify(created.conversation);
     return created;
   }
 
-  /** A chat with a character keeps its character, its prompt and its title. */
+  /** A character chat keeps its character, its prompt and its title, whatever the patch says. */
   updateConversation(conversationId: string, patch: ChatConversationPatch): ChatConversation {
     const conversation = this.findConversation(conversationId);
     this.checkBranch(conversationId, patch.activeBranchId);
@@ -123,14 +123,14 @@ export class ChatService {
     const changes = given(isCharacterConversation(conversation) ? rest : patch);
     if (!changes) return conversation;
     const updated = this.options.conversationsModel.update(conversationId, changes);
-    this.indexAndTell(updated);
+    this.indexAndNotify(updated);
     return updated;
   }
 
   setActiveBranch(conversationId: string, branchId: string | null): ChatConversation {
     this.checkBranch(conversationId, branchId);
     const conversation = this.options.conversationsModel.setActiveBranch(conversationId, branchId);
-    return this.tell({ conversation }).conversation;
+    return this.notify({ conversation }).conversation;
   }
 
   async cloneConversation({
@@ -162,7 +162,7 @@ export class ChatService {
     this.turns.abort(conversationId, how);
   }
 
-  /** For the end of the program: everything that was written until now is kept. */
+  /** Ends all answers when the program quits, and stores their text so far. */
   abortAll(): void {
     this.turns.abortAll();
   }
@@ -177,27 +177,27 @@ export class ChatService {
   }
 
   editMessage({ messageId }: OfMessage): ChatEditMessageResult {
-    return this.tell(this.forks.editMessage(messageId));
+    return this.notify(this.forks.editMessage(messageId));
   }
 
   prepareAssistantRegeneration({ messageId }: OfMessage): ChatRegenerationPlan {
-    return this.tell(this.forks.prepareAssistantRegeneration(messageId));
+    return this.notify(this.forks.prepareAssistantRegeneration(messageId));
   }
 
   updateMessage({ messageId, content }: OfMessage & { content: string }): ChatMessage {
-    const [message, ...copies] = rewriteMessage(this.db, this.options, messageId, content);
+    const [message, ...copies] = editMessageInPlace(this.db, this.options, messageId, content);
     this.searchIndex.syncMessageIndex([message!, ...copies].map(({ id }) => id));
     this.options.onConversationUpdated?.(this.findConversation(message!.conversationId));
     return message!;
   }
 
   deleteFromMessage({ messageId }: OfMessage): ChatDeleteFromMessageResult {
-    return this.tell(
+    return this.notify(
       deleteFromMessage(this.db, this.options, messageId, (id) => this.turns.isGenerating(id)),
     );
   }
 
-  /** What a branch shows, or without a branch everything that was said in the chat. */
+  /** The messages that a branch shows, or all messages of the chat if no branch is given. */
   listMessages({ conversationId, branchId }: Partial<OfBranch>): ListResult<ChatMessage> {
     if (!conversationId || !branchId) return this.options.messagesModel.list({ conversationId, branchId });
     const data = readBranchTree(this.options, conversationId).history(branchId);
@@ -234,13 +234,12 @@ export class ChatService {
     if (branch?.conversationId !== conversationId) throw new Error('Chat branch not found.');
   }
 
-  /** The chat shows another branch from now on. */
-  private tell<Result extends { conversation: ChatConversation }>(result: Result): Result {
+  private notify<Result extends { conversation: ChatConversation }>(result: Result): Result {
     this.options.onConversationUpdated?.(result.conversation);
     return result;
   }
 
-  private indexAndTell(conversation: ChatConversation): void {
+  private indexAndNotify(conversation: ChatConversation): void {
     this.searchIndex.syncConversationIndex([conversation.id]);
     this.options.onConversationUpdated?.(conversation);
   }

@@ -19,29 +19,29 @@ export const DEFAULT_CHAT_TITLE = 'New chat';
 
 const { id, title, createdAt, updatedAt, characterLoreEntryId } = conversationsTable;
 
-/** A request that names no page gets them all: an old chat is not to be out of reach. */
-const WHOLE_LIST = 2 ** 31;
+/** The page size when a request names none: the list of chats is never cut off, so that old ones stay reachable. */
+const UNLIMITED = 2 ** 31;
 const listRules: ListRules = {
   sortable: { id, title, createdAt, updatedAt },
   sort: { field: 'updatedAt', order: 'DESC' },
-  perPage: WHOLE_LIST,
-  maxPerPage: WHOLE_LIST,
+  perPage: UNLIMITED,
+  maxPerPage: UNLIMITED,
   made: sql`${conversationsTable}.rowid`,
 };
 
 const ownColumns = getTableColumns(conversationsTable);
-const withName = { ...ownColumns, characterName: loreEntriesTable.name };
-const ofCharacter = eq(loreEntriesTable.id, characterLoreEntryId);
+const columnsWithName = { ...ownColumns, characterName: loreEntriesTable.name };
+const isCharacterEntry = eq(loreEntriesTable.id, characterLoreEntryId);
 const newestMessageAt = sql<string | null>`(
   select max(${chatMessagesTable.createdAt}) from ${chatMessagesTable}
   where ${chatMessagesTable.conversationId} = ${id}
 )`;
 
-/** The chats. A chat with a character carries the character's name as it is now. */
+/** The chats. The name of a character is read from its lore entry, so that it is always the current one. */
 export class ChatConversationsModel {
   constructor(private readonly db: Connection) {}
 
-  /** `novelId: null` asks for the chats without a novel. */
+  /** `novelId: null` selects the chats without a novel. */
   list(params: ListParams<{ novelId?: string | null }> = {}): ListResult<ChatConversation> {
     const where = inNovel(params.filter?.novelId);
     return listPage(this.db, conversationsTable, listRules, params, where, (page) =>
@@ -55,17 +55,17 @@ export class ChatConversationsModel {
     );
   }
 
-  /** Those that were last talked in come first. */
+  /** The chats with the latest messages come first. */
   listSummaries(filter: { novelId?: string | null } = {}): ListResult<ChatConversationSummary> {
     const data = this.db
-      .select({ ...withName, novelTitle: novelsTable.title, lastMessageAt: newestMessageAt })
+      .select({ ...columnsWithName, novelTitle: novelsTable.title, lastMessageAt: newestMessageAt })
       .from(conversationsTable)
-      .leftJoin(loreEntriesTable, ofCharacter)
+      .leftJoin(loreEntriesTable, isCharacterEntry)
       .leftJoin(novelsTable, eq(novelsTable.id, conversationsTable.novelId))
       .where(inNovel(filter.novelId))
       .orderBy(desc(sql`coalesce(${newestMessageAt}, ${updatedAt})`), desc(updatedAt))
       .all()
-      .map((row) => readRow(ChatConversationSummary, 'chat conversation summary', named(row)));
+      .map((row) => readRow(ChatConversationSummary, 'chat conversation summary', withTrimmedName(row)));
     return { data, total: data.length };
   }
 
@@ -85,7 +85,7 @@ export class ChatConversationsModel {
     return this.getOne(row.id)!;
   }
 
-  /** A chat that the writer has named stays named. */
+  /** `userRenamed` can only be turned on: once the writer has named a chat, no automatic title replaces the name. */
   update(conversationId: string, patch: ChatConversationPatch): ChatConversation {
     const { userRenamed, ...fields } = ChatConversationPatch.parse(patch);
     const row = this.write({ ...fields, ...(userRenamed && { userRenamed }) }, eq(id, conversationId));
@@ -93,7 +93,7 @@ export class ChatConversationsModel {
     return row;
   }
 
-  /** Null when the writer has named the chat, or when its title is no longer the expected one. */
+  /** Returns null when the writer has named the chat, or when its title is no longer the expected one. */
   updateAutoTitle(conversationId: string, newTitle: string, expected?: string): ChatConversation | null {
     const isUntouched = and(
       eq(id, conversationId),
@@ -107,7 +107,7 @@ export class ChatConversationsModel {
     return this.update(conversationId, { activeBranchId: branchId });
   }
 
-  /** Everything that was said in it goes along. */
+  /** Deletes the chat with its messages. */
   remove(conversationId: string): ChatConversation {
     const conversation = this.getOne(conversationId);
     if (!conversation) throw new Error('Chat conversation not found.');
@@ -129,7 +129,10 @@ export class ChatConversationsModel {
   }
 
   private select() {
-    return this.db.select(withName).from(conversationsTable).leftJoin(loreEntriesTable, ofCharacter);
+    return this.db
+      .select(columnsWithName)
+      .from(conversationsTable)
+      .leftJoin(loreEntriesTable, isCharacterEntry);
   }
 }
 
@@ -138,10 +141,10 @@ function inNovel(novelId: string | null | undefined): SQL | undefined {
   return novelId === null ? isNull(conversationsTable.novelId) : eq(conversationsTable.novelId, novelId);
 }
 
-function named<Row extends { characterName: string | null }>(row: Row): Row {
+function withTrimmedName<Row extends { characterName: string | null }>(row: Row): Row {
   return { ...row, characterName: row.characterName?.trim() || null };
 }
 
 function readConversation(row: { characterName: string | null }): ChatConversation {
-  return readRow(ChatConversation, 'chat conversation', named(row));
+  return readRow(ChatConversation, 'chat conversation', withTrimmedName(row));
 }

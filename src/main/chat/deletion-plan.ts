@@ -1,13 +1,13 @@
 import type { ChatBranch, ChatConversation, ChatMessage } from '#shared/records/chat';
-import { BranchTree, isSpoken } from './branch-tree';
+import { BranchTree, isVisibleMessage } from './branch-tree';
 
-/** What deleting a message and all that follows it comes to. */
+/** The messages and branches to delete with a message, and the place to show afterwards. */
 export interface DeleteFromMessagePlan {
   deletedMessageIds: Set<string>;
-  /** Their messages go with them. */
+  /** The branches to delete with all their messages. */
   deletedBranchIds: Set<string>;
   nextActiveBranchId: string;
-  /** The message before the deleted one. */
+  /** The message before the deleted one, to scroll to. */
   anchorMessageId: string | null;
 }
 
@@ -19,7 +19,7 @@ export function planDeletion(
   const activeBranchId = tree.branchById.has(conversation.activeBranchId ?? '')
     ? conversation.activeBranchId!
     : message.branchId;
-  const shown = tree.spokenHistory(activeBranchId);
+  const shown = tree.visibleHistory(activeBranchId);
   const place = shown.findIndex(({ id }) => id === message.id);
   if (place < 0) throw new Error('Chat message not found in active branch history.');
 
@@ -35,32 +35,32 @@ export function planDeletion(
   };
 }
 
-/** The rest of the message's branch, and every branch that went on from something that is deleted. */
+/** The later messages of the branch, and all branches that were forked from a deleted message or branch. */
 function findDeleted(tree: BranchTree, { id: messageId, branchId }: ChatMessage) {
   const own = tree.ownMessages(branchId);
   const from = own.findIndex(({ id }) => id === messageId);
   const { dedupeFirstOwnMessageId: hidden } = tree.origin(branchId);
-  const staysEmpty = own.slice(0, from).every(({ id }) => id === hidden);
-  const isWhole = staysEmpty && Boolean(tree.branchById.get(branchId)?.parentBranchId);
-  const deletedBranchIds = new Set(isWhole ? [branchId] : []);
-  const deletedMessageIds = new Set(isWhole ? [] : own.slice(from).map(({ id }) => id));
+  const becomesEmpty = own.slice(0, from).every(({ id }) => id === hidden);
+  const deletesBranch = becomesEmpty && Boolean(tree.branchById.get(branchId)?.parentBranchId);
+  const deletedBranchIds = new Set(deletesBranch ? [branchId] : []);
+  const deletedMessageIds = new Set(deletesBranch ? [] : own.slice(from).map(({ id }) => id));
 
-  const isCutOff = ({ id }: ChatBranch) => {
+  const isOrphaned = ({ id }: ChatBranch) => {
     const { parentBranchId, forkedFromMessageId } = tree.origin(id);
     return deletedBranchIds.has(parentBranchId ?? '') || deletedMessageIds.has(forkedFromMessageId ?? '');
   };
   let left = tree.branches.filter(({ id }) => !deletedBranchIds.has(id));
-  for (let cutOff = left.filter(isCutOff); cutOff.length > 0; cutOff = left.filter(isCutOff)) {
-    for (const { id } of cutOff) deletedBranchIds.add(id);
+  for (let orphaned = left.filter(isOrphaned); orphaned.length > 0; orphaned = left.filter(isOrphaned)) {
+    for (const { id } of orphaned) deletedBranchIds.add(id);
     left = left.filter(({ id }) => !deletedBranchIds.has(id));
   }
   return { deletedMessageIds, deletedBranchIds };
 }
 
-/** The branch that shows most of what was shown, and of those the one that goes on longest. */
+/** The branch that has most in common with the one shown before, and of several the longest. */
 function resolveNextActiveBranchId(shown: ChatMessage[], left: BranchTree): string {
   const candidates = left.branches.map(({ id }) => {
-    const history = left.history(id).filter(isSpoken);
+    const history = left.history(id).filter(isVisibleMessage);
     return { id, common: countCommonPrefix(shown, history), length: history.length };
   });
   const [next] = candidates.sort((a, b) => b.common - a.common || b.length - a.length);

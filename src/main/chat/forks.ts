@@ -13,9 +13,9 @@ import { type ChatStores, readBranchTree } from './stores';
 
 type Fork = Omit<ChatBranchInput, 'conversationId'>;
 
-/** New branches of a chat, each of which is shown from then on. What is said in them is sent by the page. */
+/** Creates branches and makes them the active ones. The page then sends the first message of the new branch. */
 export class ChatForks {
-  /** For every answer that is written anew, the branch that was shown before. */
+  /** The branch that was shown before each regeneration, to return to if no answer comes. */
   private readonly shownBefore = new Map<string, string | null>();
 
   constructor(
@@ -26,16 +26,16 @@ export class ChatForks {
   forkFromMessage(messageId: string): ChatBranch {
     const { conversationId, branchId } = findMessage(this.stores, messageId);
     const fork = { title: 'Edit', parentBranchId: branchId, forkedFromMessageId: messageId };
-    return this.begin(conversationId, fork).branch;
+    return this.startBranch(conversationId, fork).branch;
   }
 
-  /** A branch for another wording of a question. */
+  /** Starts a branch for another wording of a question. */
   editMessage(messageId: string): ChatEditMessageResult {
     const message = findMessage(this.stores, messageId);
     if (message.role !== 'user') throw new Error('Only user messages can be edited.');
     const { tree, place } = this.locate(message);
-    const before = tree.spokenHistory(message.branchId)[place - 1];
-    const started = this.begin(message.conversationId, {
+    const before = tree.visibleHistory(message.branchId)[place - 1];
+    const started = this.startBranch(message.conversationId, {
       title: 'Edit',
       parentBranchId: before?.branchId ?? message.branchId,
       forkedFromMessageId: before?.id,
@@ -43,21 +43,21 @@ export class ChatForks {
     return ChatEditMessageResult.parse({ ...started, attachments: this.attachmentsOf(message) });
   }
 
-  /** A branch for another answer to the same question. */
+  /** Starts a branch for another answer to the same question. */
   prepareAssistantRegeneration(messageId: string): ChatRegenerationPlan {
     if (!messageId?.trim()) throw new Error('Missing chat message id.');
     const answer = findMessage(this.stores, messageId.trim());
     if (answer.role !== 'assistant') throw new Error('Only assistant messages can be regenerated.');
     const { tree, place } = this.locate(answer);
     const question = tree
-      .spokenHistory(answer.branchId)
+      .visibleHistory(answer.branchId)
       .slice(0, place)
       .findLast(({ role }) => role === 'user');
     if (!question) {
       throw new Error('Cannot regenerate an assistant response without a preceding user message.');
     }
     const shownBefore = this.stores.conversationsModel.getOne(answer.conversationId)?.activeBranchId ?? null;
-    const started = this.begin(answer.conversationId, {
+    const started = this.startBranch(answer.conversationId, {
       title: 'Regenerate',
       parentBranchId: question.branchId,
       forkedFromMessageId: question.id,
@@ -75,25 +75,25 @@ export class ChatForks {
   }
 
   /**
-   * Drops a branch that holds nothing but these messages, and shows what was shown before it. False when more was
-   * said in it.
+   * Deletes a branch that contains only the given messages, and shows the previous branch again. Returns false, and
+   * keeps the branch, when it contains more.
    */
-  takeBackIfUnanswered(branchId: string, said: (string | undefined)[]): boolean {
+  removeIfUnanswered(branchId: string, messageIds: (string | undefined)[]): boolean {
     const { branchesModel, messagesModel, conversationsModel } = this.stores;
     const branch = branchesModel.getOne(branchId);
-    const isUnanswered = messagesModel.list({ branchId }).data.every(({ id }) => said.includes(id));
+    const isUnanswered = messagesModel.list({ branchId }).data.every(({ id }) => messageIds.includes(id));
     if (!branch?.parentBranchId || !isUnanswered) return false;
-    const before = this.shownBefore.get(branchId);
-    const isThere = before && branchesModel.getOne(before);
+    const previousId = this.shownBefore.get(branchId);
+    const exists = previousId && branchesModel.getOne(previousId);
     this.db.transaction(() => {
-      conversationsModel.setActiveBranch(branch.conversationId, isThere ? before : branch.parentBranchId!);
+      conversationsModel.setActiveBranch(branch.conversationId, exists ? previousId : branch.parentBranchId!);
       branchesModel.deleteMany([branchId]);
     });
     this.shownBefore.delete(branchId);
     return true;
   }
 
-  private begin(conversationId: string, fork: Fork) {
+  private startBranch(conversationId: string, fork: Fork) {
     const { branchesModel, conversationsModel } = this.stores;
     return this.db.transaction(() => {
       const branch = branchesModel.create({ ...fork, conversationId });
@@ -101,10 +101,10 @@ export class ChatForks {
     });
   }
 
-  /** Where a message stands among those that its own branch shows. */
+  /** Finds the position of a message in the visible history of its branch. */
   private locate(message: ChatMessage): { tree: BranchTree; place: number } {
     const tree = readBranchTree(this.stores, message.conversationId);
-    const place = tree.spokenHistory(message.branchId).findIndex(({ id }) => id === message.id);
+    const place = tree.visibleHistory(message.branchId).findIndex(({ id }) => id === message.id);
     if (place < 0) throw new Error('Chat message not found in branch history.');
     return { tree, place };
   }

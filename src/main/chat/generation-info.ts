@@ -11,7 +11,7 @@ interface Sources {
   prompts: ChatPrompts;
 }
 
-/** What an answer is written with, as it is shown below it. */
+/** The prompt and the model of an answer, as they are shown below it. */
 export async function resolveGenerationInfo(
   { llmProvidersModel, prompts }: Sources,
   { promptId, model }: { promptId: string | null; model: ModelConfig | null },
@@ -36,7 +36,7 @@ function describeModel(connection: ProviderConnection | null, { connectionId, mo
   };
 }
 
-/** How much the model can keep in mind. */
+/** The size of the model's context window, in tokens. */
 export async function resolveContextLengthForModel(
   llmProvidersModel: LlmProvidersModel,
   { connectionId, modelId }: ModelConfig,
@@ -54,7 +54,7 @@ function findModel(connection: ProviderConnection | null, modelId: string) {
   return connection?.modelsCache?.chat.find(({ id }) => id === modelId);
 }
 
-/** How much of what the model can keep in mind the talk has taken. */
+/** The share of the context window that the conversation has filled. */
 export function buildGenerationUsageSnapshot(usage: TokenUsage): ChatGenerationInfo['usage'] {
   const promptTokens = finite(usage.promptTokens);
   const contextLength = finite(usage.contextLength);

@@ -5,7 +5,7 @@ import { promptsTable } from '../storage/schema';
 export const CHAT_SYSTEM_PROMPT_LIBRARY_ID = 'prompt_lib_chat_system_default';
 export const CHARACTER_CHAT_PROMPT_LIBRARY_ID = 'prompt_lib_chat_character_default';
 
-/** The writer's copy of a prompt of the library. */
+/** The id of the writer's copy of a library prompt. */
 export function resolvePromptIdByLibraryId(connection: Connection, libraryPromptId: string): string | null {
   const copy = connection
     .select({ id: promptsTable.id })

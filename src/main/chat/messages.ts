@@ -4,11 +4,11 @@ import type { ListResult } from '#shared/records/common';
 import { readRow } from '../records/listing';
 import type { Connection } from '../storage/database';
 import { chatMessagesTable as messagesTable } from '../storage/schema';
-import { inOrder, nextDate } from './order';
+import { byCreation, nextCreationDate } from './creation-order';
 
 const { id, conversationId, branchId } = messagesTable;
 
-/** What was said in the chats, in order. Which messages a branch shows is a matter of the tree of branches. */
+/** The messages of the chats, oldest first. `BranchTree` finds out which of them a branch shows. */
 export class ChatMessagesModel {
   constructor(private readonly db: Connection) {}
 
@@ -21,7 +21,7 @@ export class ChatMessagesModel {
       .select()
       .from(messagesTable)
       .where(where)
-      .orderBy(...inOrder(messagesTable))
+      .orderBy(...byCreation(messagesTable))
       .all()
       .map(readMessage);
     return { data, total: data.length };
@@ -34,7 +34,7 @@ export class ChatMessagesModel {
 
   create(data: ChatMessageInput): ChatMessage {
     const input = ChatMessageInput.parse(data);
-    const now = nextDate(this.db, messagesTable, input.conversationId);
+    const now = nextCreationDate(this.db, messagesTable, input.conversationId);
     const row = { ...input, createdAt: now, updatedAt: now };
     return readMessage(this.db.insert(messagesTable).values(row).returning().get());
   }

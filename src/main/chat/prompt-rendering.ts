@@ -8,8 +8,8 @@ import { logger } from '../storage/logging';
 const log = logger.child('CHAT_SERVICE');
 
 /**
- * Writes out the texts that include components. All others go to the model as they are, braces included: most chat
- * prompts are plain words.
+ * Renders the texts that include components. All others are sent unchanged: most chat prompts are plain text, in which
+ * braces have no meaning.
  */
 export async function renderPromptTexts(
   connection: Connection,

@@ -7,8 +7,8 @@ import type { Connection } from '../storage/database';
 import type { Audience } from '../story/codex-for-ai';
 
 /**
- * What a chat prompt can name: the novel of the chat, and how it is told. A talk is at no scene. The story is read
- * when a prompt names one of them.
+ * The variables of a chat prompt: the novel and its point of view, but no scene. The story is only read when the prompt
+ * uses one of them.
  */
 export function buildChatPromptContext(
   connection: Connection,

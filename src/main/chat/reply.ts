@@ -2,28 +2,28 @@ import type { ChatMessage, ChatMessageMetadata, ChatToolInvocationInput } from '
 import type { TokenUsage, ToolChunk } from '#shared/records/generation';
 import { given } from '../records/patches';
 import { logger } from '../storage/logging';
-import { ABORTED, isOpen } from './done-by-tools';
 import { buildGenerationUsageSnapshot } from './generation-info';
+import { ABORTED, isRunning } from './list-tool-invocations';
 import type { ChatStores } from './stores';
 
 const log = logger.child('CHAT_SERVICE');
 
-/** So many milliseconds of an answer may be lost when the machine stops. */
-const KEEP_AFTER = 2000;
+/** The interval at which a growing answer is saved. A crash loses no more than this. */
+const SAVE_INTERVAL_MS = 2000;
 
 type ToolCall = Omit<ChatToolInvocationInput, 'messageId' | 'branchId'>;
 
-/** An answer as a model writes it, and the message in which it is kept. */
+/** An answer that a model is writing, and the message in which it is stored. */
 export class ChatReply {
   readonly messageId: string;
   text = '';
   private reasoning = '';
   private usage: TokenUsage | undefined;
-  private keptAt = Date.now();
-  /** By the model's id of the call. */
-  private readonly calls = new Map<string, { invocationId: string; isOpen: boolean }>();
+  private savedAt = Date.now();
+  /** The stored invocations by the model's id of the call. */
+  private readonly calls = new Map<string, { invocationId: string; isRunning: boolean }>();
   private hasCalledTools = false;
-  private isInterrupted = false;
+  private followsToolCall = false;
 
   constructor(
     private readonly stores: ChatStores,
@@ -32,7 +32,7 @@ export class ChatReply {
     this.messageId = message.id;
   }
 
-  get isWorthKeeping(): boolean {
+  get hasOutput(): boolean {
     return this.text.trim() !== '' || this.hasCalledTools;
   }
 
@@ -40,27 +40,26 @@ export class ChatReply {
     return this.reasoning.trim() !== '';
   }
 
-  /** The last report of the model's use did not say how much it can keep in mind. */
+  /** Whether the service reported the used tokens, but not the size of the context window. */
   get lacksContextLength(): boolean {
     return this.usage !== undefined && !Number.isFinite(this.usage.contextLength);
   }
 
-  /** Answers how the piece goes on: what a model says after a call is a paragraph of its own. */
+  /** Adds a piece of text and returns it as added: text that follows a tool call starts a new paragraph. */
   addText(piece: string): string {
-    const isStuck = this.isInterrupted && this.text !== '' && !this.text.endsWith('\n');
-    const text = isStuck ? `\n\n${piece}` : piece;
-    this.isInterrupted = false;
+    const needsParagraph = this.followsToolCall && this.text !== '' && !this.text.endsWith('\n');
+    const text = needsParagraph ? `\n\n${piece}` : piece;
+    this.followsToolCall = false;
     this.text += text;
     return text;
   }
 
-  get isToBeKept(): boolean {
-    return Date.now() - this.keptAt >= KEEP_AFTER;
+  get isSaveDue(): boolean {
+    return Date.now() - this.savedAt >= SAVE_INTERVAL_MS;
   }
 
-  /** Stores what there is of the text. */
-  keep(): void {
-    this.keptAt = Date.now();
+  savePartialText(): void {
+    this.savedAt = Date.now();
     this.stores.messagesModel.update(this.messageId, { content: this.text });
   }
 
@@ -68,17 +67,17 @@ export class ChatReply {
     this.reasoning += text;
   }
 
-  noteUsage(usage: TokenUsage): void {
+  setUsage(usage: TokenUsage): void {
     this.usage = usage;
   }
 
-  /** False when there was nothing to record, or it could not be recorded. */
+  /** Returns false when the event is not to be recorded, or could not be. */
   recordTool(event: ToolChunk): boolean {
     this.hasCalledTools = true;
-    this.isInterrupted = true;
+    this.followsToolCall = true;
     try {
       if (event.type === 'tool') this.recordCall(event);
-      else if (event.type === 'tool_abort') this.recordRefusal(event);
+      else if (event.type === 'tool_abort') this.recordAbortedCall(event);
       else return false;
       return true;
     } catch (error) {
@@ -87,13 +86,13 @@ export class ChatReply {
     }
   }
 
-  /** What a tool did is told also when its answer comes after the end. */
+  /** A tool may finish after the answer has ended. Its result is still recorded. */
   recordLateTool(event: ToolChunk): void {
     if (event.type === 'tool' && this.calls.has(event.id)) this.recordTool(event);
   }
 
   store({ isFinished, contextLength }: { isFinished: boolean; contextLength?: number }): void {
-    this.endOpenCalls();
+    this.cancelRunningCalls();
     const { isUnfinished, ...metadata } = this.describe(contextLength);
     this.stores.messagesModel.update(this.messageId, {
       content: this.text,
@@ -101,7 +100,7 @@ export class ChatReply {
     });
   }
 
-  drop(): void {
+  delete(): void {
     this.stores.messagesModel.deleteMany([this.messageId]);
   }
 
@@ -130,11 +129,11 @@ export class ChatReply {
     const known = this.calls.get(id);
     const invocationId = known?.invocationId ?? this.record(record);
     if (known) this.stores.toolInvocationsModel.update(invocationId, record);
-    this.calls.set(id, { invocationId, isOpen: isOpen(record) });
+    this.calls.set(id, { invocationId, isRunning: isRunning(record) });
     this.logCall(record);
   }
 
-  private recordRefusal({ name, params, reason }: Extract<ToolChunk, { type: 'tool_abort' }>): void {
+  private recordAbortedCall({ name, params, reason }: Extract<ToolChunk, { type: 'tool_abort' }>): void {
     const cause: unknown = reason?.extra?.reason ?? reason ?? ABORTED;
     const error = typeof cause === 'string' ? cause : JSON.stringify(cause);
     const record = { toolName: name, argsJson: params ?? null, resultJson: reason ?? null, error } as const;
@@ -147,10 +146,10 @@ export class ChatReply {
     return this.stores.toolInvocationsModel.create({ ...call, messageId, branchId }).id;
   }
 
-  private endOpenCalls(): void {
+  private cancelRunningCalls(): void {
     for (const call of this.calls.values()) {
-      if (!call.isOpen) continue;
-      call.isOpen = false;
+      if (!call.isRunning) continue;
+      call.isRunning = false;
       this.stores.toolInvocationsModel.update(call.invocationId, { status: 'canceled', error: ABORTED });
     }
   }

@@ -7,14 +7,17 @@ import type { EntitySearchIndexService } from '../story/search/entity-index';
 
 const log = logger.child('CHAT_SERVICE');
 
-/** Keeps the talks findable. One that cannot be found for a while is better than one that cannot go on. */
+/**
+ * Updates the search index of the chats. Errors are only logged: a chat must go on even if it cannot be found for a
+ * while.
+ */
 export class ChatSearchIndex {
   constructor(
     private readonly db: Database,
     private readonly index?: EntitySearchIndexService,
   ) {}
 
-  /** Their titles. */
+  /** Indexes the titles of the chats. */
   syncConversationIndex(conversationIds: string[]): void {
     try {
       this.index?.syncChatConversations(this.db, conversationIds);
@@ -31,7 +34,7 @@ export class ChatSearchIndex {
     }
   }
 
-  /** A chat with all that was said in it. Others have their turns meanwhile. */
+  /** Indexes a chat with all its messages, in slices, so that other work is not blocked. */
   async syncWholeConversation(conversationId: string): Promise<void> {
     this.syncConversationIndex([conversationId]);
     const { id } = chatMessagesTable;

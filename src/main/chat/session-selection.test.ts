@@ -36,12 +36,12 @@ function addPrompt(id: string, libraryPromptId?: string) {
   db.insert(promptsTable).values({ id, name: id, type: 'chat', libraryPromptId }).run();
 }
 
-test('with nothing to choose from nothing is chosen, and nobody hears of it', async () => {
+test('without prompts and models nothing is selected and no event is sent', async () => {
   expect(await store.getSelection()).toEqual(nothing);
   expect(onSelectionUpdated).not.toHaveBeenCalled();
 });
 
-test('what is gone gives way to what is there, once', async () => {
+test('a prompt or model that is no longer available is replaced by the default, with one event', async () => {
   addPrompt('z');
   addPrompt('standard', CHAT_SYSTEM_PROMPT_LIBRARY_ID);
   connect('one', 'a');
@@ -69,7 +69,7 @@ test('what is gone gives way to what is there, once', async () => {
   });
 });
 
-test('a connection that names no model offers the first that is switched on', async () => {
+test('a connection without a default model offers the first enabled one', async () => {
   const { sqlite } = handles;
   sqlite.exec("insert into llm_providers (id, provider_key, name) values ('one', 'lmstudio', 'One')");
   connect('one', '');

@@ -14,16 +14,16 @@ interface Collaborators {
   onSelectionUpdated?: (selection: ChatSessionSelection) => void;
 }
 
-/** What can be chosen at the moment. */
+/** The prompts and models that the writer can choose now. */
 interface Choices {
   prompts: { id: string; libraryPromptId: string | null }[];
   connections: ProviderConnection[];
-  switchedOn: ProviderModelAvailability[];
+  enabledModels: ProviderModelAvailability[];
 }
 
 /**
- * The prompt, model and effort that every composer offers until the writer chooses others. They are kept for as long
- * as the program runs, and what is gone or switched off gives way to what is there.
+ * The prompt, model and reasoning effort that every new message starts with. The selection lasts until the program
+ * ends. A prompt or model that is no longer available is replaced by the default.
  */
 export class ChatSessionSelectionStore {
   private current: ChatSessionSelection | null = null;
@@ -36,7 +36,11 @@ export class ChatSessionSelectionStore {
   getSelection(): ChatSessionSelection {
     const choices = this.readChoices();
     const { current } = this;
-    if (current && isPromptOffered(choices, current.promptId) && isModelOffered(choices, current.modelConfig))
+    if (
+      current &&
+      isPromptAvailable(choices, current.promptId) &&
+      isModelAvailable(choices, current.modelConfig)
+    )
       return current;
     return this.commit({
       promptId: defaultPromptId(choices),
@@ -45,24 +49,24 @@ export class ChatSessionSelectionStore {
     });
   }
 
-  /** Keeps what can be offered of it, and the effort when it names none. */
+  /** Replaces an unavailable or missing prompt or model by the default. A missing effort stays as it was. */
   setSelection({
     promptId,
     modelConfig,
     reasoningEffort,
   }: Partial<ChatSessionSelection>): ChatSessionSelection {
     const choices = this.readChoices();
-    const isPromptKept = promptId !== undefined && isPromptOffered(choices, promptId);
-    const isModelKept = modelConfig !== undefined && isModelOffered(choices, modelConfig);
+    const keepsPrompt = promptId !== undefined && isPromptAvailable(choices, promptId);
+    const keepsModel = modelConfig !== undefined && isModelAvailable(choices, modelConfig);
     return this.commit({
-      promptId: isPromptKept ? promptId : defaultPromptId(choices),
-      modelConfig: isModelKept ? modelConfig : defaultModelConfig(choices),
+      promptId: keepsPrompt ? promptId : defaultPromptId(choices),
+      modelConfig: keepsModel ? modelConfig : defaultModelConfig(choices),
       reasoningEffort:
         reasoningEffort === undefined ? (this.current?.reasoningEffort ?? null) : reasoningEffort,
     });
   }
 
-  /** To be called when prompts, connections or models have changed. */
+  /** Called when prompts, connections or models have changed. */
   revalidate(): ChatSessionSelection {
     return this.getSelection();
   }
@@ -86,7 +90,7 @@ export class ChatSessionSelectionStore {
     return {
       prompts,
       connections: llmProvidersModel.list(),
-      switchedOn: modelAvailabilityModel.list().filter(({ enabled }) => enabled),
+      enabledModels: modelAvailabilityModel.list().filter(({ enabled }) => enabled),
     };
   }
 }
@@ -102,27 +106,27 @@ function defaultPromptId({ prompts }: Choices): string | null {
   return (standard ?? prompts[0])?.id ?? null;
 }
 
-function isPromptOffered(choices: Choices, promptId: string | null): boolean {
+function isPromptAvailable(choices: Choices, promptId: string | null): boolean {
   if (promptId === null) return defaultPromptId(choices) === null;
   return choices.prompts.some(({ id }) => id === promptId);
 }
 
 function defaultModelConfig(choices: Choices): ModelConfig | null {
   for (const connection of choices.connections.filter(({ enabled }) => enabled)) {
-    const modelId = defaultModelOf(connection, switchedOnFor(choices, connection));
+    const modelId = defaultModelOf(connection, enabledModelsOf(choices, connection));
     if (modelId) return { connectionId: connection.id, modelId };
   }
   return null;
 }
 
-function isModelOffered(choices: Choices, model: ModelConfig | null): boolean {
+function isModelAvailable(choices: Choices, model: ModelConfig | null): boolean {
   if (model === null) return defaultModelConfig(choices) === null;
   const connection = choices.connections.find(({ id }) => id === model.connectionId);
   if (!connection?.enabled || !model.modelId) return false;
-  const switchedOn = switchedOnFor(choices, connection);
-  return switchedOn.includes(model.modelId) || defaultModelOf(connection, switchedOn) === model.modelId;
+  const enabledModels = enabledModelsOf(choices, connection);
+  return enabledModels.includes(model.modelId) || defaultModelOf(connection, enabledModels) === model.modelId;
 }
 
-function switchedOnFor({ switchedOn }: Choices, { id }: ProviderConnection): string[] {
-  return switchedOn.flatMap(({ providerId, modelId }) => (providerId === id ? modelId : []));
+function enabledModelsOf({ enabledModels }: Choices, { id }: ProviderConnection): string[] {
+  return enabledModels.flatMap(({ providerId, modelId }) => (providerId === id ? modelId : []));
 }

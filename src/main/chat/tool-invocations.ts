@@ -5,7 +5,7 @@ import { readRow } from '../records/listing';
 import type { Connection } from '../storage/database';
 import { chatToolInvocationsTable as invocationsTable } from '../storage/schema';
 
-/** What a model did during its replies. */
+/** The tool calls that models made during their answers. */
 export class ChatToolInvocationsModel {
   constructor(private readonly db: Connection) {}
 
@@ -18,7 +18,6 @@ export class ChatToolInvocationsModel {
     return { data, total: data.length };
   }
 
-  /** What was done for all of these messages. */
   listFor(messageIds: string[]): ChatToolInvocation[] {
     const { messageId } = invocationsTable;
     return this.db

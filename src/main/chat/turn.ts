@@ -12,14 +12,14 @@ import {
   type PreparationCollaborators,
   type PreparedRun,
   prepareRun,
-} from './preparation';
+} from './prepare-run';
 import { ChatReply } from './reply';
 import type { ChatSearchIndex } from './search-index';
 import { type ChatToolRegistry, ChatToolsPlugin } from './tools';
 
 const log = logger.child('CHAT_SERVICE');
 
-/** News for the page that asked, one of the last two at the end. */
+/** The events that the page receives. The last one is either `onComplete` or `onError`. */
 export interface ChatStreamCallbacks {
   onData: (chunk: { messageId: string; text: string }) => void;
   onThinking?: (state: { isThinking: boolean }) => void;
@@ -43,52 +43,52 @@ export interface Answer {
   model: ModelConfig | null;
 }
 
-/** One answer, from the question to the moment when all that came of it is stored. */
+/** One answer, from the question until everything is stored. */
 export class ChatTurn {
-  private readonly stopping = new AbortController();
+  private readonly abortController = new AbortController();
   private reply: ChatReply | undefined;
-  private isOver = false;
-  /** The writer has had enough of the answer: what there is of it counts as the whole. */
-  private isStopped = false;
+  private hasEnded = false;
+  /** The writer stopped the answer. Its text so far is stored as complete. */
+  private isStoppedByWriter = false;
 
   constructor(
-    private readonly desk: TurnCollaborators,
+    private readonly collaborators: TurnCollaborators,
     private readonly asked: AskedQuestion,
     private readonly callbacks: ChatStreamCallbacks,
-    /** Called once, when everything is stored. Only a whole answer is handed over. */
-    private readonly onOver: (answer?: Answer) => void,
+    /** Called once, when everything is stored. Receives the answer only if it is complete. */
+    private readonly onEnd: (answer?: Answer) => void,
   ) {}
 
-  /** None before a model has begun. */
+  /** Undefined until the model is asked. */
   get messageId(): string | undefined {
     return this.reply?.messageId;
   }
 
-  /** Resolves when a model has begun to answer. */
+  /** Resolves when the model has been asked. */
   async start(): Promise<void> {
     try {
-      const prepared = await prepareRun(this.desk, this.asked);
-      this.stopIfGone();
-      if (!this.isOver) this.run(prepared);
+      const prepared = await prepareRun(this.collaborators, this.asked);
+      this.stopIfChatDeleted();
+      if (!this.hasEnded) this.run(prepared);
     } catch (error) {
-      if (this.isOver) return;
-      this.isOver = true;
-      this.takeBackRegeneration();
-      this.onOver();
+      if (this.hasEnded) return;
+      this.hasEnded = true;
+      this.removeRegenerationBranch();
+      this.onEnd();
       throw error;
     }
   }
 
-  /** The reply is stored as far as it goes when this returns. */
+  /** Aborts the answer. Its text so far is stored before this returns. */
   stop({ byWriter }: { byWriter: boolean }): void {
-    this.isStopped = byWriter;
-    this.stopping.abort();
+    this.isStoppedByWriter = byWriter;
+    this.abortController.abort();
     this.fail(Object.assign(new Error('Chat generation aborted.'), { name: 'AbortError' }));
   }
 
-  /** The chat may have gone with its novel. */
-  private stopIfGone(): void {
-    if (!this.desk.messagesModel.getOne(this.asked.question.id)) this.stop({ byWriter: true });
+  /** The writer may delete the novel with its chats while an answer is being written. */
+  private stopIfChatDeleted(): void {
+    if (!this.collaborators.messagesModel.getOne(this.asked.question.id)) this.stop({ byWriter: true });
   }
 
   private run(prepared: PreparedRun): void {
@@ -97,19 +97,19 @@ export class ChatTurn {
     const tools = this.offerTools(prepared);
     const { reasoningEffort } = this.asked.request;
     const options = {
-      abortSignal: this.stopping.signal,
+      abortSignal: this.abortController.signal,
       ...(tools && { tools: true }),
       ...(reasoningEffort && { reasoningEffort }),
     };
-    this.desk.llmService
+    this.collaborators.llmService
       .generate(messages, this.callbacksFor(reply, model), model, options, tools && { plugins: [tools] })
       .catch((error) => this.fail(error));
   }
 
   private beginReply({ generationInfo }: PreparedRun): ChatReply {
     const { conversationId, branchId, sourceAssistantMessageId, sourceUserMessageId } = this.asked.request;
-    const isAnew = sourceAssistantMessageId || sourceUserMessageId;
-    const message = this.desk.messagesModel.create({
+    const isRegeneration = sourceAssistantMessageId || sourceUserMessageId;
+    const message = this.collaborators.messagesModel.create({
       conversationId,
       branchId,
       role: 'assistant',
@@ -117,18 +117,18 @@ export class ChatTurn {
       metadataJson: {
         ...given({
           generationInfo,
-          regeneration: isAnew ? { sourceAssistantMessageId, sourceUserMessageId } : undefined,
+          regeneration: isRegeneration ? { sourceAssistantMessageId, sourceUserMessageId } : undefined,
         }),
         isUnfinished: true,
       },
     });
-    this.desk.searchIndex.syncMessageIndex([this.asked.question.id, message.id]);
-    this.reply = new ChatReply(this.desk, message);
+    this.collaborators.searchIndex.syncMessageIndex([this.asked.question.id, message.id]);
+    this.reply = new ChatReply(this.collaborators, message);
     return this.reply;
   }
 
   private offerTools({ attachedLoreEntryIds, knownTexts }: PreparedRun): ToolProvider | undefined {
-    const { toolRegistry: registry, prompts } = this.desk;
+    const { toolRegistry: registry, prompts } = this.collaborators;
     const { conversation, question, promptId } = this.asked;
     if (!conversation.novelId || !registry?.listToolSchemas().length) return undefined;
     const plugin = new ChatToolsPlugin(registry, {
@@ -137,15 +137,16 @@ export class ChatTurn {
       undoGroupId: `chat_message:${question.id}`,
       undoSource: 'chat_tool',
       isNsfw: prompts.isNsfw(promptId),
-      abortSignal: this.stopping.signal,
+      abortSignal: this.abortController.signal,
       knownTexts,
     });
     return {
       getTools: () => plugin.getTools(),
       execute: async (context, call) => {
-        // A model may call forty tools in a row. Others have their turns in between: the writer may stop it.
+        // A model may call forty tools in a row. Without this pause, a click on Stop would only be handled after the
+        // last one.
         await nextTurn();
-        this.stopIfGone();
+        this.stopIfChatDeleted();
         return plugin.execute(context, call);
       },
     };
@@ -157,12 +158,12 @@ export class ChatTurn {
     const whileRunning =
       <Event>(take: (event: Event) => void) =>
       (event: Event) => {
-        if (!this.isOver) take(event);
+        if (!this.hasEnded) take(event);
       };
     return {
       onData: whileRunning(({ text }) => {
         callbacks.onData({ messageId, text: reply.addText(text) });
-        if (reply.isToBeKept) this.keep(reply);
+        if (reply.isSaveDue) this.saveProgress(reply);
       }),
       onThinking: whileRunning((isThinking) => callbacks.onThinking?.({ isThinking })),
       onReasoning: whileRunning(({ text = '' }) => {
@@ -170,11 +171,11 @@ export class ChatTurn {
         callbacks.onReasoning?.({ messageId, text });
       }),
       onUsage: whileRunning((usage) => {
-        reply.noteUsage(usage);
+        reply.setUsage(usage);
         callbacks.onUsage?.({ messageId, usage });
       }),
       onTool: (tool) => {
-        if (this.isOver) reply.recordLateTool(tool);
+        if (this.hasEnded) reply.recordLateTool(tool);
         else if (reply.recordTool(tool)) callbacks.onTool?.({ messageId, tool });
       },
       onComplete: () => void this.complete(reply, model),
@@ -184,65 +185,65 @@ export class ChatTurn {
 
   private async complete(reply: ChatReply, model: ModelConfig | null): Promise<void> {
     const contextLength = await this.findContextLength(reply, model);
-    if (this.isOver) return;
-    this.isOver = true;
+    if (this.hasEnded) return;
+    this.hasEnded = true;
     this.tryToStore('Failed to persist assistant message content.', () =>
       reply.store({ isFinished: true, contextLength }),
     );
-    this.onOver({ text: reply.text, model });
+    this.onEnd({ text: reply.text, model });
     this.callbacks.onComplete({ messageId: reply.messageId });
   }
 
   private async findContextLength(reply: ChatReply, model: ModelConfig | null) {
     if (!reply.lacksContextLength || !model) return undefined;
-    return resolveContextLengthForModel(this.desk.llmProvidersModel, model).catch(() => undefined);
+    return resolveContextLengthForModel(this.collaborators.llmProvidersModel, model).catch(() => undefined);
   }
 
   private fail(error: unknown): void {
-    if (this.isOver) return;
-    this.isOver = true;
+    if (this.hasEnded) return;
+    this.hasEnded = true;
     const { conversationId, branchId } = this.asked.request;
     const place = { conversationId, branchId, messageId: this.messageId };
-    if (isTurnAborted(error, this.stopping.signal)) {
+    if (isTurnAborted(error, this.abortController.signal)) {
       log.info('Chat generation aborted.', place);
-      this.tryToStore('Failed to finalize aborted assistant message.', () => this.keepWhatIsThere(false));
-      this.onOver();
-      this.callbacks.onError(namedAbort(error));
+      this.tryToStore('Failed to finalize aborted assistant message.', () => this.storePartialReply(false));
+      this.onEnd();
+      this.callbacks.onError(toAbortError(error));
     } else {
       log.error('Chat generation failed.', { ...place, error });
-      this.tryToStore('Failed to finalize failed assistant message.', () => this.keepWhatIsThere(true));
-      this.onOver();
+      this.tryToStore('Failed to finalize failed assistant message.', () => this.storePartialReply(true));
+      this.onEnd();
       this.callbacks.onError(error);
     }
   }
 
-  /** An answer of which nothing came leaves nothing behind. */
-  private keepWhatIsThere(hasFailed: boolean): void {
+  /** Stores the answer so far, or deletes its message if there is nothing to store. */
+  private storePartialReply(hasFailed: boolean): void {
     const { reply } = this;
-    if (reply?.isWorthKeeping || (hasFailed && reply?.hasReasoning))
-      reply.store({ isFinished: this.isStopped });
-    else if (!hasFailed || !this.takeBackRegeneration()) reply?.drop();
+    if (reply?.hasOutput || (hasFailed && reply?.hasReasoning))
+      reply.store({ isFinished: this.isStoppedByWriter });
+    else if (!hasFailed || !this.removeRegenerationBranch()) reply?.delete();
   }
 
-  /** Other windows than the one that asked may show the chat. */
-  private keep(reply: ChatReply): void {
-    const { conversationsModel, onConversationUpdated } = this.desk;
-    this.stopIfGone();
-    if (this.isOver) return;
-    reply.keep();
+  /** Saves the text so far and notifies the other windows that may show the chat. */
+  private saveProgress(reply: ChatReply): void {
+    const { conversationsModel, onConversationUpdated } = this.collaborators;
+    this.stopIfChatDeleted();
+    if (this.hasEnded) return;
+    reply.savePartialText();
     onConversationUpdated?.(conversationsModel.getOne(this.asked.conversation.id)!);
   }
 
-  private takeBackRegeneration(): boolean {
+  private removeRegenerationBranch(): boolean {
     const { request, question } = this.asked;
     if (!request.sourceAssistantMessageId) return false;
-    const said = [question.id, this.messageId];
-    return this.desk.forks.takeBackIfUnanswered(request.branchId, said);
+    const messageIds = [question.id, this.messageId];
+    return this.collaborators.forks.removeIfUnanswered(request.branchId, messageIds);
   }
 
-  /** The page hears of the end also when the storing fails. */
+  /** Errors are only logged, so that the page always learns that the answer has ended. */
   private tryToStore(failure: string, store: () => void): void {
-    const { conversationsModel, searchIndex, onConversationUpdated } = this.desk;
+    const { conversationsModel, searchIndex, onConversationUpdated } = this.collaborators;
     const { conversation } = this.asked;
     if (!conversationsModel.getOne(conversation.id)) return;
     try {
@@ -255,13 +256,13 @@ export class ChatTurn {
   }
 }
 
-/** Some services speak of an abort where the others have a name for it. */
+/** Some services report an abort only in the message of their error. */
 function isTurnAborted(error: unknown, signal: AbortSignal): boolean {
   if (signal.aborted) return true;
   return error instanceof Error && (error.name === 'AbortError' || /abort/i.test(error.message));
 }
 
-function namedAbort(thrown: unknown): Error {
+function toAbortError(thrown: unknown): Error {
   const error = thrown instanceof Error ? thrown : new Error('Chat generation aborted.');
   if (!error.name || error.name === 'Error') error.name = 'AbortError';
   return error;

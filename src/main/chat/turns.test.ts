@@ -19,7 +19,7 @@ afterEach(() => talk.sqlite.close());
 
 const kinds = (heard: [string, unknown][]) => heard.map(([kind]) => kind);
 
-/** Asks, and has the model answer. */
+/** Sends a question and completes the model's answer. Returns the stored answer. */
 async function exchange(text: string, answer: string, request: object = {}) {
   const { heard, sent } = talk.send({ ...place, text, ...request });
   await sent;
@@ -36,7 +36,7 @@ async function answerAnew(messageId: string) {
   return { ...place, branchId: branch.id, text, sourceAssistantMessageId, sourceUserMessageId };
 }
 
-test('two quick questions get one answer, which knows both', async () => {
+test('two questions in quick succession get one answer to both', async () => {
   const [first, second] = ['Who did it?', 'And why?'].map((text) => talk.send({ ...place, text }));
   await Promise.all([first!.sent, second!.sent]);
   expect(first!.heard).toEqual([['error', expect.objectContaining({ name: 'AbortError' })]]);
@@ -44,7 +44,7 @@ test('two quick questions get one answer, which knows both', async () => {
   expect(talk.runs[0]!.messages.map(({ content }) => content)).toEqual(['Who did it?', 'And why?']);
   await expect(talk.chat.cloneConversation(place)).rejects.toThrow('while it is generating');
 
-  // The same question once more is the same question.
+  // A repeated question is not stored twice.
   await talk.send({ ...place, text: ' And why? ' }).sent;
   talk.runs[1]!.onData({ text: 'The cook.' });
   talk.runs[1]!.onComplete();
@@ -53,7 +53,7 @@ test('two quick questions get one answer, which knows both', async () => {
   );
 });
 
-test('a question that waited is asked once, with what was attached to it', async () => {
+test('a question that waited for a model is stored once and keeps its attachments', async () => {
   const attachments = [{ type: 'scene' as const, entityId: 'ebb' }];
   talk.chat.keepQuestion({ ...place, text: 'Who did it?', attachments });
   expect(talk.shown(place)).toEqual(['user: Who did it?']);
@@ -65,7 +65,7 @@ test('a question that waited is asked once, with what was attached to it', async
   ]);
 });
 
-test('who stops an answer keeps what was written, and nothing comes after it', async () => {
+test('a stopped answer keeps its text so far, and later text is ignored', async () => {
   const { heard, sent } = talk.send({ ...place, text: 'Who did it?' });
   await sent;
   const run = talk.runs[0]!;
@@ -82,7 +82,7 @@ test('who stops an answer keeps what was written, and nothing comes after it', a
   expect(talk.shown(place)).toEqual(['user: Who did it?', 'assistant: The co', 'user: Go on.']);
 });
 
-/** A tool that a model may call. Answers what it does. */
+/** Registers a tool. Returns the mock that runs when the model calls it. */
 function offerTool(name: string) {
   const execute = vi.fn(async () => ({ note: 'n' }));
   const toolSchema = { type: 'function', function: { name, description: '', parameters: {} } } as const;
@@ -90,7 +90,7 @@ function offerTool(name: string) {
   return execute;
 }
 
-test('tools know how the texts read that came with the question', async () => {
+test('the tools know the text of the attached scenes as it was when the question was sent', async () => {
   const execute = offerTool('create_note');
   await talk.send({ ...place, text: 'Go on.', attachments: [{ type: 'scene', entityId: 'ebb' }] }).sent;
   talk.db.update(scenesTable).set({ content: null }).run();
@@ -99,7 +99,7 @@ test('tools know how the texts read that came with the question', async () => {
   expect(docToPlainText(knownTexts.behind('ebb', '', 'plainWords'))).toBe('The water fell.');
 });
 
-test('forty calls in a row can be stopped at any of them', async () => {
+test('a long series of tool calls can be stopped at any point', async () => {
   const execute = offerTool('create_act');
   await talk.send({ ...place, text: 'Forty acts, please.' }).sent;
   const tools = talk.runs[0]!.plugins![0]!;
@@ -111,7 +111,7 @@ test('forty calls in a row can be stopped at any of them', async () => {
   expect(execute.mock.calls.length).toBeLessThan(3);
 });
 
-test('what a model says before a call and after it are two paragraphs', async () => {
+test('text before and after a tool call is two paragraphs', async () => {
   offerTool('create_note');
   const { sent, heard } = talk.send({ ...place, text: 'Note that.' });
   await sent;
@@ -128,7 +128,7 @@ test('what a model says before a call and after it are two paragraphs', async ()
   expect(told.join('')).toBe('Let me look.\n\nThere it is.');
 });
 
-test('an answer during which a tool ran stays, whatever ends it, and says what was done', async () => {
+test('a failed answer that ran a tool is kept and lists the tool calls', async () => {
   const execute = offerTool('create_note');
   const { sent, heard } = talk.send({ ...place, text: 'Note that.' });
   await sent;
@@ -154,7 +154,7 @@ test('an answer during which a tool ran stays, whatever ends it, and says what w
 
   await talk.send({ ...place, text: 'Go on.' }).sent;
   const next = talk.runs[1]!;
-  // A message without text would be refused, and with it all that follows.
+  // The answer without text is left out: services refuse empty messages.
   expect(next.messages.map(({ content }) => content)).toEqual(['Note that.', 'Go on.']);
   talk.chat.deleteConversation(place.conversationId);
   await expect(next.plugins![0]!.execute({}, { tool: 'create_note', parameters: {} })).rejects.toThrow(
@@ -162,7 +162,7 @@ test('an answer during which a tool ran stays, whatever ends it, and says what w
   );
 });
 
-test('a second try answers the question that stands there', async () => {
+test('a retry answers the stored question', async () => {
   const request = { ...place, text: 'Who did it?' };
   await talk.send(request).sent;
   talk.runs[0]!.onError(new Error('No model there.'));
@@ -178,7 +178,7 @@ test('a second try answers the question that stands there', async () => {
   expect(talk.shown(place)).toEqual(['user: Who did it?', 'assistant: The', 'assistant: Nobody.']);
 });
 
-test('another answer that does not come about leaves the one that was shown', async () => {
+test('a failed regeneration shows the previous answer again', async () => {
   const first = await exchange('Who did it?', 'The cook.');
   const second = await exchange('', 'The ferryman.', await answerAnew(first.id));
   expect(second.metadataJson?.regeneration?.sourceAssistantMessageId).toBe(first.id);
@@ -194,7 +194,7 @@ test('another answer that does not come about leaves the one that was shown', as
   expect(talk.stores.branchesModel.getOne(third.branchId)).toBeNull();
 });
 
-test('an answer tells what it was written with, and how much room is left', async () => {
+test('an answer stores its model and how full the context window is', async () => {
   const connection = await talk.llmProvidersModel.create({ providerKey: 'lmstudio', name: 'Home' });
   const chat = [{ id: 'm', name: 'Muse', maxContextLength: 9000, runtimeContextLength: 3000 }];
   const cache = JSON.stringify({ fetchedAt: '2026-01-01T00:00:00.000Z', chat });
@@ -250,7 +250,7 @@ test('a new chat is named after its first answer, unless the writer names it mea
   await eventually(() => expect(title()).toBe('The Cook'));
 });
 
-test('what is measured while the writer writes is what is sent then', async () => {
+test('the token estimate measures the same messages that are sent', async () => {
   await exchange('Who did it?', 'The cook.');
   const attachments = [{ type: 'act', entityId: 'act' }] as const;
   talk.chat.updateConversation(place.conversationId, { permanentAttachments: [...attachments] });
@@ -271,7 +271,7 @@ test('what is measured while the writer writes is what is sent then', async () =
   ]);
 });
 
-test('a power cut takes no more than the last seconds of an answer', async () => {
+test('a growing answer is saved every few seconds', async () => {
   await talk.send({ ...place, text: 'Who did it?' }).sent;
   const run = talk.runs[0]!;
   run.onData({ text: 'The ' });
@@ -286,7 +286,7 @@ test('a power cut takes no more than the last seconds of an answer', async () =>
 test.each([
   ['while it is prepared', 0],
   ['while it is written', 3000],
-])('an answer whose chat goes with its novel %s ends, and no model is to blame', async (_, later) => {
+])('an answer whose chat is deleted %s is aborted without a model error', async (_, later) => {
   const { heard, sent } = talk.send({ ...place, text: 'Who did it?' });
   if (later) await sent;
   talk.stores.conversationsModel.remove(place.conversationId);

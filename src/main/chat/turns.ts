@@ -1,8 +1,8 @@
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatConversation } from '#shared/records/chat';
 import { given } from '../records/patches';
-import { type AskedQuestion, storeAttachments } from './preparation';
-import { storeQuestion } from './questions';
+import { type AskedQuestion, storeAttachments } from './prepare-run';
+import { storeQuestion } from './store-question';
 import { readBranchTree } from './stores';
 import { type Answer, type ChatStreamCallbacks, ChatTurn, type TurnCollaborators } from './turn';
 
@@ -12,15 +12,15 @@ export interface FirstExchange extends Answer {
 }
 
 interface Collaborators extends TurnCollaborators {
-  /** A chat has got its first answer. */
+  /** Called after the first answer of a chat. */
   onFirstAnswer?: (exchange: FirstExchange) => void;
 }
 
-/** The answers that are being written, one in each chat at the most. */
+/** The answers that are being written, at most one in each chat. */
 export class ChatTurns {
   private readonly running = new Map<string, ChatTurn>();
 
-  constructor(private readonly desk: Collaborators) {}
+  constructor(private readonly collaborators: Collaborators) {}
 
   isGenerating(conversationId: string): boolean {
     return this.running.has(conversationId);
@@ -31,33 +31,36 @@ export class ChatTurns {
   }
 
   /**
-   * Resolves when a model has begun to answer. The question is stored before anything is waited for, and a writer who
-   * asks on before there is an answer gets one answer to all of it.
+   * Resolves when the model has been asked. The question is stored first, so that it is never lost. A question that
+   * comes before the previous one is answered ends that answer: the next one replies to both.
    */
   async sendMessage(request: ChatSendRequest, callbacks: ChatStreamCallbacks): Promise<void> {
     const { conversationId } = request;
-    const { isFirst, ...asked } = this.hearQuestion(request);
-    const turn = new ChatTurn(this.desk, asked, callbacks, (answer) => {
+    const { isFirst, ...asked } = this.receiveQuestion(request);
+    const turn = new ChatTurn(this.collaborators, asked, callbacks, (answer) => {
       this.running.delete(conversationId);
       if (isFirst && answer)
-        this.desk.onFirstAnswer?.({ conversationId, question: asked.question.content, ...answer });
+        this.collaborators.onFirstAnswer?.({ conversationId, question: asked.question.content, ...answer });
     });
     this.running.set(conversationId, turn);
     await turn.start();
   }
 
-  /** What is asked while every model is busy. It is in the chat already when it is sent, and not said twice. */
+  /**
+   * Stores a question that waits because all models are busy. `sendMessage` reuses it later instead of storing it
+   * twice.
+   */
   keepQuestion(request: ChatSendRequest): void {
-    const asked = this.hearQuestion(request);
-    storeAttachments(this.desk, asked);
-    this.desk.searchIndex.syncMessageIndex([asked.question.id]);
-    this.desk.onConversationUpdated?.(asked.conversation);
+    const asked = this.receiveQuestion(request);
+    storeAttachments(this.collaborators, asked);
+    this.collaborators.searchIndex.syncMessageIndex([asked.question.id]);
+    this.collaborators.onConversationUpdated?.(asked.conversation);
   }
 
-  /** What is still being answered in the chat ends with it. */
-  private hearQuestion(request: ChatSendRequest): AskedQuestion & { isFirst: boolean } {
+  /** Checks and stores a question. An answer that is still being written in the chat is ended. */
+  private receiveQuestion(request: ChatSendRequest): AskedQuestion & { isFirst: boolean } {
     const { conversationId, branchId, text } = request;
-    const { conversationsModel, branchesModel, prompts } = this.desk;
+    const { conversationsModel, branchesModel, prompts } = this.collaborators;
     const stored = conversationsModel.getOne(conversationId);
     if (!stored) throw new Error('Chat conversation not found.');
     if (!text?.trim()) throw new Error('Chat message cannot be empty.');
@@ -67,14 +70,14 @@ export class ChatTurns {
     this.abort(conversationId);
 
     const promptId = prompts.resolveConversationPromptId(stored, request.promptId);
-    const before = readBranchTree(this.desk, conversationId).history(branchId);
-    const conversation = before.length > 0 ? stored : this.rememberChoice(stored, request, promptId);
-    const question = storeQuestion(this.desk, request);
+    const before = readBranchTree(this.collaborators, conversationId).history(branchId);
+    const conversation = before.length > 0 ? stored : this.storeSelection(stored, request, promptId);
+    const question = storeQuestion(this.collaborators, request);
     const isFirst = before.every(({ id, role }) => role !== 'user' || id === question.id);
     return { conversation, request, question, promptId, isFirst };
   }
 
-  /** Ends the answer that is being written in the chat, and keeps what there is of it. */
+  /** Ends the answer that is being written in the chat, and stores its text so far. */
   abort(conversationId: string, how = { byWriter: true }): void {
     this.running.get(conversationId)?.stop(how);
   }
@@ -83,8 +86,8 @@ export class ChatTurns {
     for (const turn of [...this.running.values()]) turn.stop({ byWriter: false });
   }
 
-  /** A chat goes on with what it was begun with. */
-  private rememberChoice(
+  /** Stores the prompt and model of the first question as those of the chat. */
+  private storeSelection(
     conversation: ChatConversation,
     { persistSelection = true, modelConfig }: ChatSendRequest,
     promptId: string | null,
@@ -96,6 +99,8 @@ export class ChatTurns {
       providerConnectionId: modelConfig?.connectionId,
       modelId: modelConfig?.modelId,
     });
-    return persistSelection && choice ? this.desk.conversationsModel.update(id, choice) : conversation;
+    return persistSelection && choice
+      ? this.collaborators.conversationsModel.update(id, choice)
+      : conversation;
   }
 }

@@ -10,7 +10,7 @@ import { openChatTools } from '../../../../test/support/chat-tools';
 import { paragraph } from '../../../../test/support/small-novel';
 import { ChatAttachmentRenderer } from '../attachment-renderer';
 
-/** A novel with one of everything, and for each tool a call that it carries out there. */
+/** A novel with one record of each kind, and a valid call for each tool. */
 function prepare() {
   const tools = openChatTools({ a: 'Ann rows.', b: 'Bea waits.' });
   const { story } = tools;
@@ -100,7 +100,7 @@ function prepare() {
 const { tools, reading, editing } = prepare();
 await tools.story.mentions.rescanNovel('novel');
 
-test('no tool is left out here', () => {
+test('these tests cover all tools', () => {
   const named = tools.registry.list().map(({ name }) => name);
   expect([...Object.keys(reading), ...Object.keys(editing)].sort()).toEqual(named.sort());
 });
@@ -112,7 +112,7 @@ test.each(Object.keys(reading))('%s reads and leaves everything as it is', async
   expect(tools.news).toEqual([]);
 });
 
-/** The story as a writer sees it. */
+/** The rows that the writer can see, without their dates. */
 function visibleStory({ stored }: ReturnType<typeof openChatTools>) {
   const all = stored() as Record<string, Record<string, unknown>[]>;
   const tables = ['novels', 'acts', 'chapters', 'scenes', 'notes', 'lore_entries', 'lore_fields'];
@@ -125,7 +125,7 @@ function visibleStory({ stored }: ReturnType<typeof openChatTools>) {
   return shown.map((rows) => rows.map((row) => JSON.stringify(row)).sort());
 }
 
-test.each(Object.keys(editing))('%s changes the story, tells of it, and is undone', async (tool) => {
+test.each(Object.keys(editing))('%s changes the story, sends events, and can be undone', async (tool) => {
   const { tools, editing } = prepare();
   const before = visibleStory(tools);
   await tools.call(tool, editing[tool]);
@@ -140,7 +140,7 @@ test.each(Object.keys(editing))('%s changes the story, tells of it, and is undon
   await tools.undo();
   expect(visibleStory(tools)).toEqual(before);
 
-  // Another reply may do the same once more.
+  // Another answer may make the same call again.
   await tools.call(tool, editing[tool], { undoGroupId: 'chat_message:2' });
   await tools.undo();
   expect(visibleStory(tools)).toEqual(before);
@@ -153,7 +153,7 @@ type Text = [
   write: (text: string) => object,
 ];
 
-/** Texts that a model can write back: how they stand, how the writer changes them, and how the model does. */
+/** The texts that a model can rewrite: how to read each one, how the writer edits it, and which call rewrites it. */
 function textsOf({ tools, ids: { note, ann, past } }: ReturnType<typeof prepare>): Record<string, Text> {
   const { scenes, notes, loreEntries } = tools.story;
   const rowsOf = (id: string) => loreEntries.getOne(id)?.loreEntriesToLoreFields ?? [];
@@ -194,8 +194,8 @@ function textsOf({ tools, ids: { note, ann, past } }: ReturnType<typeof prepare>
 }
 type Detail = { textarea: { contents: string } } | undefined;
 
-test('whatever has told a text to a model, what the writer types before the model writes it back stays', async () => {
-  const told: Record<string, string[]> = { scene: [], summary: [], note: [], description: [], detail: [] };
+test('text that the writer adds between a model’s reading and rewriting stays, whichever tool the model read it with', async () => {
+  const readBy: Record<string, string[]> = { scene: [], summary: [], note: [], description: [], detail: [] };
   for (const tool of ['an attachment', ...Object.keys({ ...reading, ...editing })]) {
     const novel = prepare();
     const { note, ann } = novel.ids;
@@ -213,7 +213,7 @@ test('whatever has told a text to a model, what the writer types before the mode
     for (const [name, [read, type, writing, write]] of Object.entries(textsOf(novel))) {
       const words = richTextToMarkdown(read());
       if (!words || !answer.includes(words) || tool.startsWith('delete_')) continue;
-      told[name]!.push(tool);
+      readBy[name]!.push(tool);
       const { content } = toEditorDocument(read());
       type({ type: 'doc', content: [...content!, ...paragraph('She hums.').content!] });
       await reply.execute({}, { tool: writing, parameters: write(words.replace('.', ', now.')) });
@@ -224,7 +224,7 @@ test('whatever has told a text to a model, what the writer types before the mode
   scenes.push('analyze_scene_summary_alignment', 'update_scene');
   const codex = ['search_lore_entries', 'get_lore_entry', 'update_lore_entry'];
   codex.push('set_lore_entry_details', 'batch_update_lore_entries');
-  expect(told).toEqual({
+  expect(readBy).toEqual({
     scene: ['an attachment', 'search_scenes_by_phrase', 'search_structure_by_phrase', ...scenes],
     summary: ['an attachment', ...scenes],
     note: ['an attachment', 'get_notes', 'update_note'],

@@ -20,9 +20,14 @@ test.each([
   ['nothing is hidden', doc(a, b), doc(other), doc(other)],
   ['stays behind its paragraph', doc(a, secret, b), doc(other, a, c), doc(other, a, secret, c)],
   ['stays at the start', doc(secret, a), doc(other, a), doc(secret, other, a)],
-  ['stays before the next one when its own is gone', doc(a, secret, b), doc(other, b), doc(other, secret, b)],
   [
-    'goes to the end when its place is gone',
+    'moves before the next paragraph when its own is gone',
+    doc(a, secret, b),
+    doc(other, b),
+    doc(other, secret, b),
+  ],
+  [
+    'moves to the end when all paragraphs are gone',
     doc(a, secret, b, second),
     doc(other),
     doc(other, secret, second),
@@ -39,8 +44,8 @@ test.each([
     doc(section(false, a)),
     doc(section(false, a, secret)),
   ],
-  ['leaves a section that is gone', doc(section(false, a, secret), b), doc(b), doc(secret, b)],
-  ['is all that stays of a cleared text', doc(a, secret), null, doc(secret)],
+  ['moves out of a deleted section', doc(section(false, a, secret), b), doc(b), doc(secret, b)],
+  ['stays when the text is cleared', doc(a, secret), null, doc(secret)],
 ])('a hidden section: %s', (_, before, after, expected) => {
   expect(keepHiddenSections(before, after)).toEqual(expected);
 });

@@ -8,8 +8,8 @@ import {
 import { isHiddenSection } from '#shared/kept-from-ai';
 
 /**
- * The text with which a model replaces another, with the sections that were hidden from it: it cannot have meant to
- * remove them. They stay beside the blocks that they stood beside, and at the end when those are gone.
+ * Adds the hidden sections of the old text to the text that replaces it: the model did not see them and cannot have
+ * meant to delete them. Each stays next to the block that it followed, or moves to the end if that block is gone.
  */
 export function keepHiddenSections(before: unknown, after: EditorDocument | null): EditorDocument | null {
   const stored = parseEditorDocument(before);
@@ -19,28 +19,28 @@ export function keepHiddenSections(before: unknown, after: EditorDocument | null
 
 function merge(before: DocumentNode[], after: DocumentNode[]): DocumentNode[] {
   const merged = [...after];
-  let place = 0;
-  let isKnown = true;
-  let homeless: DocumentNode[] = [];
+  let position = 0;
+  let hasNeighbour = true;
+  let displaced: DocumentNode[] = [];
   for (const block of before) {
     if (isHiddenSection(block)) {
-      if (isKnown) merged.splice(place++, 0, block);
-      else homeless.push(block);
+      if (hasNeighbour) merged.splice(position++, 0, block);
+      else displaced.push(block);
       continue;
     }
-    const at = merged.findIndex((candidate, index) => index >= place && isSameBlock(candidate, block));
-    isKnown = at >= 0;
-    if (!isKnown) {
-      homeless.push(...hiddenIn(block));
+    const at = merged.findIndex((candidate, index) => index >= position && isSameBlock(candidate, block));
+    hasNeighbour = at >= 0;
+    if (!hasNeighbour) {
+      displaced.push(...hiddenIn(block));
       continue;
     }
     if (hiddenIn(block).length)
       merged[at] = { ...merged[at]!, content: merge(childNodes(block), childNodes(merged[at]!)) };
-    merged.splice(at, 0, ...homeless);
-    place = at + homeless.length + 1;
-    homeless = [];
+    merged.splice(at, 0, ...displaced);
+    position = at + displaced.length + 1;
+    displaced = [];
   }
-  return [...merged, ...homeless];
+  return [...merged, ...displaced];
 }
 
 function hiddenIn(node: DocumentNode): DocumentNode[] {

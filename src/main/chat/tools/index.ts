@@ -9,7 +9,7 @@ export { ChatToolsPlugin } from './plugin';
 export { ChatToolRegistry } from './registry';
 export type { ChatTool, ChatToolDependencies, ChatToolExecutionContext } from './tool';
 
-/** In the order in which a model sees them. */
+/** Registers all tools, in the order in which models see them. */
 export function registerChatTools(registry: ChatToolRegistry, dependencies: ChatToolDependencies): void {
   registerLoreChatTools(registry, dependencies);
   registerNoteChatTools(registry, dependencies);

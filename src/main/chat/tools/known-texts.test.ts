@@ -14,18 +14,21 @@ test.each<[what: string, written: object, together: string, isTold?: boolean]>([
   ['a document', { contentJson: paragraph('Ann sinks.') }, 'Ann sinks.\n\nShe hums.'],
   ['an empty text', { contentText: null }, 'She hums.'],
   ['no document', { contentJson: null }, 'She hums.'],
-  ['what the writer has changed too', { contentText: 'Ann sinks.' }, 'Ann walks.\n\nShe hums.', true],
-])('beside what is typed comes %s', async (_, written, text, isTold = false) => {
-  const { story, begin } = openChatTools({ a: 'Ann rows.' });
-  const reply = begin();
-  await reply.execute({}, { tool: 'get_scenes', parameters: { ids: ['a'] } });
-  story.scenes.update('a', { content: together(isTold ? 'Ann walks.' : 'Ann rows.', 'She hums.') });
-  const answer = await reply.execute({}, { tool: 'update_scene', parameters: { id: 'a', ...written } });
-  expect(richTextToMarkdown(story.scenes.getOne('a')!.content).trim()).toBe(text);
-  expect(JSON.stringify(answer).includes('Theirs stay')).toBe(isTold);
-});
+  ['words that the writer has changed too', { contentText: 'Ann sinks.' }, 'Ann walks.\n\nShe hums.', true],
+])(
+  'text that the writer has added meanwhile stays when a model writes %s',
+  async (_, written, text, isTold = false) => {
+    const { story, begin } = openChatTools({ a: 'Ann rows.' });
+    const reply = begin();
+    await reply.execute({}, { tool: 'get_scenes', parameters: { ids: ['a'] } });
+    story.scenes.update('a', { content: together(isTold ? 'Ann walks.' : 'Ann rows.', 'She hums.') });
+    const answer = await reply.execute({}, { tool: 'update_scene', parameters: { id: 'a', ...written } });
+    expect(richTextToMarkdown(story.scenes.getOne('a')!.content).trim()).toBe(text);
+    expect(JSON.stringify(answer).includes('Theirs stay')).toBe(isTold);
+  },
+);
 
-test('a model and the writer change the same texts, and neither loses a word or a sign before a line', async () => {
+test('after random changes by a model and the writer, the words and list markers of both are there', async () => {
   const dice = createDice(3);
   const { story, begin } = openChatTools({ a: '' });
   const entry = story.loreEntries.create({ novelId: 'novel', name: 'Ann' }).id;
@@ -46,7 +49,7 @@ test('a model and the writer change the same texts, and neither loses a word or 
   ];
   const changeWord = (text: string, author: string) =>
     text.replace(dice.pick([/\p{L}\d+/u, /\p{L}\d+(?!.*\d)/u]), () => `${author}${count++}`);
-  /** Words, and the signs with which lines of dialogue and items begin. */
+  /** The words of a text, with the dash or bullet at the start of their line. */
   const partsIn = (text: string) => new Set(text.match(/(^[-–] )?\p{L}\d+/gmu));
 
   for (let round = 0; round < 150; round += 1) {

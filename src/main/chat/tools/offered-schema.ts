@@ -3,42 +3,45 @@ import type { ToolSchema } from '../../llm/generation';
 
 export type JsonSchema = { [key: string]: unknown };
 
-/** Lets a model see another schema than the one that its call is checked against. */
+/** Shows models a simpler schema than the one that their calls are checked against. */
 export function offeredAs<Schema extends z.ZodType>(schema: Schema, offered: JsonSchema): Schema {
   return schema.meta({ offered });
 }
 
 /**
- * The names, types and choices of a tool's parameters. Bounds, defaults and what may be null are told by the refusal
- * of a call that gets them wrong: the schemas of all tools go out with every message.
+ * The names, types and choices of a tool's parameters. Limits and defaults are left out to save tokens: the schemas of
+ * all tools are sent with every message. A call that breaks a limit gets the whole schema back.
  */
 export function offeredParameters(schema: z.ZodType): JsonSchema {
-  return bare(z.toJSONSchema(schema, { io: 'input', unrepresentable: 'any' }));
+  return simplify(z.toJSONSchema(schema, { io: 'input', unrepresentable: 'any' }));
 }
 
-/** Everything that the parameters may hold, for a call that got wrong what it had not been told. */
+/** The whole schema, for the error message of an invalid call. */
 export function describeParameters(schema: z.ZodType): string {
   const accepted = z.toJSONSchema(schema, { io: 'input', unrepresentable: 'any' });
   return JSON.stringify(accepted, (key, value) => (['$schema', 'offered'].includes(key) ? undefined : value));
 }
 
-function bare(schema: JsonSchema): JsonSchema {
+function simplify(schema: JsonSchema): JsonSchema {
   if (schema.offered) return schema.offered as JsonSchema;
   const choices = (schema.anyOf as JsonSchema[] | undefined)?.filter(({ type }) => type !== 'null');
-  if (choices) return choices.length === 1 ? bare(choices[0]!) : { anyOf: choices.map(bare) };
+  if (choices) return choices.length === 1 ? simplify(choices[0]!) : { anyOf: choices.map(simplify) };
   const offered: JsonSchema = {};
   const type = [schema.type].flat().find((name) => name !== 'null');
   if (type) offered.type = type === 'integer' ? 'number' : type;
   for (const key of ['description', 'enum', 'required']) if (schema[key]) offered[key] = schema[key];
-  if (schema.items) offered.items = bare(schema.items as JsonSchema);
+  if (schema.items) offered.items = simplify(schema.items as JsonSchema);
   if (schema.properties) {
-    const properties = Object.entries(schema.properties).map(([name, property]) => [name, bare(property)]);
+    const properties = Object.entries(schema.properties).map(([name, property]) => [
+      name,
+      simplify(property),
+    ]);
     offered.properties = Object.fromEntries(properties);
   }
   return offered;
 }
 
-/** What goes out of a tool's schema: its name, told in words, and its parameters without a sentence about them. */
+/** Shortens a tool's schema to save tokens: its name in words becomes its description, and its parameters have none. */
 export function normalizeToolSchema(schema: ToolSchema): ToolSchema {
   if (schema.type !== 'function' || !isRecord(schema.function)) return schema;
   const { name, description, parameters } = schema.function;
@@ -53,14 +56,14 @@ export function normalizeToolSchema(schema: ToolSchema): ToolSchema {
   };
 }
 
-const MOST_WORDS = 8;
+const MAX_WORDS = 8;
 
 export function compressFunctionDescription(name: string): string {
   const words = name
     .split('_')
     .map((word) => word.trim())
     .filter((word) => word !== '')
-    .slice(0, MOST_WORDS)
+    .slice(0, MAX_WORDS)
     .join(' ');
   return words ? words[0]!.toUpperCase() + words.slice(1) : name;
 }
@@ -83,7 +86,7 @@ function strip(value: unknown): unknown {
   );
 }
 
-/** The keys of `properties` are names of parameters, and one of them may be called `description`. */
+/** The keys of `properties` are parameter names, so a parameter called `description` is kept. */
 function stripEach(properties: JsonSchema): JsonSchema {
   return Object.fromEntries(Object.entries(properties).map(([name, property]) => [name, strip(property)]));
 }

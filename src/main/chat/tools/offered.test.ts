@@ -6,7 +6,7 @@ type Schema = Record<string, unknown>;
 const text = { type: 'string' };
 const texts = { type: 'array', items: text };
 
-test('a model is offered every tool, in words that each service understands', () => {
+test('the schemas of all tools use only the keywords that every model service supports', () => {
   const { registry } = openChatTools();
   const schemas = registry.listToolSchemas().map((schema) => schema.function);
   expect(schemas).toHaveLength(registry.list().length);

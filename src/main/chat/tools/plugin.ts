@@ -8,7 +8,7 @@ export interface ToolCallRequest {
   parameters?: unknown;
 }
 
-/** The tools as the clients of the model services see them during one reply. */
+/** The tools of one answer, in the form that the clients of the model services expect. */
 export class ChatToolsPlugin implements ToolProvider {
   private readonly context: ChatToolExecutionContext;
 

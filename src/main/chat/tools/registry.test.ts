@@ -24,11 +24,11 @@ test.each([
   ['analyze_scene_summary_alignment', 'Analyze scene summary alignment'],
   ['a_b_c_d_e_f_g_h_i_j', 'A b c d e f g h'],
   ['___', '___'],
-])('%s is told to the model as "%s"', (name, words) => {
+])('%s is described to the model as "%s"', (name, words) => {
   expect(offered(named(name)).description).toBe(words);
 });
 
-test('parameters go out without sentences, also where one is called description', () => {
+test('the descriptions of parameters are left out, but not a parameter called description', () => {
   const text = { type: 'string', description: 'A sentence.' };
   const inner = { type: 'object', properties: { name: text }, required: [] };
   const properties = { description: text, inner };
@@ -45,7 +45,7 @@ test('parameters go out without sentences, also where one is called description'
   expect(text.description, 'the tool keeps its own').toBe('A sentence.');
 });
 
-test('a name is taken once', () => {
+test('two tools cannot have the same name', () => {
   const registry = new ChatToolRegistry();
   const first = named('get_notes');
   registry.register(first);
@@ -53,7 +53,7 @@ test('a name is taken once', () => {
   expect(registry.get('get_notes')).toBe(first);
 });
 
-test('a call that cannot run says what is wrong with it', async () => {
+test('an invalid call returns the reason', async () => {
   const registry = new ChatToolRegistry();
   registry.register(named('get_note'));
   const plugin = new ChatToolsPlugin(registry, reply);
@@ -66,7 +66,7 @@ test('a call that cannot run says what is wrong with it', async () => {
   });
 });
 
-test('no answer holds a hidden section, whichever tool gives it', async () => {
+test('hidden sections are removed from the results of all tools', async () => {
   const section = (hideFromAi: boolean, ...content: unknown[]) => ({
     type: 'collapsible',
     attrs: { hideFromAi },
@@ -92,7 +92,7 @@ test('no answer holds a hidden section, whichever tool gives it', async () => {
   });
 });
 
-test('nothing begins once the reply is stopped', async () => {
+test('no tool runs after the answer was stopped', async () => {
   const registry = new ChatToolRegistry();
   registry.register(named('get_note'));
   const stop = new AbortController();
@@ -105,7 +105,7 @@ test.each([
   [{ matches: [1, 2, 3] }, 'Found 3 matches'],
   [{ matches: null }, 'Found 0 matches'],
   [{ success: true }, 'Completed get_note'],
-])('the result %j is told as "%s"', (result, told) => {
+])('the result %j is described as "%s"', (result, told) => {
   const plugin = new ChatToolsPlugin(new ChatToolRegistry(), reply);
   expect(plugin.getCompletedDescription('get_note', {}, result)).toBe(told);
 });

@@ -4,7 +4,7 @@ import type { ToolSchema } from '../../llm/generation';
 import { describeParameters, normalizeToolSchema } from './offered-schema';
 import type { ChatTool, ChatToolExecutionContext } from './tool';
 
-/** All tools by name. Filled once, when the program starts. */
+/** All tools by name. They are registered when the program starts. */
 export class ChatToolRegistry {
   private readonly tools = new Map<string, ChatTool>();
 
@@ -17,7 +17,7 @@ export class ChatToolRegistry {
     return [...this.tools.values()];
   }
 
-  /** What a model is told of them. */
+  /** The schemas that are sent to models. */
   listToolSchemas(): ToolSchema[] {
     return this.list().flatMap(({ toolSchema }) => (toolSchema ? [normalizeToolSchema(toolSchema)] : []));
   }
@@ -26,7 +26,7 @@ export class ChatToolRegistry {
     return this.tools.get(name) ?? null;
   }
 
-  /** The only way to a tool: no answer leaves with what the writer hides from models. */
+  /** Runs a tool. All calls come through here, so that hidden sections are removed from every result. */
   async execute(name: string, parameters: unknown, context: ChatToolExecutionContext): Promise<unknown> {
     context.abortSignal?.throwIfAborted();
     const tool = this.get(name);

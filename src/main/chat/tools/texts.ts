@@ -3,7 +3,7 @@ import { type EditorDocument, inOneLine } from '#shared/documents/index';
 import { rewriteKnownText } from './known-texts';
 import type { EditingCall } from './tool';
 
-/** Blank lines part the paragraphs; a paragraph that was spread over several lines becomes one. */
+/** Splits the text into paragraphs at blank lines. Single line breaks become spaces. */
 export function textToParagraphDoc(text: string): EditorDocument {
   const parts = text
     .split(/(?:\r?\n){2,}/)
@@ -13,7 +13,7 @@ export function textToParagraphDoc(text: string): EditorDocument {
   return { type: 'doc', content: paragraphs.length ? paragraphs : [{ type: 'paragraph' }] };
 }
 
-/** The text that a model gives, as a document or in words. Undefined when it gives none, null when it clears it. */
+/** Reads a text that a model passes as a document or as plain text. Undefined means unchanged, null means empty. */
 export function readNewText(
   document: unknown,
   words: string | null | undefined,
@@ -23,7 +23,7 @@ export function readNewText(
   return typeof words === 'string' ? textToParagraphDoc(words) : words;
 }
 
-/** A scene or a note as a model changes it. Undefined when it stays as it is. */
+/** Applies a model's text to a stored scene or note. Returns undefined when it stays unchanged. */
 export function readChangedText(
   call: EditingCall,
   { id, content }: { id: string; content: unknown },

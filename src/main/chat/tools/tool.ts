@@ -18,35 +18,33 @@ import { type JsonSchema, offeredParameters } from './offered-schema';
 
 const log = logger.child('CHAT_TOOLS');
 
-/** The calls of one reply have this in common. */
+/** The context that all tool calls of one answer share. */
 export interface ChatToolExecutionContext {
-  /** The novel of the conversation. No tool reads or writes another one. */
+  /** The novel of the chat. No tool can read or write another one. */
   novelId: string;
-  /** The entries that the writer attached to the message: a hidden one among them may be shown to the model. */
+  /** The lore entries that the writer attached to the message. The model may read them even if they are hidden. */
   allowHiddenLoreEntryIds?: ReadonlySet<string>;
-  /** One undo takes back everything that the reply did. */
+  /** Groups all changes of the answer into one undo step. */
   undoGroupId: string;
   undoSource?: UndoSource;
-  /** The chat's prompt is marked NSFW: details for such prompts may be shown. */
+  /** Whether the prompt is marked NSFW, so that the model may read lore details for such prompts. */
   isNsfw?: boolean;
-  /** Once it is aborted, no further call begins. */
+  /** Aborted when the answer is stopped. No further tool runs after that. */
   abortSignal?: AbortSignal;
   knownTexts?: KnownTexts;
 }
 
-/** A tool as the registry keeps it. */
 export interface ChatTool {
   name: string;
-  /** For the reader of the program: the model sees the name alone. */
+  /** For developers only. Models see the name in words instead. */
   description: string;
   inputSchema: z.ZodType;
-  /** A tool without one can be called, but is not offered. */
+  /** A tool without a schema can be called, but is not offered to models. */
   toolSchema?: ToolSchema;
   // biome-ignore lint/suspicious/noExplicitAny: the registry hands over what the tool's own schema has let through
   execute(parameters: any, context: ChatToolExecutionContext): Promise<unknown>;
 }
 
-/** The services through which the tools read and write. */
 export interface ChatToolDependencies {
   db: Database;
   actsModel: ActsModel;
@@ -60,18 +58,17 @@ export interface ChatToolDependencies {
   loreFieldSelectOptionsModel: LoreFieldSelectOptionsModel;
 }
 
-/** A tool has this at hand while it runs. */
+/** The services and the context of a running call. */
 export interface ToolCall extends ChatToolDependencies, ChatToolExecutionContext {
   knownTexts: KnownTexts;
-  /** For every write: it belongs to the reply. */
+  /** Passed to every write, so that it belongs to the undo step of the answer. */
   options: MutationOptions;
 }
 
-/** An editing tool has more at hand. */
 export interface EditingCall extends ToolCall {
-  /** Work of a service that begins when its writes stand. The call ends after that. */
+  /** Schedules work for after the transaction, such as updating the search index. The call waits for it. */
   afterwards(work: () => Promise<unknown>): void;
-  /** Words of the model's have not come in: the writer has changed the same ones since it has read them. */
+  /** Reports that a part of the model's change was left out, because the writer has changed the same words. */
   noteDisplaced(): void;
 }
 
@@ -84,24 +81,26 @@ interface Definition<Input extends z.ZodType, Call> {
 
 export type DefinedTool = (dependencies: ChatToolDependencies) => ChatTool;
 
-/** A tool that only reads. What takes long it does in slices. */
+/** Defines a tool that only reads. */
 export function readingTool<Input extends z.ZodType>(tool: Definition<Input, ToolCall>): DefinedTool {
-  return define(tool, async (input, call) => tool.run(input, call));
+  return defineTool(tool, async (input, call) => tool.run(input, call));
 }
 
-/** A tool that writes. A call is one transaction: what fails has changed nothing. */
+/** Defines a tool that writes. Each call is one transaction, so that a failed call changes nothing. */
 export function editingTool<Input extends z.ZodType>(tool: Definition<Input, EditingCall>): DefinedTool {
-  return define(tool, (input, call) =>
-    followingUp(tool.name, call, (editing) => call.db.transaction(() => tool.run(input, editing))),
+  return defineTool(tool, (input, call) =>
+    runWithFollowUps(tool.name, call, (editing) => call.db.transaction(() => tool.run(input, editing))),
   );
 }
 
-/** A tool that does many independent things. It decides itself what belongs together, and works in slices. */
+/** Defines a tool that makes many independent changes. It opens its own transactions, and works in slices. */
 export function batchTool<Input extends z.ZodType>(tool: Definition<Input, EditingCall>): DefinedTool {
-  return define(tool, (input, call) => followingUp(tool.name, call, (editing) => tool.run(input, editing)));
+  return defineTool(tool, (input, call) =>
+    runWithFollowUps(tool.name, call, (editing) => tool.run(input, editing)),
+  );
 }
 
-async function followingUp(name: string, call: ToolCall, write: (call: EditingCall) => unknown) {
+async function runWithFollowUps(name: string, call: ToolCall, write: (call: EditingCall) => unknown) {
   const work: (() => Promise<unknown>)[] = [];
   let isDisplaced = false;
   const result = await write({
@@ -121,7 +120,7 @@ async function followingUp(name: string, call: ToolCall, write: (call: EditingCa
 const DISPLACED =
   'The writer has changed some of the same words meanwhile. Theirs stay, and that part of your change was left out. Read the text again and tell the writer.';
 
-function define<Input extends z.ZodType>(
+function defineTool<Input extends z.ZodType>(
   { name, description, input }: Omit<Definition<Input, never>, 'run'>,
   execute: (input: z.output<Input>, call: ToolCall) => Promise<unknown>,
 ): DefinedTool {
@@ -130,7 +129,7 @@ function define<Input extends z.ZodType>(
     name,
     description,
     inputSchema: input,
-    /** Written when the first model asks: the program starts without it. */
+    /** Built on first use, so that it does not slow down the start of the program. */
     get toolSchema() {
       parameters ??= offeredParameters(input);
       return { type: 'function' as const, function: { name, description, parameters } };
@@ -153,7 +152,7 @@ export function chatToolMutationOptions({
   return { source: undoSource, undoGroupId, historyNovelId: novelId };
 }
 
-/** For what the model may do only when it says that it means it. */
+/** Rejects a destructive call that has not set `confirm`. */
 export function requireConfirmation(phrase: string): never {
   throw new Error(`Confirmation required: ${phrase}`);
 }

@@ -4,21 +4,24 @@ import { formatLoreAsXml } from '../../../prompts/xml';
 import { type CodexEntry, type CodexForAi, readCodexForAi } from '../../../story/codex-for-ai';
 import type { ToolCall } from '../tool';
 
-/** The lore of the novel and of its series, as far as a model may know it: also the entries that it has just hidden. */
+/**
+ * Reads the lore of the novel and its series that the model may see. `written` are entries that this call has changed:
+ * they are included even if it has just hidden them.
+ */
 export function readCodex(call: ToolCall, written: string[] = []): CodexForAi {
   const { db, novelId, allowHiddenLoreEntryIds = [], isNsfw } = call;
   const allowedEntryIds = new Set([...allowHiddenLoreEntryIds, ...written]);
   return readCodexForAi(db, novelId, { allowedEntryIds, isNsfw });
 }
 
-/** An entry as the tools answer it. */
-export function tellLoreEntry(call: ToolCall, entry: CodexEntry, { entries, fields }: CodexForAi) {
+/** The entry as the tools return it. */
+export function describeLoreEntry(call: ToolCall, entry: CodexEntry, { entries, fields }: CodexForAi) {
   call.knownTexts.noteEntry(entry);
   const { id, name, type, aliases, tags, aiVisibility, description } = entry;
   const customDetails = fields.flatMap((field) => {
     const content = entry.fields[field.id];
     if (content === undefined) return [];
-    const value = tellValue(field, content, entries);
+    const value = describeValue(field, content, entries);
     return [{ fieldId: field.id, name: field.name, type: field.type, value }];
   });
   return {
@@ -34,7 +37,7 @@ export function tellLoreEntry(call: ToolCall, entry: CodexEntry, { entries, fiel
   };
 }
 
-function tellValue(
+function describeValue(
   { type, selectOptions }: CodexForAi['fields'][number],
   content: LoreFieldValueContent,
   entries: CodexEntry[],
@@ -51,10 +54,10 @@ function tellValue(
   return named.map(({ name }) => name).join(', ') || null;
 }
 
-/** The entry as it stands now, for the answer to a call that wrote it. */
+/** Reads an entry again after a call has changed it. */
 export function readLoreEntry(call: ToolCall, id: string, missing: string) {
   const codex = readCodex(call, [id]);
   const entry = codex.entries.find((entry) => entry.id === id);
   if (!entry) throw new Error(missing);
-  return tellLoreEntry(call, entry, codex);
+  return describeLoreEntry(call, entry, codex);
 }

@@ -20,7 +20,7 @@ const isNamed = ({ fieldId, fieldName }: { fieldId?: string; fieldName?: string 
   !!(fieldId || fieldName);
 const unnamed = 'fieldId or fieldName is required.';
 
-/** A custom detail as a model wants it. */
+/** A new value for a custom detail. */
 export const LoreDetailInput = z
   .object({
     ...named,
@@ -66,7 +66,7 @@ function findByName(fields: LoreField[], wanted: string | undefined): LoreField 
 
 type Details = Record<string, LoreFieldValueContent>;
 
-/** The details of an entry with what the model says put over what stands there. A new entry has no id yet. */
+/** Returns the stored details with the new values. `entryId` is missing for an entry that is still being created. */
 export function setLoreDetails(
   call: EditingCall,
   fields: LoreField[],
@@ -106,7 +106,7 @@ function buildLoreDetailValue(
   return contents === null ? null : { textarea: { contents } };
 }
 
-/** Stored rich text as a model changes it: it reads and writes the texts of the codex as Markdown. */
+/** Applies a model's Markdown to stored rich text. */
 export function changeRichText(
   call: EditingCall,
   id: string | undefined,

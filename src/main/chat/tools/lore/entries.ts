@@ -8,7 +8,7 @@ import { loreEntriesToLoreFields as valuesTable } from '../../../storage/schema'
 import { noteChanged } from '../known-texts';
 import { offeredAs } from '../offered-schema';
 import { batchTool, type EditingCall, editingTool, requireConfirmation } from '../tool';
-import { readCodex, readLoreEntry, tellLoreEntry } from './codex';
+import { describeLoreEntry, readCodex, readLoreEntry } from './codex';
 import {
   changeRichText,
   LoreCustomDetailInput,
@@ -62,8 +62,8 @@ type LoreDescriptionPatch = z.output<typeof LoreDescriptionPatch>;
 const LoreListPatch = z.object({ set: texts.optional(), add: texts.optional(), remove: texts.optional() });
 type LoreListPatch = z.output<typeof LoreListPatch>;
 
-const open = { type: 'object' };
-const goneAfterUpdate = 'Lore entry not found after update.';
+const anyObject = { type: 'object' };
+const missingAfterUpdate = 'Lore entry not found after update.';
 
 const changeFields = {
   patch: offeredAs(
@@ -76,21 +76,23 @@ const changeFields = {
         customDetails: z.array(LoreCustomDetailInput).optional(),
       })
       .optional(),
-    open,
+    anyObject,
   ),
-  aliases: offeredAs(LoreListPatch.optional(), open),
-  tags: offeredAs(LoreListPatch.optional(), open),
+  aliases: offeredAs(LoreListPatch.optional(), anyObject),
+  tags: offeredAs(LoreListPatch.optional(), anyObject),
   details: offeredAs(
     z
       .object({ set: z.array(LoreDetailInput).optional(), clear: z.array(LoreFieldName).optional() })
       .optional(),
-    open,
+    anyObject,
   ),
   customDetails: z.array(LoreCustomDetailInput).optional(),
 };
 type LoreEntryChange = z.output<z.ZodObject<typeof changeFields>> & { id: string };
 
-/** The custom details can be given in three places. The last of two that name the same one counts. */
+/**
+ * Collects the custom details, which models may pass in three places. If two set the same detail, the last one counts.
+ */
 function detailsOf({ patch, details, customDetails = [] }: LoreEntryChange) {
   const named = [...(patch?.customDetails ?? []), ...customDetails];
   const set = [...(details?.set ?? []), ...named.map(({ key, ...value }) => ({ fieldName: key, ...value }))];
@@ -117,7 +119,7 @@ function changeLoreEntry(call: EditingCall, change: LoreEntryChange, confirm = f
   call.afterwards(call.loreEntriesModel.whenSearched);
 }
 
-/** Undefined when the description stays as it is. */
+/** Returns undefined when the description stays unchanged. */
 function changeDescription(
   call: EditingCall,
   { id, description: stored }: { id: string; description: string | null },
@@ -129,17 +131,17 @@ function changeDescription(
   if (mode !== 'replace' && !value) return;
   if (mode === 'replace') return changeRichText(call, id, stored, value);
   const present = richTextToMarkdown(richTextForAi(stored));
-  const text = mode === 'append' ? present + value : putBefore(present, value!);
+  const text = mode === 'append' ? present + value : prependMarkdown(present, value!);
   const changed = changeRichText(call, undefined, stored, text);
   noteChanged(call, id, changed);
   return changed;
 }
 
-/** The signs of a heading or an item stay at the start of their line. */
-function putBefore(markdown: string, text: string): string {
-  const [signs] = /^(?:(?:#{1,3}|[-*>]|\d+\.) +)*/.exec(markdown)!;
+/** Inserts the text after the Markdown prefix of the first line, so that a heading or a list item stays one. */
+function prependMarkdown(markdown: string, text: string): string {
+  const [prefix] = /^(?:(?:#{1,3}|[-*>]|\d+\.) +)*/.exec(markdown)!;
   const lastLine = text.lastIndexOf('\n') + 1;
-  return text.slice(0, lastLine) + signs + text.slice(lastLine) + markdown.slice(signs.length);
+  return text.slice(0, lastLine) + prefix + text.slice(lastLine) + markdown.slice(prefix.length);
 }
 
 function changeList(stored: string[], patch: LoreListPatch | undefined): string[] | undefined {
@@ -148,14 +150,14 @@ function changeList(stored: string[], patch: LoreListPatch | undefined): string[
   return set ?? [...new Set([...stored, ...add])].filter((text) => !remove.includes(text));
 }
 
-/** All that the entry says in its details, also in those that the model does not know: they are written together. */
+/** Returns all details of the entry, also those hidden from the model, because they are always stored together. */
 function changeDetails(call: EditingCall, entryId: string, set: LoreDetailInput[], clear: LoreFieldName[]) {
   const rows = call.db.select().from(valuesTable).where(eq(valuesTable.loreEntryId, entryId)).all();
   const stored: Record<string, LoreFieldValueContent> = Object.fromEntries(
     rows.map(({ loreFieldId, content }) => [loreFieldId, content]),
   );
   const fields = listScopeFields(call);
-  // A section that is kept from the model stays also when it clears the detail.
+  // A detail with a hidden section is emptied but not deleted: the model did not see the section.
   const emptied = clear.map((name) => ({ ...name, value: null }));
   const cleared = setLoreDetails(call, fields, stored, emptied, entryId);
   for (const name of clear) {
@@ -176,7 +178,7 @@ export const updateLoreEntry = editingTool({
     ),
   run({ confirm, ...change }, call) {
     changeLoreEntry(call, change, confirm);
-    return { loreEntry: readLoreEntry(call, change.id, goneAfterUpdate) };
+    return { loreEntry: readLoreEntry(call, change.id, missingAfterUpdate) };
   },
 });
 
@@ -204,7 +206,7 @@ export const setLoreEntryDetails = editingTool({
   run({ entryId, details, clear = [], confirm }, call) {
     const named = clear.map((name) => ({ fieldId: name, fieldName: name }));
     changeLoreEntry(call, { id: entryId, details: { set: details, clear: named } }, confirm);
-    return { loreEntry: readLoreEntry(call, entryId, goneAfterUpdate) };
+    return { loreEntry: readLoreEntry(call, entryId, missingAfterUpdate) };
   },
 });
 
@@ -238,9 +240,9 @@ export const batchUpdateLoreEntries = batchTool({
     );
     const results = ids.map((id, index) => {
       const entry = codex.entries.find((entry) => entry.id === id);
-      const error = failures[index] ?? (entry ? null : goneAfterUpdate);
+      const error = failures[index] ?? (entry ? null : missingAfterUpdate);
       if (error !== null) return { id, status: 'error', error };
-      return { id, status: 'updated', loreEntry: tellLoreEntry(call, entry!, codex) };
+      return { id, status: 'updated', loreEntry: describeLoreEntry(call, entry!, codex) };
     });
     return { results };
   },

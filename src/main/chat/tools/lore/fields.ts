@@ -66,8 +66,8 @@ export const createLoreField = editingTool({
     if (options && values.type !== 'dropdown') throw new Error('Options are only valid for dropdown fields.');
     const { id: loreFieldId } = call.loreFieldsModel.create({ ...values, ...owner }, call.options);
     for (const option of options ?? []) {
-      const told = typeof option === 'string' ? { label: option } : option;
-      call.loreFieldSelectOptionsModel.create({ color: null, ...told, loreFieldId }, call.options);
+      const fields = typeof option === 'string' ? { label: option } : option;
+      call.loreFieldSelectOptionsModel.create({ color: null, ...fields, loreFieldId }, call.options);
     }
     return { field: call.loreFieldsModel.getOne(loreFieldId) };
   },
@@ -99,8 +99,8 @@ export const updateLoreField = editingTool({
   run({ id, patch, confirm }, call) {
     const stored = requireLoreField(call, id);
     const { name, type, aiContext } = stored;
-    const showsIt = patch.aiContext !== undefined && patch.aiContext !== aiContext;
-    if (showsIt && isFieldKeptFromAi(stored, !!call.isNsfw))
+    const changesVisibility = patch.aiContext !== undefined && patch.aiContext !== aiContext;
+    if (changesVisibility && isFieldKeptFromAi(stored, !!call.isNsfw))
       throw new Error(
         `The writer keeps the lore field "${name}" from models, and only they can change that.`,
       );

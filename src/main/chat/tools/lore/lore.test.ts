@@ -31,7 +31,7 @@ const section = (text: string) => ({
 const description = (...content: object[]) => JSON.stringify({ type: 'doc', content });
 const words = (text: string) => paragraph(text).content![0]!;
 
-test('the codex is found, listed and read as far as the writer shows it', async () => {
+test('lore can be searched, listed and read, except hidden entries and those of other novels', async () => {
   const ann = addEntry('Ann', { aliases: ['The Ferrywoman'], tags: ['river'], type: 'character' });
   const secret = addEntry('Secret', { aiVisibility: 'hidden', description: 'Ann did it.' });
   addEntry('Isle', { novelId: null, seriesId: 'series', description: 'Ann lives here.' });
@@ -56,7 +56,7 @@ test('the codex is found, listed and read as far as the writer shows it', async 
   await expect(tools.call('get_lore_entry', { id: foreign })).rejects.toThrow(elsewhere);
 });
 
-test('an entry is written with its details, and a new option comes once', async () => {
+test('an entry is created with its details, and a missing option is created once', async () => {
   const home = addField('Home', 'dropdown');
   addField('Age');
   addField('Past', 'text');
@@ -85,7 +85,7 @@ test('an entry is written with its details, and a new option comes once', async 
   expect(tools.story.loreFields.getOne(home)!.selectOptions).toEqual([]);
 });
 
-test('a change leaves what the model does not see', async () => {
+test('an update keeps the sections and details that are hidden from the model', async () => {
   const old = addField('Old');
   const secret = addField('Secret', 'line', { aiContext: 'never' });
   const past = addField('Past', 'text');
@@ -122,7 +122,7 @@ test('a change leaves what the model does not see', async () => {
   });
 });
 
-test('what destroys something asks first', async () => {
+test('destructive calls need a confirmation', async () => {
   const id = addEntry('Ann', { type: 'character' });
   const field = addField('Age');
   const asked = async (tool: string, parameters: object) => {
@@ -144,7 +144,7 @@ test('what destroys something asks first', async () => {
   });
 });
 
-test('a model can hide an entry, and knows nothing of it from then on', async () => {
+test('a model can hide an entry, and cannot read it afterwards', async () => {
   addField('Friends', 'lore_reference');
   const [ann, bea] = [addEntry('Ann'), addEntry('Bea')];
   const hide = { id: ann, patch: { name: 'The killer', aiVisibility: 'hidden' } };
@@ -159,7 +159,7 @@ test('a model can hide an entry, and knows nothing of it from then on', async ()
   expect(JSON.stringify(results)).not.toContain('killer');
 });
 
-test('a detail that is cleared keeps the section that the model has not seen', async () => {
+test('clearing a detail keeps its hidden section', async () => {
   const past = addField('Past', 'text');
   const section = {
     type: 'collapsible',
@@ -184,7 +184,7 @@ test('a detail that is cleared keeps the section that the model has not seen', a
   }
 });
 
-test('a batch goes on after a failure, which leaves its entry as it was', async () => {
+test('a batch continues after a failure, and the failed entry is unchanged', async () => {
   const [ann, bea] = [addEntry('Ann'), addEntry('Bea')];
   const { results } = await tools.call('batch_update_lore_entries', {
     updates: [
@@ -203,7 +203,7 @@ test('a batch goes on after a failure, which leaves its entry as it was', async 
   expect(entry(ann)!.name).toBe('Ann');
 });
 
-test('a description that a batch has refused is written when the model sends it again', async () => {
+test('a description from a failed batch is written when the model sends it again', async () => {
   const id = addEntry('Ann', { description: 'She rows.' });
   const reply = tools.begin();
   const update = (details: object) =>
@@ -221,7 +221,7 @@ test('a description that a batch has refused is written when the model sends it 
   expect(entry(id)!.description).toContain('She sails.');
 });
 
-test('fields and options are kept, for the novel or its series, and stand in the history of the novel', async () => {
+test('fields and options can be changed for the novel or its series, and undone from the novel', async () => {
   addField('Age', 'line', { collects: ['location'] });
   const { field } = await tools.call('create_lore_field', {
     name: 'Home',
@@ -242,7 +242,7 @@ test('fields and options are kept, for the novel or its series, and stand in the
   expect(tools.story.loreFields.getOne(field.id)!.state).toBe('archived');
 });
 
-test('a call that cannot be carried out says why and changes nothing', async () => {
+test('an invalid call returns the reason and changes nothing', async () => {
   const home = addField('Home', 'dropdown');
   const other = addField('Other', 'dropdown');
   addField('Twice');

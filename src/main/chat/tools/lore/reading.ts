@@ -2,10 +2,10 @@ import { z } from 'zod';
 import { richTextToMarkdown, richTextToPlainText } from '#shared/documents/index';
 import { foldText } from '#shared/text-occurrences';
 import { readingTool } from '../tool';
-import { readCodex, tellLoreEntry } from './codex';
+import { describeLoreEntry, readCodex } from './codex';
 import { findLoreEntry } from './scope';
 
-const MOST_ENTRIES = 50;
+const MAX_ENTRIES = 50;
 
 export const searchLoreEntries = readingTool({
   name: 'search_lore_entries',
@@ -14,7 +14,7 @@ export const searchLoreEntries = readingTool({
     query: z.string().min(1),
     includeAliases: z.boolean().default(true),
     includeTags: z.boolean().default(true),
-    limit: z.int().min(1).max(MOST_ENTRIES).default(20),
+    limit: z.int().min(1).max(MAX_ENTRIES).default(20),
   }),
   run({ query, includeAliases, includeTags, limit }, call) {
     const codex = readCodex(call);
@@ -27,7 +27,7 @@ export const searchLoreEntries = readingTool({
         ...(includeTags ? tags : []),
       ].some((text) => text && foldText(text, false).includes(wanted)),
     );
-    return { matches: found.slice(0, limit).map((entry) => tellLoreEntry(call, entry, codex)) };
+    return { matches: found.slice(0, limit).map((entry) => describeLoreEntry(call, entry, codex)) };
   },
 });
 
@@ -36,7 +36,7 @@ export const listLoreEntries = readingTool({
   description: 'List the lore entries of the active novel and its series, all or those of one type.',
   input: z.object({
     type: z.string().optional(),
-    limit: z.int().min(1).max(MOST_ENTRIES).default(MOST_ENTRIES),
+    limit: z.int().min(1).max(MAX_ENTRIES).default(MAX_ENTRIES),
   }),
   run({ type: wanted, limit }, call) {
     const ofType = readCodex(call).entries.filter(({ type }) => wanted === undefined || type === wanted);
@@ -56,7 +56,7 @@ export const getLoreEntry = readingTool({
     if (!findLoreEntry(call, id)) return { loreEntry: null };
     const codex = readCodex(call);
     const entry = codex.entries.find((entry) => entry.id === id)!;
-    const loreEntry = tellLoreEntry(call, entry, codex);
+    const loreEntry = describeLoreEntry(call, entry, codex);
     return { loreEntry: includeCustomDetails ? loreEntry : { ...loreEntry, customDetails: [] } };
   },
 });

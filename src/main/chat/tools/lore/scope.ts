@@ -3,7 +3,7 @@ import { isEntryKeptFromAi } from '#shared/kept-from-ai';
 import { loreEntriesTable, novelsTable } from '../../../storage/schema';
 import type { ToolCall } from '../tool';
 
-/** Lore belongs to a novel, or to a series and so to all its novels. */
+/** The owner of a lore record: a novel, or a series and with it all its novels. */
 interface Owned {
   novelId?: string | null;
   seriesId?: string | null;
@@ -14,7 +14,7 @@ export function seriesOfNovel({ db, novelId }: ToolCall): string | null {
   return db.select({ seriesId }).from(novelsTable).where(eq(id, novelId)).get()?.seriesId ?? null;
 }
 
-/** Who owns what a tool creates. */
+/** The owner for a new lore record. */
 export function resolveLoreScope(call: ToolCall, scope: 'novel' | 'series' = 'novel') {
   if (scope === 'novel') return { novelId: call.novelId, seriesId: null };
   const seriesId = seriesOfNovel(call);
@@ -29,12 +29,12 @@ export function assertInActiveScope(call: ToolCall, { novelId, seriesId }: Owned
 
 type EntryRow = typeof loreEntriesTable.$inferSelect;
 
-/** The writer lets models know of the entry, or has attached it to the message. */
+/** Hidden entries are only accessible when the writer has attached them to the message. */
 export function canAccessLoreEntry(entry: EntryRow, { allowHiddenLoreEntryIds }: ToolCall): boolean {
   return !isEntryKeptFromAi(entry, allowHiddenLoreEntryIds);
 }
 
-/** Null when there is no such entry; one that the model may not know, or of another novel, is refused. */
+/** Returns null when the entry does not exist. Throws when it is hidden or belongs to another novel. */
 export function findLoreEntry(call: ToolCall, id: string): EntryRow | null {
   const entry = call.db.select().from(loreEntriesTable).where(eq(loreEntriesTable.id, id)).get();
   if (!entry) return null;

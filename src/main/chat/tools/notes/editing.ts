@@ -51,7 +51,7 @@ export const updateNote = editingTool({
   },
 });
 
-const MOST_AT_ONCE = 50;
+const MAX_NOTES = 50;
 
 export const deleteNotes = editingTool({
   name: 'delete_notes',
@@ -59,15 +59,15 @@ export const deleteNotes = editingTool({
   input: z
     .object({
       id: z.string().optional(),
-      ids: z.array(z.string()).max(MOST_AT_ONCE).optional(),
+      ids: z.array(z.string()).max(MAX_NOTES).optional(),
       confirm: z.boolean().optional(),
     })
     .refine(({ id, ids }) => id !== undefined || ids?.length, 'id or ids is required.'),
   run({ id, ids = [], confirm }, call) {
     if (!confirm) requireConfirmation('Deleting notes requires confirm=true.');
     const wanted = [...new Set([id, ...ids])].filter((each) => each !== undefined && each !== '') as string[];
-    if (wanted.length > MOST_AT_ONCE)
-      throw new Error(`Too many note ids provided. Maximum allowed is ${MOST_AT_ONCE}.`);
+    if (wanted.length > MAX_NOTES)
+      throw new Error(`Too many note ids provided. Maximum allowed is ${MAX_NOTES}.`);
     const found = new Set(findNotes(call, wanted).map((note) => note.id));
     const missing = wanted.filter((each) => !found.has(each));
     if (missing.length) throw new Error(`Notes not found for the active novel: ${missing.join(', ')}`);

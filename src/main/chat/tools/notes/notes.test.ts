@@ -16,7 +16,7 @@ function writeNote(name: string, content: object = paragraph('Nothing'), novelId
   return tools.story.notes.create({ name, content, novelId }).id;
 }
 
-test('a search lists the notes changed last and marks which of them hold the words', async () => {
+test('a search lists the latest notes and marks those that match', async () => {
   const both = writeNote('The Dragon', paragraph('The dragon sleeps'));
   writeNote('Beats', { type: 'doc', content: [beat, ...paragraph('Nothing').content!] });
   const text = writeNote('Weather', paragraph('Even a DRAGON gets wet'));
@@ -40,7 +40,7 @@ test('a search lists the notes changed last and marks which of them hold the wor
   ]);
 });
 
-test('a note is written, changed and deleted, the windows hear of it, and one undo takes the reply back', async () => {
+test('a note is created, changed and deleted, and one undo reverts all of it', async () => {
   const old = writeNote('Old', { type: 'doc', content: [...paragraph('First').content!, hidden] });
   const contentText = 'One\nline.\n\n\nAnother.';
   const { note: created } = await tools.call('create_note', { name: '  Plot ', contentText });
@@ -67,7 +67,7 @@ test('a note is written, changed and deleted, the windows hear of it, and one un
   });
 });
 
-test('a call that cannot be carried out says why and changes nothing', async () => {
+test('an invalid call returns the reason and changes nothing', async () => {
   const at = '2026-01-01T00:00:00.000Z';
   const novel = { id: 'other', title: 'B', tense: 'past', language: 'en', createdAt: at, updatedAt: at };
   tools.db.insert(novelsTable).values(novel).run();

@@ -19,8 +19,8 @@ export const searchNotes = readingTool({
   }),
   run({ query, scope, limit }, call) {
     const wanted = foldText(query.trim(), false);
-    const holds = (part: 'title' | 'content', read: () => string) =>
-      wanted !== '' && scope !== otherThan[part] && foldText(read(), false).includes(wanted);
+    const matchesIn = (part: 'title' | 'content', read: () => string) =>
+      wanted !== '' && scope !== oppositeOf[part] && foldText(read(), false).includes(wanted);
     const notes = call.db
       .select()
       .from(notesTable)
@@ -30,8 +30,8 @@ export const searchNotes = readingTool({
       .all();
     return {
       matches: notes.map(({ id, name, content }) => {
-        const inTitle = holds('title', () => name ?? '');
-        const inContent = holds('content', () => proseForAi(content));
+        const inTitle = matchesIn('title', () => name ?? '');
+        const inContent = matchesIn('content', () => proseForAi(content));
         const matchScope = inTitle ? (inContent ? 'both' : 'title') : inContent ? 'content' : 'none';
         return { id, name, matchScope };
       }),
@@ -39,7 +39,7 @@ export const searchNotes = readingTool({
   },
 });
 
-const otherThan = { title: 'content', content: 'title' };
+const oppositeOf = { title: 'content', content: 'title' };
 
 export const getNotes = readingTool({
   name: 'get_notes',

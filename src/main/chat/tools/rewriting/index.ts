@@ -8,89 +8,92 @@ import {
 import { stripAiHiddenSections } from '#shared/kept-from-ai';
 import { keepHiddenSections } from '../hidden-sections';
 import { Blocks } from './blocks';
-import { isAlike, isContained, pairUp } from './pairs';
+import { diffRuns } from './diff-runs';
+import { withEscapedLiterals } from './escape-literals';
+import { isContained, isSimilar, matchBlocks } from './match-blocks';
 import { comparing } from './quotes';
-import { markdown, type Part, plainWords, type Reading } from './readings';
-import { stretchesOf } from './stretches';
-import { withTypedSigns } from './typed-signs';
-import { inlineOf, isInk, partedAs, sharedMarks, withMarksOf } from './words';
+import { markdown, type Part, plainWords, type TextFormat } from './text-formats';
+import { isNotBlank, sharedMarks, splitLike, toInlineNodes, transferMarks } from './words';
 
 interface StoredPart extends Part {
   block: DocumentNode;
 }
 
 /**
- * Brings a text that a model has read, changed and written back into the document from which it was read. What the
- * model has not changed stays as it was, with its marks; so does what it has not seen.
+ * Applies the text that a model has written to the document that it had read. Unchanged text keeps its formatting, and
+ * parts that the model did not see stay.
  */
 export function rewriteText(stored: unknown, text: string, reads: 'plainWords' | 'markdown'): EditorDocument {
   const document = structuredClone(toEditorDocument(stored));
   if (reads === 'plainWords') return rewrite(document, text, plainWords);
-  return withTypedSigns(document, text, (covered, heard) => {
-    const asked = markdownTextToDoc(heard);
-    const rewritten = rewrite(structuredClone(covered), heard, markdown);
-    return readsAlike(rewritten, asked) ? rewritten : keepHiddenSections(covered, asked)!;
+  return withEscapedLiterals(document, text, (escaped, escapedText) => {
+    const expected = markdownTextToDoc(escapedText);
+    const rewritten = rewrite(structuredClone(escaped), escapedText, markdown);
+    return readsLike(rewritten, expected) ? rewritten : keepHiddenSections(escaped, expected)!;
   });
 }
 
-/** Lists, quotes and the like stand where the model has put them. If not, its own document takes the place. */
-function readsAlike(rewritten: EditorDocument, asked: EditorDocument): boolean {
-  const [one, other] = [stripAiHiddenSections(rewritten), asked].map((text) => richTextToMarkdown(text));
+/**
+ * Checks that the result reads like the model's own Markdown. If lists or quotes went to the wrong place, the caller
+ * uses the model's document instead.
+ */
+function readsLike(rewritten: EditorDocument, expected: EditorDocument): boolean {
+  const [one, other] = [stripAiHiddenSections(rewritten), expected].map((text) => richTextToMarkdown(text));
   const compared = comparing(one!, other!);
   return compared(one!) === compared(other!);
 }
 
-function rewrite(stored: EditorDocument, text: string, reading: Reading): EditorDocument {
-  const blocks = new Blocks(reading.open(stored));
-  const before = blocks.written.map((block) => ({ ...reading.read(block), block }));
+function rewrite(stored: EditorDocument, text: string, format: TextFormat): EditorDocument {
+  const blocks = new Blocks(format.prepare(stored));
+  const before = blocks.textBlocks.map((block) => ({ ...format.readBlock(block), block }));
   const compared = comparing(before.map(({ key }) => key).join(' '), text);
   const known = new Set(before.map(({ key }) => compared(key)));
   const items = new Set(before.flatMap(({ key, block }) => (blocks.isItem(block) ? compared(key) : [])));
-  const after = reading.write(text.replace(/\r\n?/g, '\n'), known, items);
+  const after = format.parseText(text.replace(/\r\n?/g, '\n'), known, items);
 
-  const gone: DocumentNode[] = [];
+  const removed: DocumentNode[] = [];
   let previous: DocumentNode | undefined;
-  for (const stretch of stretchesOf<StoredPart, Part>(before, after, ({ key }) => compared(key))) {
-    if (stretch.isSame) {
-      previous = stretch.before.at(-1)!.block;
+  for (const run of diffRuns<StoredPart, Part>(before, after, ({ key }) => compared(key))) {
+    if (run.isSame) {
+      previous = run.before.at(-1)!.block;
       continue;
     }
-    const changes = pairUp(stretch.before, stretch.after);
-    const homeless = changes.flatMap(([was, part]) => (was && !(part && isAlike(was, part)) ? [was] : []));
+    const changes = matchBlocks(run.before, run.after);
+    const unmatched = changes.flatMap(([was, part]) => (was && !(part && isSimilar(was, part)) ? [was] : []));
     for (const [was, part] of changes) {
       const block: DocumentNode = was?.block ?? { type: 'paragraph' };
       if (part) {
-        const own = was && isAlike(was, part) ? was : undefined;
-        const others = own ? homeless : stretch.before;
+        const own = was && isSimilar(was, part) ? was : undefined;
+        const others = own ? unmatched : run.before;
         const isSource = (one: StoredPart) => one === own || (others.includes(one) && isContained(one, part));
-        write(block, part, was, stretch.before.filter(isSource), { settle: reading.settle, compared });
-      } else gone.push(block);
+        write(block, part, was, run.before.filter(isSource), { adjustMarks: format.adjustMarks, compared });
+      } else removed.push(block);
       if (!was) blocks.add(block, previous, part!.list);
       previous = block;
     }
   }
-  for (const block of gone) blocks.remove(block);
+  for (const block of removed) blocks.remove(block);
   return blocks.finish();
 }
 
-/** Gives a block its new words. The sources are the stored blocks in which they stood. */
+/** Replaces the text of a block. `sources` are the stored blocks that the new text was taken from. */
 function write(
   block: DocumentNode,
   { words: written, level }: Part,
   was: StoredPart | undefined,
   sources: StoredPart[],
-  { settle, compared }: Pick<Reading, 'settle'> & { compared: (text: string) => string },
+  { adjustMarks, compared }: Pick<TextFormat, 'adjustMarks'> & { compared: (text: string) => string },
 ): void {
   const before = sources.flatMap((source) => [...source.words, { text: ' ', marks: [] }]).slice(0, -1);
-  const words = partedAs(before, written);
-  const marks = sharedMarks((was?.words ?? []).filter(isInk));
-  const dressed = before.length
-    ? withMarksOf(before, words, compared)
+  const words = splitLike(before, written);
+  const marks = sharedMarks((was?.words ?? []).filter(isNotBlank));
+  const formatted = before.length
+    ? transferMarks(before, words, compared)
     : words.map(({ text }) => ({ text, marks }));
   const last = was?.words.at(-1);
-  // Behind it the writer may be about to write on.
-  const space = last && !isInk(last) ? [last] : [];
-  block.content = inlineOf([...settle(dressed, words, before), ...space]);
+  // The trailing space stays: the writer may be about to continue typing there.
+  const space = last && !isNotBlank(last) ? [last] : [];
+  block.content = toInlineNodes([...adjustMarks(formatted, words, before), ...space]);
   if (level === undefined || level === was?.level) return;
   const { level: _, ...attrs } = block.attrs ?? {};
   block.type = level ? 'heading' : 'paragraph';

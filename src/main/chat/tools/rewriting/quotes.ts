@@ -1,15 +1,18 @@
 const PLAIN: Record<string, string> = { '“': '"', '”': '"', '„': '"', '‘': "'", '’': "'", '‚': "'" };
-const PRINTED = /[“”„‘’‚]/g;
+const TYPOGRAPHIC = /[“”„‘’‚]/g;
 
-/** As a keyboard has them. */
-const plainQuotes = (text: string) => text.replace(PRINTED, (quote) => PLAIN[quote]!);
+/** Replaces typographic quotes by those of the keyboard. */
+const plainQuotes = (text: string) => text.replace(TYPOGRAPHIC, (quote) => PLAIN[quote]!);
 
 /**
- * How the words of two texts are compared. Many models write plain quotes throughout, whatever they were asked for: then
- * the printed ones of the writer are no change. They are if nothing else is.
+ * Returns the function that normalizes both texts before they are compared. Many models write plain quotes only: if
+ * other words have changed too, the writer's typographic quotes stay. If nothing else has changed, the quotes are the
+ * change.
  */
 export function comparing(present: string, written: string): (text: string) => string {
-  const isTypedPlain = present.search(PRINTED) >= 0 && written.search(PRINTED) < 0;
-  const squeeze = (text: string) => text.replace(/\s+/g, ' ').trim();
-  return isTypedPlain && squeeze(plainQuotes(present)) !== squeeze(written) ? plainQuotes : (text) => text;
+  const isTypedPlain = present.search(TYPOGRAPHIC) >= 0 && written.search(TYPOGRAPHIC) < 0;
+  const collapseSpace = (text: string) => text.replace(/\s+/g, ' ').trim();
+  return isTypedPlain && collapseSpace(plainQuotes(present)) !== collapseSpace(written)
+    ? plainQuotes
+    : (text) => text;
 }

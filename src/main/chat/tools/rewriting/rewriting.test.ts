@@ -21,7 +21,7 @@ const TAGS: Record<string, Omit<DocumentNode, 'content'>> = {
 };
 const MARKS: Record<string, string> = { i: 'italic', b: 'bold', u: 'underline' };
 
-/** A document, written as tags. */
+/** Builds a document from tags. */
 function document(source: string): DocumentNode {
   const open: DocumentNode[] = [{ type: 'doc', content: [] }];
   const marks: string[] = [];
@@ -62,61 +62,61 @@ type Case = [what: string, before: string, change: (text: string) => string, aft
 
 test.each<Case>([
   [
-    'a corrected word leaves the marks of the others, and takes those of the word that it replaces',
+    'a corrected word takes the formatting of the word that it replaces',
     '<h2>Night</h2><p>She <i>ran hom</i> <b>fast</b>.</p><ul><li><p>One</p></li></ul>',
     replace('hom', 'home'),
     '<h2>Night</h2><p>She <i>ran home</i> <b>fast</b>.</p><ul><li><p>One</p></li></ul>',
   ],
   [
-    'a word of which a part is marked, and a paragraph of one word',
+    'a partly formatted word, and a paragraph of one word',
     '<p>It was <i>un</i>believable, said Ann of the <i>Heron</i>s.</p><p>“<i>Ann!</i>”</p>',
     (text) => text.replaceAll('Ann', 'Bea'),
     '<p>It was <i>un</i>believable, said Bea of the <i>Heron</i>s.</p><p>“<i>Bea!</i>”</p>',
   ],
   [
-    'the blank behind which the writer goes on stays',
+    'a trailing space stays',
     '<p>Ann woke. </p><p>It was late.</p>',
     (text) => text.replace('Ann woke. ', 'Bea woke.'),
     '<p>Bea woke. </p><p>It was late.</p>',
   ],
   [
-    'words that are added look like those around them',
+    'added words take the formatting of their neighbours',
     '<p>He <i>came back</i> late.</p><p><i>Dear Ann, I am well.</i></p>',
     (text) => `${text.replace('came back', 'came right back').replace('late', 'very late')} Yours, Bo.`,
     '<p>He <i>came right back</i> very late.</p><p><i>Dear Ann, I am well. Yours, Bo.</i></p>',
   ],
   [
-    'beats, hidden sections, dividers and blank lines stay where they stand',
+    'beats, hidden sections, dividers and blank lines stay in place',
     '<beat><p>Go</p></beat><p>One.</p><hr><secret><p>He did it.</p></secret><p></p><p>Two.</p><beat><p>On</p></beat>',
     replace('Two', 'Three'),
     '<beat><p>Go</p></beat><p>One.</p><hr><secret><p>He did it.</p></secret><p></p><p>Three.</p><beat><p>On</p></beat>',
   ],
   [
-    'a new paragraph stands where it was written, in the section of the one before it',
+    'a new paragraph joins the section of the paragraph before it',
     '<part><p>One.</p><beat><p>Go</p></beat></part><p>Two.</p>',
     replace('One.', 'One.\n\nNew.'),
     '<part><p>One.</p><p>New.</p><beat><p>Go</p></beat></part><p>Two.</p>',
   ],
   [
-    'text before the first words, and behind a quote',
+    'text is added before the first paragraph and after a quote',
     '<beat><p>Go</p></beat><quote><p>A letter.</p></quote><p>End.</p>',
     (text) => `Start.\n\n${text.replace('letter.', 'letter.\n\nShe read it.')}`,
     '<beat><p>Go</p></beat><p>Start.</p><quote><p>A letter.</p></quote><p>She read it.</p><p>End.</p>',
   ],
   [
-    'a paragraph that goes takes its item, its section and a divider at the end along',
+    'a deleted paragraph removes its empty list item, its empty section and the divider at the end',
     '<p>One.</p><hr><p>Two.</p><ul><li><p>a</p></li><li><p>b</p></li></ul><part><p>Three.</p><p></p></part><hr><p>Four.</p>',
     () => 'One.\n\na',
     '<p>One.</p><hr><ul><li><p>a</p></li></ul>',
   ],
   [
-    'a list goes on behind its last item',
+    'text after the last list item becomes an item',
     '<p>To buy:</p><ul><li><p>Rope</p></li><li><p>Salt</p></li></ul>',
     (text) => `${text}\n\nA lamp`,
     '<p>To buy:</p><ul><li><p>Rope</p></li><li><p>Salt</p></li><li><p>A lamp</p></li></ul>',
   ],
   [
-    'items that come back marked, in lines',
+    'list items that come back with bullets',
     '<p>To buy:</p><ul><li><p>Rope</p></li><li><p>Salt</p></li></ul>',
     () => 'To buy:\n- Rope\n- A lamp\n- Salt',
     '<p>To buy:</p><ul><li><p>Rope</p></li><li><p>A lamp</p></li><li><p>Salt</p></li></ul>',
@@ -128,36 +128,31 @@ test.each<Case>([
     '<p><i>Red the sun</i><br><i>and green</i><br><br><i>the sea, the sea</i></p><p>Sung.</p>',
   ],
   [
-    'a paragraph that is parted in two, and two that become one',
+    'a paragraph is split, and two are joined',
     '<p>The <i>Mary Ann</i> lay in port. Nobody had seen the <i>Lark</i> since.</p><p>Rain fell <b>hard</b> on it.</p><p>It fell <b>all night</b> long.</p>',
     (text) => text.replace('port. ', 'port.\n\n').replace('it.\n\nIt', 'it. It'),
     '<p>The <i>Mary Ann</i> lay in port.</p><p>Nobody had seen the <i>Lark</i> since.</p><p>Rain fell <b>hard</b> on it. It fell <b>all night</b> long.</p>',
   ],
   [
-    'a text that is written anew has none of the old marks',
+    'a completely new text has none of the old formatting',
     '<h2>Night</h2><p>The <i>old</i> man sat by the river.</p><beat><p>Go</p></beat>',
     () => 'Morning\n\nNobody knew the way, or why.\n\nThey went on.',
     '<p>Morning</p><p>Nobody knew the way, or why.</p><p>They went on.</p><beat><p>Go</p></beat>',
   ],
   [
-    'plain quotes of a model that was asked for something else',
+    'plain quotes do not replace typographic ones when other words change',
     '<p>“I’m <i>here</i>,” she said.</p><p>“Are you?”</p>',
     () => '"I\'m back," she said.\n\n"Are you?"',
     '<p>“I’m <i>back</i>,” she said.</p><p>“Are you?”</p>',
   ],
   [
-    'plain quotes that the writer has wished for',
+    'plain quotes replace typographic ones when nothing else changes',
     '<p>“I’m <i>here</i>,” she said.</p>',
     () => '"I\'m here," she said.',
     '<p>"I\'m <i>here</i>," she said.</p>',
   ],
-  [
-    'a text that is taken out',
-    '<p>One.</p><secret><p>x</p></secret>',
-    () => ' ',
-    '<secret><p>x</p></secret>',
-  ],
-  ['the first words of all', '<p></p>', () => 'One\nline.\n\n\nTwo.', '<p>One line.</p><p>Two.</p>'],
+  ['the text is deleted', '<p>One.</p><secret><p>x</p></secret>', () => ' ', '<secret><p>x</p></secret>'],
+  ['text for an empty document', '<p></p>', () => 'One\nline.\n\n\nTwo.', '<p>One line.</p><p>Two.</p>'],
 ])('plain words: %s', (_, before, change, after) => {
   const stored = document(before);
   const result = rewriteText(stored, change(proseForAi(stored)), 'plainWords');
@@ -167,37 +162,37 @@ test.each<Case>([
 
 test.each<Case>([
   [
-    'what Markdown cannot say stays, and what it says is heard',
+    'formatting without a Markdown syntax stays, all other follows the model',
     '<h2>Life</h2><p>Ann <b>rows</b> <u>the boat</u>.</p><p>She is <i>old</i>.</p>',
     (text) => text.replace('## Life', '# Her life').replace('**rows**', 'rows').replace('old', 'very old'),
     '<h1>Her life</h1><p>Ann rows <u>the boat</u>.</p><p>She is <i>very old</i>.</p>',
   ],
   [
-    'a list gets an item, and another list follows it',
+    'a list gets a new item, and a new list follows',
     '<ul><li><p><b>Age:</b> 40</p></li><li><p>Tall</p></li></ul><p>End.</p>',
     (text) => text.replace('- Tall', '- Tall\n- Loud').replace('End.', 'End.\n\n1. One\n2. Two'),
     '<ul><li><p><b>Age:</b> 40</p></li><li><p>Tall</p></li><li><p>Loud</p></li></ul><p>End.</p><ol><li><p>One</p></li><li><p>Two</p></li></ol>',
   ],
   [
-    'a paragraph behind a list',
+    'a paragraph after a list',
     '<ul><li><p>Tall</p></li></ul>',
     (text) => `${text}\n\nShe rows.`,
     '<ul><li><p>Tall</p></li></ul><p>She rows.</p>',
   ],
   [
-    'signs that mean something else in Markdown',
+    'text that only looks like Markdown',
     '<p>A grid of 3 * 4 * 5 for Ann, <i>old</i>.</p><p>1990. Ann is born.</p><p>- Ann</p><p># of Ann</p><p>Ann: f***, f***!</p>',
     (text) => `${text.replaceAll('Ann', 'Bea')}\n\n**Tall**`,
     '<p>A grid of 3 * 4 * 5 for Bea, <i>old</i>.</p><p>1990. Bea is born.</p><p>- Bea</p><p># of Bea</p><p>Bea: f***, f***!</p><p><b>Tall</b></p>',
   ],
   [
-    'a text that comes back indented, as it was read between tags',
+    'a text that comes back with the indentation of the XML',
     '<p>Ann <i>rows</i>.</p><p>She waits.</p>',
     (text) => text.replace('waits', 'sings').replaceAll('\n\n', '\n\n          '),
     '<p>Ann <i>rows</i>.</p><p>She sings.</p>',
   ],
   [
-    'signs that were stored as words',
+    'Markdown that was stored as plain text',
     '<p>**Ann** rows.</p><p>- Age: 40<br>- Tall</p><p>1. May</p><p>She waits.</p>',
     replace('40', '41'),
     '<p>**Ann** rows.</p><ul><li><p>Age: 41</p></li><li><p>Tall</p></li></ul><p>1. May</p><p>She waits.</p>',
@@ -209,7 +204,7 @@ test.each<Case>([
   requireEditorDocument(result, 'plain');
 });
 
-test('whatever a model changes, the text reads as it was written, and what it has not seen is there', () => {
+test('after random changes the text reads as the model wrote it, and hidden parts are still there', () => {
   const dice = createDice(7);
   const words = 'red blue sea ship night old man went home and then'.split(' ');
   const sentence = () => Array.from({ length: 1 + dice.below(12) }, () => dice.pick(words)).join(' ');

@@ -1,14 +1,14 @@
 import { childNodes, type DocumentNode } from '#shared/documents/index';
 
-// A poem in one paragraph, its stanzas parted by blank lines, reads like several paragraphs. While the text is changed
-// it is as many blocks in a holder of their own.
+// Models see a poem in one paragraph, with blank lines between its stanzas, as several paragraphs. While such a text is
+// changed, each stanza is a block of its own.
 
 export const STANZAS = 'stanzas';
 export const STANZA_BREAK = 'stanzaBreak';
 
 const isBreak = (node?: DocumentNode) => node?.type === 'hardBreak';
 
-export function partStanzas(block: DocumentNode): DocumentNode {
+export function splitStanzas(block: DocumentNode): DocumentNode {
   const parts: DocumentNode[] = [];
   const inline = childNodes(block);
   inline.forEach((node, index) => {
@@ -20,12 +20,12 @@ export function partStanzas(block: DocumentNode): DocumentNode {
   return parts.length > 1 ? { ...block, type: STANZAS, content: parts } : block;
 }
 
-export function joinStanzas(holder: DocumentNode): DocumentNode {
-  const stanzas = childNodes(holder);
+export function joinStanzas(container: DocumentNode): DocumentNode {
+  const stanzas = childNodes(container);
   const content = stanzas.flatMap((part, index) => {
-    const isParted = [part, stanzas[index - 1]].some((one) => !one || one.type === STANZA_BREAK);
-    return [...(isParted ? [] : [{ type: 'hardBreak' }, { type: 'hardBreak' }]), ...childNodes(part)];
+    const hasOwnBreak = [part, stanzas[index - 1]].some((one) => !one || one.type === STANZA_BREAK);
+    return [...(hasOwnBreak ? [] : [{ type: 'hardBreak' }, { type: 'hardBreak' }]), ...childNodes(part)];
   });
   const { type } = stanzas.find((part) => part.type !== STANZA_BREAK)!;
-  return { ...holder, type, content };
+  return { ...container, type, content };
 }

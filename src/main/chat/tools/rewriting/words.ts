@@ -1,7 +1,7 @@
 import type { DocumentMark, DocumentNode } from '#shared/documents/index';
-import { stretchesOf } from './stretches';
+import { diffRuns } from './diff-runs';
 
-/** A word, a sign or the blank between them. A hard break is a line break. */
+/** A word, a punctuation mark or the space between them. A line break is `\n`. */
 export interface Word {
   text: string;
   marks: DocumentMark[];
@@ -19,24 +19,24 @@ export function wordsOf(inline: DocumentNode[]): Word[] {
 
 const isLetters = ({ text }: Word) => /^[\p{L}\p{M}\p{N}_]+$/u.test(text);
 
-/** Where a word comes back of which only a part was marked, it has the same parts. */
-export function partedAs(before: Word[], after: Word[]): Word[] {
-  const parted = new Map<string, Word[]>();
+/** Splits the new words like the old ones, so that a word that was only partly formatted can be so again. */
+export function splitLike(before: Word[], after: Word[]): Word[] {
+  const splitWords = new Map<string, Word[]>();
   let parts: Word[] = [];
   for (const word of [...before, { text: ' ', marks: [] }]) {
     if (isLetters(word)) parts.push(word);
     else {
-      if (parts.length > 1) parted.set(parts.map(({ text }) => text).join(''), parts);
+      if (parts.length > 1) splitWords.set(parts.map(({ text }) => text).join(''), parts);
       parts = [];
     }
   }
   return after.flatMap((word) => {
     const { marks } = word;
-    return parted.get(word.text)?.map(({ text }) => ({ text, marks })) ?? word;
+    return splitWords.get(word.text)?.map(({ text }) => ({ text, marks })) ?? word;
   });
 }
 
-export function inlineOf(words: Word[]): DocumentNode[] {
+export function toInlineNodes(words: Word[]): DocumentNode[] {
   const inline: DocumentNode[] = [];
   for (const { text, marks } of words) {
     const last = inline.at(-1);
@@ -49,26 +49,25 @@ export function inlineOf(words: Word[]): DocumentNode[] {
 }
 
 /**
- * The new words, those that stood there before with the marks that they had. Others look like what they take the place
- * of, or like the words around them.
+ * Returns the new words with formatting. Unchanged words keep theirs. New ones take that of the words that they
+ * replace, or of their neighbours.
  */
-export function withMarksOf(before: Word[], after: Word[], compared: (text: string) => string): Word[] {
-  const stretches = stretchesOf(before, after, ({ text }) => compared(text.replace(/^[^\S\n]+$/, ' ')));
-  return stretches.flatMap(({ isSame, before: went, after: came }, index) => {
-    if (isSame) return went;
-    const replaced = went.filter(isInk);
-    const [left, right] = [stretches[index - 1]?.before.at(-1), stretches[index + 1]?.before[0]];
+export function transferMarks(before: Word[], after: Word[], compared: (text: string) => string): Word[] {
+  const runs = diffRuns(before, after, ({ text }) => compared(text.replace(/^[^\S\n]+$/, ' ')));
+  return runs.flatMap(({ isSame, before: removed, after: added }, index) => {
+    if (isSame) return removed;
+    const replaced = removed.filter(isNotBlank);
+    const [left, right] = [runs[index - 1]?.before.at(-1), runs[index + 1]?.before[0]];
     const marks = sharedMarks(
-      replaced.length ? replaced : left && right ? [left, right] : before.filter(isInk),
+      replaced.length ? replaced : left && right ? [left, right] : before.filter(isNotBlank),
     );
-    return came.map(({ text }) => ({ text, marks }));
+    return added.map(({ text }) => ({ text, marks }));
   });
 }
 
-/** No blank: those are marked or not as it happens. */
-export const isInk = ({ text }: Word) => text.trim() !== '';
+/** Spaces are ignored when formatting is compared: whether they are formatted is accidental. */
+export const isNotBlank = ({ text }: Word) => text.trim() !== '';
 
-/** The marks that all of the words have. */
 export function sharedMarks([first, ...others]: Word[]): DocumentMark[] {
   return (first?.marks ?? []).filter((mark) =>
     others.every(({ marks }) => marks.some((other) => isSame(mark, other))),

@@ -21,7 +21,7 @@ interface Search {
   excerptSize: number;
 }
 
-/** Looks through the parts of each scene in their order, and stops as soon as there are enough. */
+/** Searches the given parts of all scenes, and stops at the limit. */
 async function findPhrase(call: ToolCall, { query, limit, excerptSize }: Search, parts: Part[]) {
   const { scenes, describeSceneLocation } = readScenes(call);
   const found: Found[] = [];
@@ -32,7 +32,7 @@ async function findPhrase(call: ToolCall, { query, limit, excerptSize }: Search,
       const text = scope === 'summary' ? (scene.summary?.trim() ?? '') : readProse(call, scene.id);
       for (const match of findTextMatches(text, query, excerptSize, missing)) {
         found.push({ scope, ...describeSceneLocation(scene), ...match });
-        // A short scene is told whole by what stands around the words.
+        // The excerpt of a short scene is its whole text, so that the model now knows it.
         if (match.excerpt !== text.trim()) continue;
         if (scope === 'summary') call.knownTexts.noteSummary(scene.id, text);
         else call.knownTexts.note(scene.id, textToParagraphDoc(text));

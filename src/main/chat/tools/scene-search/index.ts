@@ -1,6 +1,6 @@
 import type { ChatToolRegistry } from '../registry';
 import type { ChatToolDependencies } from '../tool';
-import { searchScenesByLabel, searchScenesByPov } from './by-mark';
+import { searchScenesByLabel, searchScenesByPov } from './by-label-and-pov';
 import { searchScenesByPhrase, searchStructureByPhrase } from './by-phrase';
 
 export function registerSceneSearchChatTools(

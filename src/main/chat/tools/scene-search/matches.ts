@@ -1,21 +1,25 @@
 import { cutAt, findTextOccurrences } from '#shared/text-occurrences';
 
 export interface TextMatch {
-  /** Where the words stand in the text. */
   matchIndex: number;
   excerpt: string;
 }
 
-export function findTextMatches(text: string, query: string, excerptSize: number, most: number): TextMatch[] {
+export function findTextMatches(
+  text: string,
+  query: string,
+  excerptSize: number,
+  limit: number,
+): TextMatch[] {
   return findTextOccurrences(text, { query, caseSensitive: false, wholeWord: false })
-    .slice(0, most)
+    .slice(0, limit)
     .map(({ from, to }) => ({
       matchIndex: from,
       excerpt: buildMatchExcerpt(text, from, to - from, excerptSize),
     }));
 }
 
-/** The words with what stands around them. */
+/** Returns the match with some of the text around it. */
 export function buildMatchExcerpt(text: string, offset: number, length: number, size: number): string {
   const radius = Math.max(10, Math.floor(size / 2));
   const start = cutAt(text, Math.max(0, offset - radius));

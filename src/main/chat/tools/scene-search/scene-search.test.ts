@@ -7,7 +7,7 @@ import { buildMatchExcerpt, findTextMatches } from './matches';
 const indexes = (text: string, query: string, most = 5) =>
   findTextMatches(text, query, 20, most).map(({ matchIndex }) => matchIndex);
 
-test('words are found in any case, each once, with what stands around them', () => {
+test('matches ignore case, do not overlap, and come with an excerpt', () => {
   expect(indexes('Anna met anna.', 'anna')).toEqual([0, 9]);
   expect(indexes('Anna met anna.', 'anna', 1)).toEqual([0]);
   expect(indexes('aaaa', 'aa')).toEqual([0, 2]);
@@ -65,7 +65,7 @@ test('a phrase is found in prose and summaries, and grouped by chapter or act', 
   expect(chapters).toMatchObject([{ chapterTitle: 'Water' }, { chapterTitle: 'Ash' }]);
 });
 
-test('scenes are found by their label and by who sees them', async () => {
+test('scenes are found by label and by point-of-view character', async () => {
   const tools = openChatTools({ a: '', b: '', c: '' });
   const [past, draft] = ['flashback', 'draft'].map((label) => tools.story.labels.create({ label }).id);
   const links = [

@@ -9,7 +9,7 @@ import type { ToolCall } from '../tool';
 
 type SceneWithDetails = ReturnType<ScenesModel['getAllWithDetailsForNovel']>[number];
 
-/** The scenes of the novel in story order, and what tells a model where each of them stands. */
+/** Reads the scenes of the novel in story order, with a function that describes the place of each one. */
 export function readScenes({ scenesModel, novelId }: ToolCall) {
   const scenes = scenesModel.getAllWithDetailsForNovel(novelId);
   const numbers = buildSceneNumbersByChapter(scenes);

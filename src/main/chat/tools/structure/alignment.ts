@@ -10,12 +10,12 @@ import {
   previewTexts,
 } from './outline';
 
-/** Below this the words of a summary and of its prose have too little in common. */
+/** The lowest score at which a summary still counts as matching its scene. */
 const WEAK_ALIGNMENT = 0.18;
 
 const collator = new Intl.Collator();
 
-/** The words that a text uses most, longer ones only. */
+/** The most frequent words with at least three letters. */
 export function extractTopKeywords(text: string, count: number): string[] {
   const counts = new Map<string, number>();
   for (const word of text
@@ -29,7 +29,10 @@ export function extractTopKeywords(text: string, count: number): string[] {
     .map(([word]) => word);
 }
 
-/** From 0 to 1: how much of the summary is found in the prose, and how much they share altogether. */
+/**
+ * Returns 0 to 1. Summary words that are missing in the prose count more than prose words that are missing in the
+ * summary.
+ */
 export function scoreKeywordAlignment(summary: string[], manuscript: string[]): number {
   if (!summary.length || !manuscript.length) return 0;
   const found = summary.filter((word) => manuscript.includes(word)).length;

@@ -13,7 +13,7 @@ const outline = () => readOutline(tools.story.acts);
 const begun: Outline = [['One', [['Water', ['Ann rows.', 'Bea waits.']]]]];
 const mode = () => tools.story.novels.getOne('novel')?.structureMode;
 
-test('beats are put before or after the prose, and undone with the reply', async () => {
+test('beats are added before or after the prose, and can be undone', async () => {
   const beat = (text: string) => ({ type: 'beat', content: paragraph(text).content });
   const words = paragraph('Ann rows.').content![0];
   const section = { type: 'collapsible', content: [beat('Inner')] };
@@ -82,21 +82,24 @@ test.each<[StructureMode, object, Outline]>([
     ],
   ],
   ['scenes_only', { acts: [{ chapters: [{ scenes }] }] }, [['', [['', ['Dawn: Cid sinks.', 'Dusk']]]]]],
-])('an outline for %s takes the place of the novel: %j', async (structureMode, blueprint, expected) => {
-  const request = { mode: 'replace_existing', structureMode, ...blueprint };
-  await expect(tools.call('apply_outline_blueprint', request)).rejects.toThrow(
-    /^Confirmation required: replace existing novel structure$/,
-  );
-  await tools.call('apply_outline_blueprint', { ...request, confirm: true });
-  expect([mode(), outline()]).toEqual([structureMode, expected]);
+])(
+  'an outline for %s replaces the structure of the novel: %j',
+  async (structureMode, blueprint, expected) => {
+    const request = { mode: 'replace_existing', structureMode, ...blueprint };
+    await expect(tools.call('apply_outline_blueprint', request)).rejects.toThrow(
+      /^Confirmation required: replace existing novel structure$/,
+    );
+    await tools.call('apply_outline_blueprint', { ...request, confirm: true });
+    expect([mode(), outline()]).toEqual([structureMode, expected]);
 
-  await tools.undo();
-  expect([mode(), outline()]).toEqual(['acts_chapters_scenes', begun]);
-  await tools.redo();
-  expect([mode(), outline()]).toEqual([structureMode, expected]);
-  await tools.undo();
-  expect([mode(), outline()]).toEqual(['acts_chapters_scenes', begun]);
-});
+    await tools.undo();
+    expect([mode(), outline()]).toEqual(['acts_chapters_scenes', begun]);
+    await tools.redo();
+    expect([mode(), outline()]).toEqual([structureMode, expected]);
+    await tools.undo();
+    expect([mode(), outline()]).toEqual(['acts_chapters_scenes', begun]);
+  },
+);
 
 test.each<[StructureMode, Outline, object]>([
   [
@@ -110,7 +113,7 @@ test.each<[StructureMode, Outline, object]>([
     { acts: 0, chapters: 1, scenes: 1 },
   ],
   ['scenes_only', [['', [['', ['Ann rows.', 'Bea waits.', 'New']]]]], { acts: 0, chapters: 0, scenes: 1 }],
-])('an outline joins the novel in %s', async (structureMode, expected, counts) => {
+])('an outline is added to a novel with %s', async (structureMode, expected, counts) => {
   tools.story.novels.update('novel', { structureMode });
   const before = outline();
   const request = { scenes: [{ subtitle: 'New' }], structureMode };
@@ -124,7 +127,7 @@ test.each<[StructureMode, Outline, object]>([
   expect(outline()).toEqual(before);
 });
 
-test('scenes are gathered in new chapters, and return to their old ones', async () => {
+test('scenes move to new chapters, and undo moves them back', async () => {
   const act = tools.story.acts.create({ novelId: 'novel', title: 'Two' });
   const far = tools.story.chapters.create({ actId: act.id, title: 'Far' });
   const c = tools.story.scenes.create({ chapterId: far.id, subtitle: 'Cid' }).id;
@@ -158,7 +161,7 @@ test('scenes are gathered in new chapters, and return to their old ones', async 
   ]);
 });
 
-test('a call that cannot be carried out says why and changes nothing', async () => {
+test('an invalid call returns the reason and changes nothing', async () => {
   const stored = tools.stored();
   const broken = { contentJson: { type: 'doc', content: [{ type: 'table' }] } };
   const split = (...sceneIds: string[]) => ({ chapters: [{ sceneIds: ['a'] }, { sceneIds }] });

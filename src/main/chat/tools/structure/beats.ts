@@ -12,7 +12,7 @@ import { findActiveScene } from './novel';
 const text = { type: 'string' };
 const orNull = (schema: object) => ({ anyOf: [schema, { type: 'null' }] });
 
-/** What a beat asks of a model, later, when the writer has prose made from it. */
+/** The request that a beat stores. The writer later has prose generated from it. */
 const BeatRequest = z.object({
   instruction: z.string().min(1),
   promptId: offeredAs(z.string().nullish(), orNull(text)),
@@ -28,7 +28,7 @@ const BeatRequest = z.object({
 });
 type BeatRequest = z.output<typeof BeatRequest>;
 
-const MOST_BEATS = 50;
+const MAX_BEATS = 50;
 
 export const createSceneBeats = editingTool({
   name: 'create_scene_beats',
@@ -36,10 +36,10 @@ export const createSceneBeats = editingTool({
     'Insert one or more Scene Beat blocks into a scene manuscript. Use for planning/prose generation setup without writing prose directly.',
   input: z.object({
     sceneId: offeredAs(z.string().nullish(), orNull(text)),
-    beats: offeredAs(z.array(BeatRequest).min(1).max(MOST_BEATS), {
+    beats: offeredAs(z.array(BeatRequest).min(1).max(MAX_BEATS), {
       type: 'array',
       minItems: 1,
-      maxItems: MOST_BEATS,
+      maxItems: MAX_BEATS,
       items: offeredParameters(BeatRequest),
     }),
     insert: z.enum(['append', 'prepend']).default('append'),

@@ -8,7 +8,7 @@ import { readSceneDetails, resolveSceneContentInput, sceneFields } from './scene
 
 const heading = { title: z.string().nullish(), numerate: z.boolean().default(true) };
 
-/** Models like to call a scene's subtitle its title. */
+/** Models often pass the subtitle of a scene as `title`. */
 const SceneBlueprint = z
   .object({ ...sceneFields, title: z.string().nullish() })
   .transform(({ title, ...scene }) => ({ ...scene, subtitle: scene.subtitle ?? title }));
@@ -30,7 +30,7 @@ interface Outline {
   scenes?: SceneBlueprint[];
 }
 
-/** A model is not told what stands inside: it would take more words than all other tools together. */
+/** The schema of the items is not sent to models: it would be longer than those of all other tools together. */
 const list = <Item extends z.ZodType>(item: Item) =>
   offeredAs(z.array(item).optional(), { type: 'array', items: { type: 'object' } });
 
@@ -52,11 +52,11 @@ export const applyOutlineBlueprint = editingTool({
       'Provide acts, chapters, or scenes blueprint.',
     ),
   run({ mode, structureMode, confirm, ...outline }, call) {
-    const present = getActiveStructureMode(call);
-    const wanted = structureMode ?? present;
+    const current = getActiveStructureMode(call);
+    const wanted = structureMode ?? current;
     if (!confirm && mode === 'replace_existing') requireConfirmation('replace existing novel structure');
-    if (!confirm && wanted !== present) requireConfirmation(`switch novel structure mode to ${wanted}`);
-    if (wanted !== present) call.novelsModel.update(call.novelId, { structureMode: wanted }, call.options);
+    if (!confirm && wanted !== current) requireConfirmation(`switch novel structure mode to ${wanted}`);
+    if (wanted !== current) call.novelsModel.update(call.novelId, { structureMode: wanted }, call.options);
     if (mode === 'replace_existing') removeActs(call);
     const created = createOutline(call, wanted, outline);
     const counts = {
@@ -79,13 +79,13 @@ interface Created {
 }
 
 /**
- * Where the writer sees no acts, new chapters join the act that holds all others, and scenes the one chapter. What
- * comes inside something new goes and returns with it, and needs no step of undo of its own.
+ * Creates the outline. In a novel without visible acts, new chapters join the hidden act; without visible chapters, new
+ * scenes join the hidden chapter. Records inside a new act or chapter need no undo step, as they are removed with it.
  */
 function createOutline(call: EditingCall, mode: StructureMode, outline: Outline): Created {
   const { novelId, options } = call;
   const created: Created = { act: [], chapter: [], scene: [] };
-  const inside: MutationOptions = { ...options, skipUndo: true };
+  const withoutUndo: MutationOptions = { ...options, skipUndo: true };
 
   const addAct = ({ title, numerate }: Heading): string => {
     const { id } = call.actsModel.create({ novelId, title: title ?? undefined, numerate }, options);
@@ -117,7 +117,7 @@ function createOutline(call: EditingCall, mode: StructureMode, outline: Outline)
     const scenes = chapters.flatMap((chapter, index) =>
       chapter.scenes.map((scene) => ({ ...scene, chapterId: ids[index]! })),
     );
-    addScenes(scenes, inside);
+    addScenes(scenes, withoutUndo);
   };
 
   if (mode === 'acts_chapters_scenes') {
@@ -125,7 +125,7 @@ function createOutline(call: EditingCall, mode: StructureMode, outline: Outline)
       const actId = addAct(act);
       return act.chapters.map((chapter) => ({ ...chapter, actId }));
     });
-    addFilledChapters(chapters, inside);
+    addFilledChapters(chapters, withoutUndo);
     return created;
   }
   const untitled = { title: '', numerate: true };

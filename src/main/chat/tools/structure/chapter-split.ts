@@ -39,38 +39,38 @@ export const splitScenesIntoChapters = editingTool({
     const values = chapters.map(({ title, numerate }) => ({ actId, title: title ?? undefined, numerate }));
     const createdChapterIds = call.chaptersModel.createAll(values, call.options).map(({ id }) => id);
     createdChapterIds.forEach((id, index) => {
-      gatherScenes(call, id, chapters[index]!.sceneIds, chapterOf);
+      moveScenes(call, id, chapters[index]!.sceneIds, chapterOf);
     });
-    if (removeEmptyChapters) removeEmptied(call, actId, createdChapterIds);
+    if (removeEmptyChapters) removeEmptiedChapters(call, actId, createdChapterIds);
     return { success: true, createdChapterIds };
   },
 });
 
-/** The scenes of one old chapter move together: each move arranges both chapters anew. */
-function gatherScenes(
+/** Moves the scenes of each old chapter in one step, because every move renumbers both chapters. */
+function moveScenes(
   call: EditingCall,
   toChapterId: string,
   order: string[],
   chapterOf: Map<string, string>,
 ): void {
-  const gathered = new Set<string>();
+  const moved = new Set<string>();
   for (const fromChapterId of new Set(order.map((id) => chapterOf.get(id)!))) {
     const moving = order.filter((id) => chapterOf.get(id) === fromChapterId);
-    for (const id of moving) gathered.add(id);
+    for (const id of moving) moved.add(id);
     const move = {
       sceneId: moving[0]!,
       fromChapterId,
       toChapterId,
-      fromOrder: listActiveScenes(call, fromChapterId).filter((id) => !gathered.has(id)),
-      toOrder: order.filter((id) => gathered.has(id)),
+      fromOrder: listActiveScenes(call, fromChapterId).filter((id) => !moved.has(id)),
+      toOrder: order.filter((id) => moved.has(id)),
     };
     call.scenesModel.move(move, call.options);
   }
 }
 
-function removeEmptied(call: EditingCall, actId: string, createdChapterIds: string[]): void {
-  const emptied = listActiveChapters(call, actId).filter(
+function removeEmptiedChapters(call: EditingCall, actId: string, createdChapterIds: string[]): void {
+  const emptyIds = listActiveChapters(call, actId).filter(
     (id) => !createdChapterIds.includes(id) && listActiveScenes(call, id).length === 0,
   );
-  for (const id of emptied) call.chaptersModel.remove(id, call.options);
+  for (const id of emptyIds) call.chaptersModel.remove(id, call.options);
 }

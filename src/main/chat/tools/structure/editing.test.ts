@@ -19,7 +19,7 @@ const textOf = (id: string) => docToPlainText(tools.story.scenes.getOne(id)?.con
 
 const begun: Outline = [['One', [['Water', ['Ann rows.', 'Bea waits.']]]]];
 
-test('a reply rebuilds the novel call by call, and one undo takes all of it back', async () => {
+test('one undo reverts all changes of an answer', async () => {
   const { act } = await tools.call('create_act', { title: 'Two' });
   const { chapter } = await tools.call('create_chapter', { actId: act.id, title: null });
   const contentText = 'Cid\nsinks.\n\nSlowly.';
@@ -56,7 +56,7 @@ test('a reply rebuilds the novel call by call, and one undo takes all of it back
   expect(outline()).toEqual(changed);
 });
 
-test("the writer's text is a version before a reply replaces it, and a step of the writer's own", async () => {
+test('undo restores the text of the writer, which keeps its own undo step', async () => {
   const beat = { type: 'beat', attrs: { id: 'beat' }, content: paragraph('She turns').content };
   const hidden = {
     type: 'collapsible',
@@ -81,7 +81,7 @@ test("the writer's text is a version before a reply replaces it, and a step of t
   expect(tools.story.scenes.getOne('b')?.content).toBeNull();
 });
 
-test('what the writer writes while a model thinks is no part of what the model changes', async () => {
+test('text that the writer adds while a model is thinking stays', async () => {
   tools.story.scenes.update('a', { content: written('Ann rows.', 'It rains.') });
   const note = tools.story.notes.create({ novelId: 'novel', content: written('Ask Ann.') });
   const entry = tools.story.loreEntries.create({ novelId: 'novel', name: 'Ann', description: 'Ann rows.' });
@@ -101,7 +101,7 @@ test('what the writer writes while a model thinks is no part of what the model c
   expect(docToPlainText(tools.story.notes.getOne(note.id)?.content)).toBe('Ask Bea. Soon.');
   expect(docToPlainText(tools.story.loreEntries.getOne(entry.id)?.description)).toBe('Bea rows. She sings.');
 
-  // From now on the model goes on from its own words, or from the text that it was told.
+  // Later changes are compared with the model's own last text, or with the text that it was given.
   await call('update_scene', { id: 'a', contentText: 'Cyd rows.\n\nIt rains.' });
   expect(textOf('a')).toBe('Cyd rows.\n\nIt rains, and hails.\n\nThen not.');
   const corrected = 'Cyd rows.\n\nIt rains, and hails.\n\nThen it stops.';
@@ -109,7 +109,7 @@ test('what the writer writes while a model thinks is no part of what the model c
   expect(textOf('a')).toBe(corrected);
 });
 
-test('a model that types plain quotes goes on with a text that has printed ones', async () => {
+test('a model that writes plain quotes can continue a text with typographic ones', async () => {
   tools.story.scenes.update('a', { content: written('“I go,” said Ann. “Now.”') });
   const reply = tools.begin();
   const write = (contentText: string) =>
@@ -125,7 +125,7 @@ test('a model that types plain quotes goes on with a text that has printed ones'
   expect(textOf('a')).toBe('“I leave,” said Bea. “Now!” She left.\n\n“Oh.”');
 });
 
-test('a new paragraph of the writer stays when the model writes one like it', async () => {
+test('a new paragraph of the writer stays when the model adds a similar one', async () => {
   const reply = tools.begin();
   const write = (contentText: string) =>
     reply.execute({}, { tool: 'update_scene', parameters: { id: 'a', contentText } });
@@ -136,7 +136,7 @@ test('a new paragraph of the writer stays when the model writes one like it', as
   expect(textOf('a')).toBe('Bea rows.\n\nNew moon here.\n\nNew sun here.');
 });
 
-test('what the writer does beside a reply is their own step', async () => {
+test('changes that the writer makes during an answer are undone separately', async () => {
   tools.story.scenes.update('a', { summary: 'Before' });
   await tools.call('update_scene', { id: 'a', summary: 'By the model', subtitle: 'New' });
   tools.story.scenes.update('b', { content: paragraph('Bea writes.') });
@@ -152,7 +152,7 @@ test('what the writer does beside a reply is their own step', async () => {
   expect(new Set(left.map(({ source }) => source))).toEqual(new Set(['ui']));
 });
 
-test('a reply that writes what an undone one has written can be undone as well', async () => {
+test('an answer that repeats an undone change can be undone too', async () => {
   const text = () => docToPlainText(tools.story.scenes.getOne('a')!.content);
   const before = text();
   for (const undoGroupId of ['chat_message:1', 'chat_message:2', 'chat_message:3']) {
@@ -163,13 +163,13 @@ test('a reply that writes what an undone one has written can be undone as well',
   }
 });
 
-test('a novel without acts or chapters gets its first ones with the first scene', async () => {
+test('the first scene of an empty novel creates its act and chapter', async () => {
   await tools.call('delete_act', { id: 'act', confirm: true });
   await tools.call('create_scene', { subtitle: 'Alone' });
   expect(outline()).toEqual([['Untitled Act', [['Untitled Chapter', ['Alone']]]]]);
 });
 
-test('each structure mode has its own tools', async () => {
+test('each structure mode refuses the tools that it does not support', async () => {
   const { chapter } = await tools.call('create_chapter');
   const { act } = await tools.call('create_act');
   const modes = (structureMode: string) =>
@@ -196,7 +196,7 @@ test('each structure mode has its own tools', async () => {
   await tools.call('delete_chapter', { id: chapter.id, confirm: true });
 });
 
-test('a call that cannot be carried out says why and changes nothing', async () => {
+test('an invalid call returns the reason and changes nothing', async () => {
   const at = '2026-01-01T00:00:00.000Z';
   const novel = { id: 'other', title: 'B', tense: 'past', language: 'en', createdAt: at, updatedAt: at };
   tools.db.insert(novelsTable).values(novel).run();

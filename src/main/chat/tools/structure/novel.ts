@@ -35,7 +35,7 @@ export function requireStructureMode(call: ToolCall, allowed: StructureMode[], r
   if (!allowed.includes(getActiveStructureMode(call))) throw new Error(refusal);
 }
 
-// The parts of the novel that the writer sees. All others are as good as unknown.
+// These functions only find active parts of the novel. All others count as missing.
 
 export function findActiveAct({ db, novelId }: ToolCall, id: string) {
   const act = db
@@ -67,7 +67,7 @@ export function findActiveScene({ db, novelId }: ToolCall, id: string) {
   return found?.scene ?? notFound('Scene', id);
 }
 
-/** The chapter of each scene. */
+/** Returns the chapter id of each scene. */
 export function findChaptersOfScenes({ db, novelId }: ToolCall, ids: string[]): Map<string, string> {
   const rows = db
     .select({ id: scenesTable.id, chapterId: scenesTable.chapterId })
@@ -89,7 +89,7 @@ export const listActiveActs = (call: ToolCall) => list(call, actLevel, call.nove
 export const listActiveChapters = (call: ToolCall, actId: string) => list(call, chapterLevel, actId);
 export const listActiveScenes = (call: ToolCall, chapterId: string) => list(call, sceneLevel, chapterId);
 
-/** Their ids in their order. */
+/** Returns the ids of the active parts, in order. */
 function list({ db }: ToolCall, level: Level, parentId: string): string[] {
   return db
     .select({ id: level.table.id })
@@ -100,7 +100,7 @@ function list({ db }: ToolCall, level: Level, parentId: string): string[] {
     .map(({ id }) => id);
 }
 
-/** Where something goes when the model names no place for it. */
+/** Returns the first act, for calls that name none. Creates it in an empty novel. */
 export function ensureFirstAct(call: EditingCall): string {
   const [first] = listActiveActs(call);
   const values = { novelId: call.novelId, title: 'Untitled Act', numerate: true };
@@ -114,12 +114,12 @@ export function ensureFirstChapter(call: EditingCall): string {
   return first ?? call.chaptersModel.create(values, call.options).id;
 }
 
-/** A new order has to name everything that stands there, each once. */
-export function requireWholeOrder(order: string[], standing: string[], refusal: string): void {
-  if (!same(order.toSorted(), standing.toSorted())) throw new Error(refusal);
+/** Throws unless the new order contains every existing id exactly once. */
+export function requireWholeOrder(order: string[], existing: string[], refusal: string): void {
+  if (!same(order.toSorted(), existing.toSorted())) throw new Error(refusal);
 }
 
-/** Without an index the id goes last. */
+/** Inserts the id at the index, or at the end without one. */
 export function insertAt(ids: string[], id: string, index: number | null | undefined): string[] {
   return ids.toSpliced(index ?? ids.length, 0, id);
 }

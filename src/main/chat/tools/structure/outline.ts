@@ -8,7 +8,7 @@ import { textToParagraphDoc } from '../texts';
 import { readingTool, type ToolCall } from '../tool';
 import { findActiveNovel } from './novel';
 
-/** A scene with its place in the story and the texts that a model may know. */
+/** A scene with its act, its chapter and the texts that a model may read. */
 export interface OutlineSceneRow {
   act: Heading;
   chapter: Heading;
@@ -24,7 +24,7 @@ interface Heading {
   title?: string;
 }
 
-/** All scenes of the novel in their order. A long novel is read in slices. */
+/** Reads all scenes of the novel in order, in slices, so that a long novel does not block other work. */
 export async function loadOutlineRows(call: ToolCall) {
   const novel = findActiveNovel(call);
   const acts = call.actsModel.outline(call.novelId);
@@ -54,13 +54,13 @@ export function countPlainWords(text: string): number {
 export interface OutlineFilters {
   actIds?: string[];
   chapterIds?: string[];
-  /** The scenes come in the order in which they are named. */
+  /** The scenes to return, in this order. */
   sceneIds?: string[];
 }
 
-export function outlineFilters(mostScenes: number) {
-  const ids = (most: number) => z.array(z.string()).min(1).max(most).optional();
-  return { actIds: ids(200), chapterIds: ids(200), sceneIds: ids(mostScenes) };
+export function outlineFilters(maxScenes: number) {
+  const ids = (limit: number) => z.array(z.string()).min(1).max(limit).optional();
+  return { actIds: ids(200), chapterIds: ids(200), sceneIds: ids(maxScenes) };
 }
 
 export const namedFilters = ({ actIds = [], chapterIds = [], sceneIds = [] }: OutlineFilters) => ({
@@ -81,7 +81,7 @@ export function filterOutlineRows(rows: OutlineSceneRow[], filters: OutlineFilte
   return sceneIds.flatMap((id) => byId.get(id) ?? []);
 }
 
-/** Acts and chapters in the order in which the rows first name them. */
+/** Counts scenes and words, in total and for each act and chapter. */
 export function summarizeOutlineRows(rows: OutlineSceneRow[]) {
   const acts = [...groupBy(rows, ({ act }) => act.id).values()].map((own) => ({
     id: own[0]!.act.id,
@@ -117,7 +117,7 @@ export function truncatePreview(text: string, length: number): string {
   return text.length <= length ? text : `${text.slice(0, cutAt(text, length)).trimEnd()}...`;
 }
 
-/** The beginnings of a scene's texts. Short ones are told whole by them. */
+/** Returns the beginnings of the summary and the manuscript. If one is the whole text, the model now knows it. */
 export function previewTexts({ knownTexts }: ToolCall, row: OutlineSceneRow, length: number) {
   const { scene, manuscriptText, summaryText } = row;
   const summaryPreview = truncatePreview(summaryText, length);

@@ -12,7 +12,7 @@ const section = (hideFromAi: boolean, text: string) => ({
 });
 const beat = { type: 'beat', content: paragraph('She turns').content };
 
-test('the structure holds everything but what the writer keeps back', async () => {
+test('the structure leaves out hidden sections and lore entries', async () => {
   const tools = openChatTools({ a: 'Ann rows.' });
   const content = [
     ...paragraph('Ann rows.').content!,
@@ -53,7 +53,7 @@ test('the structure holds everything but what the writer keeps back', async () =
   });
 });
 
-test('a long novel is told without its texts, and measured as a whole', async () => {
+test('the structure of a long novel has no texts, and its statistics cover the whole novel', async () => {
   const tools = openChatTools();
   insertLongNovel(tools.db);
   const context = { novelId: longNovel.id };
@@ -76,7 +76,7 @@ test('a long novel is told without its texts, and measured as a whole', async ()
   expect(scenes[0].manuscriptPreview).toMatch(/\S\.\.\.$/);
 });
 
-test('many scenes come in several answers, each of which says what to ask for next', async () => {
+test('many scenes are returned in several parts, each of which names the missing scenes', async () => {
   const tools = openChatTools();
   insertLongNovel(tools.db);
   const all = Array.from({ length: 60 }, (_, number) => `scene-${number + 1}`);
@@ -91,7 +91,7 @@ test('many scenes come in several answers, each of which says what to ask for ne
   expect(read).toEqual(all);
 });
 
-test('an outline counts what is there and keeps the order that was asked for', async () => {
+test('an outline counts acts, chapters and scenes, and returns scenes in the requested order', async () => {
   const tools = openChatTools({ a: 'one two\tthree', b: '' });
   tools.story.chapters.create({ actId: 'act', title: 'Empty' });
   const { novel, scope, scenes } = await tools.call('get_novel_outline_snapshot', {
@@ -103,7 +103,7 @@ test('an outline counts what is there and keeps the order that was asked for', a
   expect(scenes[1].wordCounts).toEqual({ manuscript: 3, summary: 0 });
 });
 
-test('a summary is measured by the words that it shares with the prose', () => {
+test('a summary is scored by the words that it shares with the prose', () => {
   const summary = extractTopKeywords('The king dies.', 10);
   const prose = extractTopKeywords('She walked the long road home. The road was long.', 10);
   expect(summary).toEqual(['dies', 'king', 'the']);
@@ -122,7 +122,7 @@ test.each([
   expect(detectPovStyleMismatch(pov, text)).toBe(isMismatch);
 });
 
-test('each scene is told what it lacks', async () => {
+test('each scene gets a status and a recommendation', async () => {
   const tools = openChatTools({
     aligned: 'The king dies.',
     prose: 'The road was long.',

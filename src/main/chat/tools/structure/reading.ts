@@ -8,8 +8,8 @@ import { visibleScene } from '../../../story/structure';
 import { readingTool, type ToolCall } from '../tool';
 import { getActiveStructureMode } from './novel';
 
-/** In characters. A longer answer would leave a model no room to think, or not fit at all. */
-const LONGEST_ANSWER = 100_000;
+/** The longest result, in characters. A longer one could fill the model's context window. */
+const MAX_ANSWER_LENGTH = 100_000;
 
 export const getStoryStructure = readingTool({
   name: 'get_story_structure',
@@ -21,12 +21,12 @@ export const getStoryStructure = readingTool({
     const outline = call.actsModel.outline(novelId);
     for (const { id, summary } of scenesOf(outline)) call.knownTexts.noteSummary(id, summary);
     const length = scenesOf(outline).reduce((sum, scene) => sum + (scene.textLength ?? 0), 0);
-    if (length <= LONGEST_ANSWER) {
-      const told = new Map<string, unknown>();
-      const acts = fillScenes(outline, withTextAndLore(call, outline, told));
+    if (length <= MAX_ANSWER_LENGTH) {
+      const contents = new Map<string, unknown>();
+      const acts = fillScenes(outline, withTextAndLore(call, outline, contents));
       const whole = { novelId, structureMode, acts };
-      if (JSON.stringify(whole).length <= LONGEST_ANSWER) {
-        for (const [id, text] of told) call.knownTexts.note(id, text);
+      if (JSON.stringify(whole).length <= MAX_ANSWER_LENGTH) {
+        for (const [id, text] of contents) call.knownTexts.note(id, text);
         return whole;
       }
     }
@@ -49,41 +49,43 @@ function fillScenes(acts: Act[], fill: (scene: Scene) => object): object[] {
   }));
 }
 
-/** `told` gets the texts that come along, by their ids. */
-function withTextAndLore(call: ToolCall, acts: Act[], told: Map<string, unknown>) {
+/**
+ * Adds the texts and the lore to the scenes. `contents` collects the texts by id, so that they can be noted as known.
+ */
+function withTextAndLore(call: ToolCall, acts: Act[], contents: Map<string, unknown>) {
   const ids = scenesOf(acts).map(({ id }) => id);
   const texts = new Map(call.scenesModel.texts(ids).map(({ id, content }) => [id, content]));
-  const lore = knownLore(call);
-  for (const [id, content] of texts) told.set(id, content);
-  const tellEntry = (id: string) => {
+  const lore = visibleLore(call);
+  for (const [id, content] of texts) contents.set(id, content);
+  const findEntry = (id: string) => {
     const entry = lore.get(id);
-    if (entry) told.set(id, entry.description);
+    if (entry) contents.set(id, entry.description);
     return entry;
   };
   return ({ textLength: _, scenesToLoreEntries, ...scene }: Scene) => ({
     ...scene,
     content: stripAiHiddenSections(texts.get(scene.id)),
-    scenesToLoreEntries: linked(scenesToLoreEntries, tellEntry),
+    scenesToLoreEntries: linkedLore(scenesToLoreEntries, findEntry),
   });
 }
 
 function withLoreNames(call: ToolCall) {
-  const lore = knownLore(call);
+  const lore = visibleLore(call);
   return ({ scenesToLoreEntries, ...scene }: Scene) => ({
     ...scene,
-    scenesToLoreEntries: linked(scenesToLoreEntries, (id) => {
+    scenesToLoreEntries: linkedLore(scenesToLoreEntries, (id) => {
       const entry = lore.get(id);
       return entry && { id, name: entry.name, type: entry.type };
     }),
   });
 }
 
-function knownLore({ db, novelId, allowHiddenLoreEntryIds }: ToolCall) {
+function visibleLore({ db, novelId, allowHiddenLoreEntryIds }: ToolCall) {
   const { entries } = readCodexForAi(db, novelId, { allowedEntryIds: allowHiddenLoreEntryIds });
   return new Map(entries.map(({ fields: _, ...entry }) => [entry.id, entry]));
 }
 
-function linked(links: Scene['scenesToLoreEntries'] = [], find: (id: string) => object | undefined) {
+function linkedLore(links: Scene['scenesToLoreEntries'] = [], find: (id: string) => object | undefined) {
   return links.flatMap((link) => {
     const loreEntry = find(link.loreEntryId);
     return loreEntry ? [{ ...link, loreEntry }] : [];
@@ -119,22 +121,27 @@ export const getScenes = readingTool({
         },
       ]),
     );
-    const answer = withinReach(ids.flatMap((id) => scenes.get(id) ?? []));
-    const told = new Set(answer.scenes.flatMap(({ id, manuscript }) => (manuscript === undefined ? [] : id)));
+    const answer = limitLength(ids.flatMap((id) => scenes.get(id) ?? []));
+    const contents = new Set(
+      answer.scenes.flatMap(({ id, manuscript }) => (manuscript === undefined ? [] : id)),
+    );
     for (const { scene } of rows) {
       knownTexts.noteSummary(scene.id, scene.summary);
-      if (told.has(scene.id)) knownTexts.note(scene.id, scene.content);
+      if (contents.has(scene.id)) knownTexts.note(scene.id, scene.content);
     }
     return answer;
   },
 });
 
-/** The first text always comes, and whole: what a model reads in part it would write back in part. */
-function withinReach<Scene extends { id: string; manuscript: string }>(scenes: Scene[]) {
+/**
+ * Leaves out the texts that exceed the limit, except the first one. Texts are never cut: a model would write back only
+ * the part that it has read.
+ */
+function limitLength<Scene extends { id: string; manuscript: string }>(scenes: Scene[]) {
   let length = 0;
   const isLeftOut = ({ manuscript }: Scene, index: number) => {
     length += manuscript.length;
-    return index > 0 && length > LONGEST_ANSWER;
+    return index > 0 && length > MAX_ANSWER_LENGTH;
   };
   const leftOut = new Set(scenes.filter(isLeftOut));
   if (!leftOut.size) return { scenes };

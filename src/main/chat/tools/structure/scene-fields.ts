@@ -8,7 +8,7 @@ import type { EditingCall } from '../tool';
 
 const text = { type: 'string' };
 
-/** What a model can say of a scene, its text either as a document or in words. */
+/** The fields of a scene that models can set. The text comes either as a document or as plain text. */
 export const sceneFields = {
   subtitle: z.string().nullish(),
   summary: z.string().nullish(),
@@ -27,7 +27,7 @@ export function resolveSceneContentInput(fields: SceneFields): EditorDocument | 
   return readNewText(fields.contentJson, fields.contentText, 'scene');
 }
 
-/** All but the text. */
+/** Returns all fields except the text. */
 export function readSceneDetails(call: EditingCall, fields: SceneFields) {
   const { subtitle, summary, includeInContext, pov } = fields;
   if (pov?.characterId) requireLoreEntry(call, pov.characterId);

@@ -9,8 +9,8 @@ import type { ModelConfig } from '#shared/records/models';
 import type { LlmService } from '../llm/generation';
 import { isMissingProviderConfigError } from '../llm/missing-settings';
 import { logger } from '../storage/logging';
-import { insertContextPackBeforeLatestUser, talkOf } from './chat-prompts';
-import { attachmentsOf, modelOf, type PreparationCollaborators } from './preparation';
+import { insertContextPackBeforeLatestUser, toLlmMessages } from './chat-prompts';
+import { collectAttachments, modelOf, type PreparationCollaborators } from './prepare-run';
 import { readBranchTree } from './stores';
 import type { ChatToolRegistry } from './tools';
 
@@ -21,34 +21,34 @@ interface Collaborators extends PreparationCollaborators {
   toolRegistry: ChatToolRegistry | null;
 }
 
-/** What would be sent if the writer sent now. */
+/** The message that the writer is typing, with everything that would be sent along. */
 interface Draft {
   novelId: string | null;
   promptId: string | null;
-  talk: LlmMessage[];
+  history: LlmMessage[];
   text: string;
   attachments: ChatAttachmentRef[];
   model: ModelConfig | null;
 }
 
-/** How much the next message would give a model to read, told while the writer still writes it. */
+/** Estimates the size of the next request while the writer is still typing. */
 export class TokenEstimates {
-  /** The tools are the same for as long as the program runs. */
+  /** The schemas of all tools, which stay the same while the program runs. Undefined before the first estimate. */
   private toolText: string | null | undefined;
 
-  constructor(private readonly desk: Collaborators) {}
+  constructor(private readonly collaborators: Collaborators) {}
 
   estimateTokens(request: ChatTokenEstimateRequest): Promise<TokenEstimate | null> {
-    const { conversationsModel, prompts, db } = this.desk;
+    const { conversationsModel, prompts, db } = this.collaborators;
     const conversation = conversationsModel.getOne(request.conversationId);
     if (!conversation) throw new Error('Chat conversation not found.');
     const promptId = prompts.resolveConversationPromptId(conversation, request.promptId);
     return this.estimate({
       novelId: conversation.novelId,
       promptId,
-      talk: talkOf(readBranchTree(this.desk, conversation.id).history(request.branchId)),
+      history: toLlmMessages(readBranchTree(this.collaborators, conversation.id).history(request.branchId)),
       text: request.text.trim(),
-      attachments: attachmentsOf(db, conversation, request.attachments),
+      attachments: collectAttachments(db, conversation, request.attachments),
       model: request.modelConfig ?? modelOf(conversation) ?? prompts.resolvePromptModelSelection(promptId),
     });
   }
@@ -58,23 +58,23 @@ export class TokenEstimates {
     return this.estimate({
       novelId,
       promptId,
-      talk: [],
+      history: [],
       text: request.text.trim(),
       attachments,
-      model: request.modelConfig ?? this.desk.prompts.resolvePromptModelSelection(promptId),
+      model: request.modelConfig ?? this.collaborators.prompts.resolvePromptModelSelection(promptId),
     });
   }
 
-  private async estimate({ novelId, promptId, talk, text, attachments, model }: Draft) {
-    const { prompts, attachmentRenderer, llmService } = this.desk;
+  private async estimate({ novelId, promptId, history, text, attachments, model }: Draft) {
+    const { prompts, attachmentRenderer, llmService } = this.collaborators;
     const { contextPack } = attachmentRenderer.renderAttachments({
       novelId,
       attachments,
       isNsfw: prompts.isNsfw(promptId),
     });
-    const said: LlmMessage[] = text ? [...talk, { role: 'user', content: text }] : talk;
+    const conversation: LlmMessage[] = text ? [...history, { role: 'user', content: text }] : history;
     const messages = insertContextPackBeforeLatestUser(
-      await prompts.buildMessages(promptId, novelId, said),
+      await prompts.buildMessages(promptId, novelId, conversation),
       contextPack,
     );
     if (messages.length === 0) return null;
@@ -101,7 +101,7 @@ export class TokenEstimates {
 
   private resolveEstimateToolText(): string | null {
     if (this.toolText === undefined) {
-      const schemas = this.desk.toolRegistry?.listToolSchemas() ?? [];
+      const schemas = this.collaborators.toolRegistry?.listToolSchemas() ?? [];
       this.toolText = schemas.length > 0 ? JSON.stringify(schemas) : null;
     }
     return this.toolText;

@@ -19,17 +19,17 @@ export function buildEditedMetadata(
 }
 
 /**
- * Changes a message where it stands. A question that other branches repeat changes there too: it would show twice
- * otherwise. Answers every message that changed, this one first.
+ * Edits a message in place, with the copies of a question that other branches store: a copy with another text would
+ * show as a second question. Returns the changed messages, this one first.
  */
-export function rewriteMessage(
+export function editMessageInPlace(
   db: Database,
   stores: ChatStores,
   messageId: string,
   text: string,
 ): ChatMessage[] {
   const message = findMessage(stores, messageId);
-  if (!isOfTalk(message)) throw new Error('Only user or assistant messages can be edited.');
+  if (!isQuestionOrAnswer(message)) throw new Error('Only user or assistant messages can be edited.');
   const content = text?.trim();
   if (!content) throw new Error('Chat message cannot be empty.');
   if (content === message.content) return [message];
@@ -55,7 +55,7 @@ function findHiddenCopies(stores: ChatStores, { id: messageId, conversationId, r
   });
 }
 
-/** Deletes a message with all that follows it, in every branch that depends on it. */
+/** Deletes a message and everything that follows it, with the branches that depend on it. */
 export function deleteFromMessage(
   db: Database,
   stores: ChatStores,
@@ -79,13 +79,13 @@ export function deleteFromMessage(
 
 function planDeleteFromMessage(stores: ChatStores, messageId: string) {
   const message = findMessage(stores, messageId);
-  if (!isOfTalk(message)) throw new Error('Only user or assistant messages can be deleted.');
+  if (!isQuestionOrAnswer(message)) throw new Error('Only user or assistant messages can be deleted.');
   const { conversationId } = message;
   const conversation = stores.conversationsModel.getOne(conversationId);
   if (!conversation) throw new Error('Chat conversation not found.');
   return { conversationId, ...planDeletion(readBranchTree(stores, conversationId), conversation, message) };
 }
 
-function isOfTalk({ role }: ChatMessage): boolean {
+function isQuestionOrAnswer({ role }: ChatMessage): boolean {
   return role === 'user' || role === 'assistant';
 }

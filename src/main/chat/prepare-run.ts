@@ -13,14 +13,14 @@ import { logger } from '../storage/logging';
 import type { ChatAttachmentRenderer, RenderedAttachments } from './attachment-renderer';
 import { mergeAttachments } from './attachments';
 import { buildAutomaticCharacterAttachments } from './character-chats';
-import { type ChatPrompts, insertContextPackBeforeLatestUser, talkOf } from './chat-prompts';
+import { type ChatPrompts, insertContextPackBeforeLatestUser, toLlmMessages } from './chat-prompts';
 import { resolveGenerationInfo } from './generation-info';
 import { type ChatStores, readBranchTree } from './stores';
 import type { KnownTexts } from './tools/known-texts';
 
 const log = logger.child('CHAT_SERVICE');
 
-/** A question as it was asked, and stored. */
+/** A stored question with the request that it came with. */
 export interface AskedQuestion {
   conversation: ChatConversation;
   request: ChatSendRequest;
@@ -32,7 +32,7 @@ export interface PreparedRun {
   messages: LlmMessage[];
   model: ModelConfig | null;
   generationInfo: ChatGenerationInfo | undefined;
-  /** Entries that the writer has attached may be read by the tools, hidden or not. */
+  /** The attached lore entries. The tools may read them even if they are hidden from models. */
   attachedLoreEntryIds: ReadonlySet<string>;
   knownTexts: KnownTexts;
 }
@@ -44,24 +44,34 @@ export interface PreparationCollaborators extends ChatStores {
   prompts: ChatPrompts;
 }
 
-/** All that a model is to know for its answer. */
-export async function prepareRun(desk: PreparationCollaborators, asked: AskedQuestion): Promise<PreparedRun> {
+/** Collects everything that the model needs for its answer. */
+export async function prepareRun(
+  collaborators: PreparationCollaborators,
+  asked: AskedQuestion,
+): Promise<PreparedRun> {
   const { conversation, request, question, promptId } = asked;
-  const history = readBranchTree(desk, conversation.id).history(request.branchId);
-  // Messages after the question are no part of it: an answer that failed half-way is written from the beginning.
+  const history = readBranchTree(collaborators, conversation.id).history(request.branchId);
+  // Later messages are left out. After a failed answer, the question is asked again and the partial answer must not
+  // count.
   const end = history.findIndex(({ id }) => id === question.id) + 1 || history.length;
-  const { snapshots, contextPack, knownTexts } = storeAttachments(desk, asked);
-  const talk = talkOf(history.slice(0, end));
-  const messages = await desk.prompts.buildMessages(promptId, conversation.novelId, talk);
+  const { snapshots, contextPack, knownTexts } = storeAttachments(collaborators, asked);
+  const conversationMessages = toLlmMessages(history.slice(0, end));
+  const messages = await collaborators.prompts.buildMessages(
+    promptId,
+    conversation.novelId,
+    conversationMessages,
+  );
   if (!messages.some(({ role }) => role === 'system')) {
     log.warn('Chat system prompt missing; sending without system message.');
   }
   const model =
-    request.modelConfig ?? modelOf(conversation) ?? desk.prompts.resolvePromptModelSelection(promptId);
+    request.modelConfig ??
+    modelOf(conversation) ??
+    collaborators.prompts.resolvePromptModelSelection(promptId);
   return {
     messages: insertContextPackBeforeLatestUser(messages, contextPack),
     model,
-    generationInfo: await resolveGenerationInfo(desk, { promptId, model }),
+    generationInfo: await resolveGenerationInfo(collaborators, { promptId, model }),
     knownTexts,
     attachedLoreEntryIds: new Set(
       snapshots.filter(({ type }) => type === 'loreEntry').map(({ entityId }) => entityId),
@@ -69,7 +79,7 @@ export async function prepareRun(desk: PreparationCollaborators, asked: AskedQue
   };
 }
 
-/** Attachments of a question. One that names none is asked once more, with those that it had before. */
+/** Renders and stores the attachments of a question. A repeated question that names none keeps those that it had. */
 export function storeAttachments(
   { db, attachmentRenderer, attachmentsModel, prompts }: PreparationCollaborators,
   { conversation, request, question, promptId }: AskedQuestion,
@@ -77,15 +87,15 @@ export function storeAttachments(
   const attached = request.attachments ?? attachmentsModel.list({ messageId: question.id }).data;
   const rendered = attachmentRenderer.renderAttachments({
     novelId: conversation.novelId,
-    attachments: attachmentsOf(db, conversation, attached),
+    attachments: collectAttachments(db, conversation, attached),
     isNsfw: prompts.isNsfw(promptId),
   });
   attachmentsModel.replace(question.id, rendered.snapshots);
   return rendered;
 }
 
-/** A character brings along who they are, and a chat what is pinned to it. */
-export function attachmentsOf(
+/** All attachments of a message: its own, those pinned to the chat, and the entries of the chat's character. */
+export function collectAttachments(
   db: Database,
   conversation: ChatConversation,
   attached: ChatAttachmentRef[] | undefined,

@@ -5,13 +5,13 @@ import type { chatBranchesTable, chatMessagesTable } from '../storage/schema';
 
 type Table = typeof chatBranchesTable | typeof chatMessagesTable;
 
-/** As it was said, also what was said within one millisecond. */
-export function inOrder(table: Table) {
+/** Sorts by date, and rows of the same millisecond by insertion. */
+export function byCreation(table: Table) {
   return [asc(table.createdAt), asc(sql`${table}.rowid`)];
 }
 
-/** The date of what comes next in a chat. A clock that was set back puts nothing among what was said before. */
-export function nextDate(connection: Connection, table: Table, conversationId: string): string {
+/** The date for a new row of a chat. It is always later than the newest one, even if the clock was set back. */
+export function nextCreationDate(connection: Connection, table: Table, conversationId: string): string {
   const newest = connection
     .select({ createdAt: max(table.createdAt) })
     .from(table)

@@ -1,19 +1,19 @@
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatMessage } from '#shared/records/chat';
-import { isSpoken } from './branch-tree';
-import { buildEditedMetadata } from './changes';
+import { isVisibleMessage } from './branch-tree';
+import { buildEditedMetadata } from './message-edits';
 import type { ChatStores } from './stores';
 
-/** Stores what the writer says. What still waits for its answer is not said twice. */
+/** Stores the writer's question. If the same question is still waiting for its answer, it is reused instead. */
 export function storeQuestion({ messagesModel }: ChatStores, request: ChatSendRequest): ChatMessage {
   const { conversationId, branchId, sourceUserMessageId: source, isRetry } = request;
   const content = request.text.trim();
-  const said = messagesModel.list({ branchId }).data.filter(isSpoken);
-  const latest = isRetry ? said.findLast(({ role }) => role === 'user') : said.at(-1);
+  const messages = messagesModel.list({ branchId }).data.filter(isVisibleMessage);
+  const latest = isRetry ? messages.findLast(({ role }) => role === 'user') : messages.at(-1);
   if (latest?.role === 'user' && latest.content === content) return latest;
 
-  const takesPlace = source && !request.sourceAssistantMessageId;
-  const metadataJson = takesPlace
+  const isEdit = source && !request.sourceAssistantMessageId;
+  const metadataJson = isEdit
     ? buildEditedMetadata(null, { kind: 'regenerated', sourceMessageId: source })
     : undefined;
   return messagesModel.create({ conversationId, branchId, role: 'user', content, metadataJson });

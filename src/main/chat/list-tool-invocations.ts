@@ -3,7 +3,7 @@ import { type ChatStores, readBranchTree } from './stores';
 
 export const ABORTED = 'Tool execution aborted.';
 
-/** What was done for one message, or for all that a branch shows, those of its parents included. */
+/** The tool invocations of one message, or of all messages that a branch shows, those of its parents included. */
 export function listToolInvocations(
   stores: ChatStores,
   { branchId, messageId }: { branchId?: string; messageId?: string },
@@ -16,15 +16,15 @@ export function listToolInvocations(
     ? toolInvocationsModel.listFor(shown.map(({ id }) => id))
     : toolInvocationsModel.list({ branchId, messageId }).data;
   return invocations.map((invocation) =>
-    isOpen(invocation) && !isBeingWritten(invocation.messageId) ? interrupted(invocation) : invocation,
+    isRunning(invocation) && !isBeingWritten(invocation.messageId) ? asInterrupted(invocation) : invocation,
   );
 }
 
-export function isOpen({ status }: Pick<ChatToolInvocation, 'status'>): boolean {
+export function isRunning({ status }: Pick<ChatToolInvocation, 'status'>): boolean {
   return status === 'preparing' || status === 'running';
 }
 
-/** The program was ended in the middle of it. */
-function interrupted(invocation: ChatToolInvocation): ChatToolInvocation {
+/** The program must have ended during the call: it is stored as running, but nobody is writing its answer. */
+function asInterrupted(invocation: ChatToolInvocation): ChatToolInvocation {
   return { ...invocation, status: 'canceled', error: ABORTED };
 }

@@ -1,31 +1,30 @@
 import { z } from 'zod';
 import { logger } from '../storage/logging';
 
-/** The longest title, in characters. */
-const LIMIT = 80;
+const MAX_TITLE_LENGTH = 80;
 
 const log = logger.child('CHAT_SERVICE');
 
-/** The likelier ones come first. */
-const readers = [
+/** The formats in which models answer, the most reliable first. */
+const parsers = [
   { read: readJson },
-  { read: readJsonLike, told: 'Auto title extracted from JSON-like text.' },
-  { read: readLabelled, told: 'Auto title extracted from labeled text.' },
-  { read: readQuoted, told: 'Auto title extracted from quoted text.' },
+  { read: readJsonLike, message: 'Auto title extracted from JSON-like text.' },
+  { read: readLabelled, message: 'Auto title extracted from labeled text.' },
+  { read: readQuoted, message: 'Auto title extracted from quoted text.' },
 ];
 
-/** What a model is asked to answer with. */
-export const AUTO_TITLE_SCHEMA = z.looseObject({ title: z.string().min(1).max(LIMIT) });
+/** The format that the model is asked for. */
+export const AUTO_TITLE_SCHEMA = z.looseObject({ title: z.string().min(1).max(MAX_TITLE_LENGTH) });
 
-/** Finds the title in whatever a model has answered: as asked, or near enough. */
+/** Finds the title in an answer, even if the model did not keep to the format. */
 export function parseAutoTitle(answer: string): string | null {
   const text = answer
     .replace(/```[a-z]*\n?/gi, '')
     .replaceAll('```', '')
     .trim();
-  for (const { read, told } of text ? readers : []) {
+  for (const { read, message } of text ? parsers : []) {
     const title = read(text);
-    if (title && told) log.info(told, { title });
+    if (title && message) log.info(message, { title });
     if (title) return title;
   }
   return null;
@@ -39,7 +38,7 @@ export function sanitizeAutoTitle(text: string): string | null {
     .replace(/[.?!,:;]+$/, '')
     .trim()
     .replace(/\s+/g, ' ');
-  return title.slice(0, LIMIT).trim() || null;
+  return title.slice(0, MAX_TITLE_LENGTH).trim() || null;
 }
 
 function readJson(text: string): string | null {
@@ -63,7 +62,7 @@ function parseTitle(json: string): string | null {
   }
 }
 
-/** Broken off, or too long. */
+/** Reads the title from JSON that is incomplete or invalid. */
 function readJsonLike(text: string): string | null {
   const value = [...text.matchAll(/"title"\s*:\s*"([^"]{1,120})"/gi)].at(-1)?.[1];
   return value ? sanitizeAutoTitle(value) : null;
@@ -76,17 +75,17 @@ function readLabelled(text: string): string | null {
 
 const QUOTED = [/"([^"]{1,120})"/g, /'([^']{1,120})'/g, /“([^”]{1,120})”/g, /‘([^’]{1,120})’/g];
 
-/** So many characters before a phrase tell what it is. */
-const LEAD = 80;
-const PROPOSES = /title|choose|call it|maybe|perhaps|option/i;
-const REPEATS = /user says|user message|assistant responded|assistant response/i;
+/** The length of the text before a phrase that is searched for hints. */
+const LEAD_LENGTH = 80;
+const PROPOSAL = /title|choose|call it|maybe|perhaps|option/i;
+const QUOTATION = /user says|user message|assistant responded|assistant response/i;
 
-/** A model that thinks aloud names several phrases. The one that it proposes last is meant. */
+/** A model that thinks aloud quotes several phrases. The best candidate is the last one that it proposes as a title. */
 function readQuoted(text: string): string | null {
   const phrases = QUOTED.flatMap((pattern) => [...text.matchAll(pattern)]).flatMap(({ 1: phrase, index }) => {
     const title = sanitizeAutoTitle(phrase!);
     return title
-      ? [{ title, score: scoreOf(title, text.slice(Math.max(0, index - LEAD), index), index) }]
+      ? [{ title, score: scoreOf(title, text.slice(Math.max(0, index - LEAD_LENGTH), index), index) }]
       : [];
   });
   return phrases.sort((a, b) => b.score - a.score)[0]?.title ?? null;
@@ -95,5 +94,5 @@ function readQuoted(text: string): string | null {
 function scoreOf(title: string, lead: string, place: number): number {
   const words = title.split(/\s+/).length;
   const isTitleLong = words >= 3 && words <= 7;
-  return (isTitleLong ? 4 : 0) + (PROPOSES.test(lead) ? 6 : 0) - (REPEATS.test(lead) ? 8 : 0) + place / 1e6;
+  return (isTitleLong ? 4 : 0) + (PROPOSAL.test(lead) ? 6 : 0) - (QUOTATION.test(lead) ? 8 : 0) + place / 1e6;
 }

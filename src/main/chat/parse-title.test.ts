@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseAutoTitle } from './title-texts';
+import { parseAutoTitle } from './parse-title';
 
 const fence = '```';
 

@@ -17,58 +17,63 @@ import {
 } from './character-chats';
 import { buildChatStores } from './stores';
 
-/** So many rows go to the database in one statement. */
-const AT_ONCE = 100;
+/** The number of rows per insert statement. */
+const BATCH_SIZE = 100;
 
-/** Copies a chat with everything in it and answers the copy's id. */
+/** Copies a chat with its branches, messages, attachments and tool invocations. Returns the id of the copy. */
 export function copyConversation(connection: Connection, conversationId: string): string {
-  const source = readWhole(connection, conversationId);
+  const source = readSource(connection, conversationId);
   const { conversation, branches, messages, attachments, invocations } = source;
-  const copies = new Copies();
-  for (const { id } of [conversation, ...branches, ...messages]) copies.add(id);
-  const stamp = clock();
+  const newIds = new IdMap();
+  for (const { id } of [conversation, ...branches, ...messages]) newIds.add(id);
+  const nextTimestamps = createTimestamps();
 
   function copyRows<Table extends SQLiteTable, Row extends object>(
     table: Table,
     rows: Row[],
     place: (row: Row) => Partial<Table['$inferSelect']>,
   ) {
-    const copied = rows.map((row) => ({ ...row, id: generateUniqueString(), ...stamp(), ...place(row) }));
-    for (let from = 0; from < copied.length; from += AT_ONCE) {
+    const copied = rows.map((row) => ({
+      ...row,
+      id: generateUniqueString(),
+      ...nextTimestamps(),
+      ...place(row),
+    }));
+    for (let from = 0; from < copied.length; from += BATCH_SIZE) {
       connection
         .insert(table)
-        .values(copied.slice(from, from + AT_ONCE))
+        .values(copied.slice(from, from + BATCH_SIZE))
         .run();
     }
   }
 
-  const id = copies.of(conversationId)!;
+  const id = newIds.of(conversationId)!;
   copyRows(conversationsTable, [conversation], (row) => ({
     id,
     ...titleOfCopy(connection, row),
-    activeBranchId: copies.of(row.activeBranchId) ?? copies.of(branches[0]?.id),
+    activeBranchId: newIds.of(row.activeBranchId) ?? newIds.of(branches[0]?.id),
   }));
   copyRows(branchesTable, branches, (row) => ({
-    id: copies.of(row.id)!,
+    id: newIds.of(row.id)!,
     conversationId: id,
-    parentBranchId: copies.of(row.parentBranchId),
-    forkedFromMessageId: copies.of(row.forkedFromMessageId),
+    parentBranchId: newIds.of(row.parentBranchId),
+    forkedFromMessageId: newIds.of(row.forkedFromMessageId),
   }));
   copyRows(messagesTable, messages, (row) => ({
-    id: copies.of(row.id)!,
+    id: newIds.of(row.id)!,
     conversationId: id,
-    branchId: copies.of(row.branchId)!,
-    metadataJson: copies.ofLinks(row.metadataJson),
+    branchId: newIds.of(row.branchId)!,
+    metadataJson: newIds.mapReferences(row.metadataJson),
   }));
-  copyRows(attachmentsTable, attachments, (row) => ({ messageId: copies.of(row.messageId)! }));
+  copyRows(attachmentsTable, attachments, (row) => ({ messageId: newIds.of(row.messageId)! }));
   copyRows(invocationsTable, invocations, (row) => ({
-    messageId: copies.of(row.messageId)!,
-    branchId: copies.of(row.branchId)!,
+    messageId: newIds.of(row.messageId)!,
+    branchId: newIds.of(row.branchId)!,
   }));
   return id;
 }
 
-function readWhole(connection: Connection, conversationId: string) {
+function readSource(connection: Connection, conversationId: string) {
   const conversation = connection
     .select()
     .from(conversationsTable)
@@ -93,8 +98,10 @@ function titleOfCopy(connection: Connection, source: typeof conversationsTable.$
   return { title: buildCharacterConversationTitle(name), userRenamed: false };
 }
 
-/** Every copied row is a millisecond younger than the one before it, so that it keeps its place. */
-function clock() {
+/**
+ * Rows are sorted by date. Each copied row is dated a millisecond after the one before it, so that their order stays.
+ */
+function createTimestamps() {
   let time = Date.now();
   return () => {
     const now = new Date(time++).toISOString();
@@ -102,8 +109,10 @@ function clock() {
   };
 }
 
-/** What leads to something of the chat leads to its copy in the copied chat, and nowhere when there is none. */
-class Copies {
+/**
+ * The new ids by the old ones. References within the chat lead to the copies; references to anything else become null.
+ */
+class IdMap {
   private readonly ids = new Map<string, string>();
 
   add(id: string): void {
@@ -114,7 +123,7 @@ class Copies {
     return this.ids.get(id ?? '') ?? null;
   }
 
-  ofLinks(metadata: ChatMessageMetadata | null = null): ChatMessageMetadata | null {
+  mapReferences(metadata: ChatMessageMetadata | null = null): ChatMessageMetadata | null {
     const { edited, regeneration } = metadata ?? {};
     return (
       metadata && {

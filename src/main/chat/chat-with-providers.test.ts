@@ -42,7 +42,7 @@ async function ask(talk: Talk, request: Parameters<Talk['send']>[0]) {
 }
 
 test.each(services)(
-  'with %s: three answers to one question each go on, after a restart too',
+  'with %s: three answers to one question can all be continued, even after a restart',
   async (service) => {
     let talk = await openTalk(service);
     await talk.llmProvidersModel.create(models.connection(service));
@@ -78,7 +78,7 @@ test.each(services)(
 );
 
 test.each(services)(
-  'with %s: a stopped answer stays as it was heard, and no tool begins after it',
+  'with %s: a stopped answer keeps the text that arrived, and no further tool runs',
   async (service) => {
     const talk = await openTalk(`${service}-stopped`);
     insertSmallNovel(talk.db);
@@ -118,7 +118,7 @@ test.each(services)(
   },
 );
 
-test.each(services)('with %s: what was done before the line broke is told', async (service) => {
+test.each(services)('with %s: an answer keeps its text when the connection is lost', async (service) => {
   const talk = await openTalk(`${service}-broken`);
   await talk.llmProvidersModel.create(models.connection(service));
   const place = await talk.begin();
@@ -135,7 +135,7 @@ test.each(services)('with %s: what was done before the line broke is told', asyn
   talk.sqlite.close();
 });
 
-test('a model that goes on calling tools is ended, and told is what became of its work', async () => {
+test('a model that keeps calling tools is stopped, and the error says that its changes can be undone', async () => {
   const talk = await openTalk('rounds');
   insertSmallNovel(talk.db);
   await talk.llmProvidersModel.create(models.connection('ollama'));

@@ -1,0 +1,130 @@
+import { editorSchemas } from '#shared/documents/editor-schema';
+import {
+  childNodes,
+  type DocumentMark,
+  type DocumentNode,
+  docToPlainText,
+  type EditorDocument,
+  markdownTextToDoc,
+  nodeToMarkdown,
+} from '#shared/documents/index';
+import { vocabularyOf, type WithVocabulary } from './match-blocks';
+import { isNotBlank, type Word, wordsOf } from './words';
+
+/** A paragraph or heading, as the model read it or wrote it. */
+export interface Part extends WithVocabulary {
+  /** The normalized text, to recognise unchanged blocks. */
+  key: string;
+  words: Word[];
+  /** The level of a heading, or 0 for a paragraph. Undefined if the format does not show it. */
+  level?: number;
+  /** The type of the list that contains the block, or null. Undefined if the format does not show it. */
+  list?: string | null;
+}
+
+/** A format in which models read and write texts. */
+export interface TextFormat {
+  /** Prepares the stored document, so that its blocks match those that the model sees. */
+  prepare(document: EditorDocument): EditorDocument;
+  readBlock(block: DocumentNode): Part;
+  /** Splits the model's text into blocks. `known` are the keys of the stored blocks, `items` of those in lists. */
+  parseText(text: string, known: ReadonlySet<string>, items: ReadonlySet<string>): Part[];
+  /** Corrects the marks that the new words took over from the old ones. */
+  adjustMarks(words: Word[], written: Word[], before: Word[]): Word[];
+}
+
+const normalize = (text: string) =>
+  text
+    .replace(/[^\S\n]+/g, ' ')
+    .replace(/\s*\n\s*/g, '\n')
+    .trim();
+
+const toPart = (block: DocumentNode, key = docToPlainText(block)): Part => ({
+  key: normalize(key),
+  vocabulary: vocabularyOf(docToPlainText(block)),
+  words: wordsOf(childNodes(block)),
+});
+
+const ITEM = /^\s*(?:([-*•])|\d+[.)])\s+/;
+
+/** The format of scenes and notes: paragraphs with blank lines between them, without any formatting. */
+export const plainWords: TextFormat = {
+  prepare: (document) => document,
+  readBlock: (block) => toPart(block),
+  parseText(text, known, items) {
+    const isKnown = (part: string) => known.has(normalize(part));
+    const isItem = (line: string) => ITEM.test(line) && !isKnown(line);
+    const withoutMarker = (line: string) => normalize(line.replace(ITEM, ''));
+    /**
+     * Whether the model has added bullets or numbers to the items of an existing list. Otherwise they are part of the
+     * text.
+     */
+    const addsMarkers = text.split('\n').some((line) => isItem(line) && items.has(withoutMarker(line)));
+    const isBlock = (line: string) =>
+      isKnown(line) || (isItem(line) && (addsMarkers || isKnown(withoutMarker(line))));
+    const parts = text.split(/\n\s*\n/).flatMap((part) => {
+      const lines = part.split('\n');
+      return !isKnown(part) && lines.some(isBlock) ? lines : [part];
+    });
+    return parts
+      .filter((part) => part.trim())
+      .map((part) => {
+        const [marker = '', bullet] = (addsMarkers && isItem(part) && ITEM.exec(part)) || [];
+        const content = [{ type: 'text', text: normalize(part.slice(marker.length)) }];
+        const list = marker ? (bullet ? 'bulletList' : 'orderedList') : undefined;
+        return { ...toPart({ type: 'paragraph', content }), list };
+      });
+  },
+  adjustMarks(words, _, before) {
+    const hasLines = before.some(({ text }) => text === '\n');
+    return hasLines ? words : words.map((word) => (word.text === '\n' ? { ...word, text: ' ' } : word));
+  },
+};
+
+const MARKDOWN_MARKS = ['bold', 'italic'];
+const isMarkdownMark = ({ type }: DocumentMark) => MARKDOWN_MARKS.includes(type);
+const MARKS = Object.keys(editorSchemas.plain.marks);
+
+/** The format of lore entries. */
+export const markdown: TextFormat = {
+  prepare: (document) => ({ ...document, content: withRealLists(document) }),
+  readBlock(block) {
+    const parts = readMarkdown(nodeToMarkdown(block));
+    return { ...toPart(block), key: parts.map(({ key }) => key).join('\n'), level: parts[0]?.level };
+  },
+  parseText: readMarkdown,
+  adjustMarks: (words, written) =>
+    words.map(({ text, marks }, index) => {
+      const own = written[index]!.marks.filter(isMarkdownMark);
+      const all = [...marks.filter((mark) => !isMarkdownMark(mark)), ...own];
+      return { text, marks: all.sort((one, other) => MARKS.indexOf(one.type) - MARKS.indexOf(other.type)) };
+    }),
+};
+
+function readMarkdown(text: string): Part[] {
+  return readBlocks(markdownTextToDoc(text), null);
+}
+
+function readBlocks(holder: DocumentNode, list: string | null): Part[] {
+  return childNodes(holder).flatMap((block, index) => {
+    if (block.type === 'listItem') return readBlocks(block, holder.type);
+    if (block.type !== 'paragraph' && block.type !== 'heading') return readBlocks(block, null);
+    if (docToPlainText(block) === '') return [];
+    const level = block.type === 'heading' ? Number(block.attrs?.level) : 0;
+    const part = toPart(block, nodeToMarkdown(block));
+    // Leading spaces come from the indented XML in which the model has read the text.
+    const words = part.words.slice(part.words.findIndex(isNotBlank));
+    return [{ ...part, words, level, list: index ? null : list }];
+  });
+}
+
+/** Turns a paragraph whose lines look like list items into a real list, because the model sees it as one. */
+function withRealLists(holder: DocumentNode): DocumentNode[] {
+  return childNodes(holder).flatMap((block) => {
+    if (block.type !== 'paragraph')
+      return block.content ? { ...block, content: withRealLists(block) } : block;
+    const text = nodeToMarkdown(block);
+    const parts = readMarkdown(text);
+    return parts.length > 1 && parts.some(({ list }) => list) ? markdownTextToDoc(text).content : block;
+  });
+}
