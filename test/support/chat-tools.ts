@@ -11,7 +11,7 @@ export function openChatTools(scenes: Record<string, string> = {}) {
   const handles = createTestDatabase();
   insertSmallNovel(handles.db, scenes);
   const story = buildStory(handles);
-  /** What the latest call has changed. */
+  /** The changes of the latest call. */
   const news: RecordChange[] = [];
   watchRecords(handles.sqlite, (changes) => news.push(...changes));
   const registry = new ChatToolRegistry();
@@ -49,7 +49,7 @@ export function openChatTools(scenes: Record<string, string> = {}) {
   };
 }
 
-/** What is still to be searched changes by itself. */
+/** The list of unfinished searches changes by itself. */
 function dump(sqlite: Sqlite.Database): Record<string, unknown[]> {
   const tables = sqlite
     .prepare("select name from sqlite_master where type = 'table' and name <> 'unfinished_searches'")

@@ -21,7 +21,7 @@ import { StoryNews } from './story-news';
 import { buildTextChecks } from './text-checks';
 import type { ProgramWindows } from './windows';
 
-/** What the running program offers to the services that are built on it. */
+/** The parts of the running program that its services are built on. */
 export interface Ground {
   db: Database;
   sqlite: Sqlite.Database;

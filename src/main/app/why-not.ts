@@ -3,7 +3,7 @@ const closedFolder = 'The folder that holds your novels cannot be written to.';
 const heldFile =
   'Another program holds the file of your novels, perhaps a backup or a tool for databases. Close it and try again.';
 
-/** What the system says in codes, in one sentence each. */
+/** Error codes of the system, with a sentence for each. */
 const sentences: [codes: RegExp, sentence: string][] = [
   [/^(ENOSPC|EDQUOT|SQLITE_FULL|SQLITE_IOERR_(WRITE|FSYNC|TRUNCATE|SHMSIZE|SHMMAP|SHMOPEN))$/, fullDisk],
   [/^(EACCES|EPERM|EROFS|SQLITE_READONLY.*|SQLITE_CANTOPEN.*)$/, closedFolder],

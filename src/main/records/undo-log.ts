@@ -84,7 +84,7 @@ const rowid = sql`${history}.rowid`;
 const newestFirst = [desc(history.createdAt), desc(rowid)];
 const latestUndoneFirst = [desc(history.undoneAt)];
 
-/** What was written in a document since goes back with it. All else is lifted off, and put back. */
+/** Later changes of a document are undone with the earlier one. Other later changes are undone and made again. */
 const documentActions: UndoActionType[] = ['scene.content.revision', 'note.content'];
 
 /** So many steps away an earlier state is still looked for. */
@@ -101,7 +101,7 @@ const farthest = 100;
 export class UndoHistoryModel {
   private readonly steps;
   readonly rows: StepRows;
-  /** What the writer has typed comes into the history before whatever they do next. */
+  /** Typed text comes into the history before the writer's next change. */
   keepTyped = () => {};
 
   constructor(private readonly db: Database) {
@@ -149,7 +149,7 @@ export class UndoHistoryModel {
     return new Date(Math.max(Date.now(), next, lastChange ? Date.parse(lastChange) : 0)).toISOString();
   }
 
-  /** What the transaction writes belongs to the entry. The text of a scene has a history of its own. */
+  /** The rows that the transaction writes belong to the entry. The text of a scene has a history of its own. */
   private recorded(row: Row): UndoHistoryEntry {
     const entry = this.toEntry(row);
     const { id, groupId, after } = entry;
@@ -158,7 +158,7 @@ export class UndoHistoryModel {
     return entry;
   }
 
-  /** What was undone of the same action on the same thing can no longer be redone. Answers whether there was any. */
+  /** Undone steps of the same action on the same thing can no longer be redone. Answers whether there were any. */
   private endRedo(connection: Connection, draft: UndoDraft, at: string): boolean {
     const { entityType, entityId, actionType } = draft;
     if (!this.steps.undone.get({ entityType, entityId, actionType })) return false;
@@ -357,7 +357,7 @@ export class UndoHistoryModel {
     return this.find(and(inScope(entry), notUndone, sinceEntry));
   }
 
-  /** What the changes of a group were about, each thing once. */
+  /** The things that a group has changed, each once. */
   listGroup(groupId: string): ChangedThing[] {
     const { entityType, entityId } = history;
     const things = this.db.selectDistinct({ entityType, entityId }).from(history);
@@ -382,7 +382,7 @@ export class UndoHistoryModel {
     return this.find(and(notUndone, inArray(history.id, ids)));
   }
 
-  /** What was done to a group's things before it was whole is one step with it, back and forth. */
+  /** Changes that were made to a group's things before it was whole are undone and redone with it. */
   joinWhatIsOnTop(groupId: string): void {
     const ids = this.listUndoableGroupRange(groupId).map(({ id }) => id);
     const end = this.db

@@ -23,7 +23,7 @@ import { sceneIdsOfNovel } from './structure';
 
 const log = logger.child('LORE_MENTION_SERVICE');
 
-/** What a novel's texts are searched for, and the state of the codex from which it was taken. */
+/** The names that a novel's texts are searched for, and the state of the codex from which they were taken. */
 interface KnownNames {
   state: number;
   entries: NamedEntry[];
@@ -55,7 +55,7 @@ export class LoreMentionService {
   private readonly searchedFor = new Map<string, number>();
   private readonly awaitedScans = new Map<string, Promise<void>>();
   private lastScan: Promise<void> = Promise.resolve();
-  /** Whose names have changed and are not searched for yet. */
+  /** Owners of lore whose names have changed and are not searched for yet. */
   private readonly renamed: Owned[] = [];
   private search: Promise<void> | undefined;
 

@@ -226,7 +226,7 @@ const ownedTables = [
   loreFieldsTable,
 ];
 
-/** What the database does not remove by itself: links from scenes of other novels too. */
+/** Links that the database does not remove by itself, also those from scenes of other novels. */
 function removeLoreLinks(connection: Connection, novelId: string): void {
   const ids = (table: typeof notesTable | typeof loreEntriesTable | typeof loreFieldsTable) =>
     connection.select({ id: table.id }).from(table).where(eq(table.novelId, novelId));

@@ -15,7 +15,7 @@ interface Annotation {
 interface CheckedText {
   locale: string;
   rawText: string;
-  /** What the raw text says without its Markdown. */
+  /** The raw text without its Markdown. */
   checkedText: string;
   annotation?: Annotation;
   disabledRules?: readonly string[];
@@ -57,7 +57,7 @@ export function findCommaBeforeAndFindings(
 const noVerb = /^(?:and|or|at|by|for|from|in|into|of|on|over|to|under|until|with|the|a|an)$/;
 
 const pronoun = /^(?:I|you|he|she|it|we|they|both)$/i;
-/** Who can stand beside a name: "between him and Mary", "her mother and Mary". */
+/** People who can stand beside a name: "between him and Mary", "her mother and Mary". */
 const person =
   /^(?:me|him|her|us|them|whom|.+sel(?:f|ves)|mother|father|sister|brother|son|daughter|aunt|uncle|wife|husband|friend|cousin|cousins)$/;
 const verb = /^(?:is|are|was|were|has|have|had|did|could|would|can|will|.+[^e]ed)$/;

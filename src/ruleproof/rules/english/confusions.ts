@@ -6,7 +6,7 @@ const kin = 'mother|father|parents|brother|brothers|sister|sisters|son|sons|daug
 const body =
   'eyes|heads|hands|faces|hearts|minds|lives|voices|names|shoulders|feet|arms|clothes|parents|children';
 
-/** What a clause can begin after, and a contraction with it. */
+/** Words after which a clause, and so a contraction, can begin. */
 const openers =
   'if|when|because|think|know|sure|hope|glad|maybe|perhaps|unless|since|say|says|said|guess|suppose|although|though|while|until';
 
@@ -15,7 +15,7 @@ const states =
   '(still|all|so|too|just|already|really|very) ready|tired|angry|awake|asleep|alive|dead|afraid|hungry|safe|sorry|alone|sure|wrong|right|late|better|worse|over|gone|mad|crazy|lost|hurt|cold|dark|true|possible|impossible|dangerous|here|lying|wrong';
 const links = 'to|of|for|with|that|than|this|about|now|again|and|or|but';
 
-/** What nobody can be, and everybody can have. */
+/** Things that nobody can be, and everybody can have. */
 const owned =
   'name|bag|coat|hat|hand|hands|eyes|face|hair|head|heart|mind|mouth|voice|mother|father|parents|room|house|shoes|boots|clothes|keys|phone|horse|sword|gun|life|turn|fault|job';
 

@@ -3,13 +3,13 @@ import { matches, type Rule } from '../rule';
 const speaks =
   'said|says|asked|asks|replied|answered|whispered|shouted|muttered|cried|murmured|yelled|called|added|snapped|sighed|growled|hissed|screamed|mumbled|exclaimed|continued|agreed|admitted|demanded|insisted|laughed|repeated|began|breathed|warned|explained|grunted|pleaded|promised|observed|remarked|protested|declared|announced|suggested|bellowed|croaked|gasped|stammered|inquired|enquired|barked|groaned|moaned|roared|shrieked|sobbed|told|begged|urged|teased|joked|wondered|mused|sneered|echoed|offered|interrupted|corrected|confessed|wailed|whined|ordered|commanded|managed|thought|lied|panted';
 
-/** What nobody does without words: after "I know." one may also sigh, laugh or cry. */
+/** Verbs that need words: after "I know." one may also sigh, laugh or cry. */
 const says =
   'said|asked|replied|answered|whispered|shouted|muttered|murmured|added|demanded|exclaimed|repeated|mumbled|insisted|yelled';
 
 const name = String.raw`(?:(?:Mr|Mrs|Miss|Ms|Dr)\.? )?\p{Lu}[\p{L}’'-]+`;
 const somebody = String.raw`(?:the|his|her|my|their|our|an?)(?: \p{Ll}+){1,2}`;
-/** Who says it, after a speech: "said Tom", "the old man said". */
+/** The speaker and the verb after a speech: "said Tom", "the old man said". */
 const tag = `(?:(?:he|she|they|we|I|it|${name}|${somebody}) (?:${speaks})\\b|(?:${speaks}) (?:he|she|they|I|${name}|${somebody}))`;
 /** The same where it ends the sentence; "Tom said nothing" begins one. */
 const wholeTag = `(?:${name}) (?:${says})(?: \\p{L}+ly)?[.,](?! [“"])`;

@@ -486,7 +486,7 @@ function articleFor({ kind, text, lower }: Token): 'a' | 'an' | undefined {
   return /^[aeiou]/.test(lower) ? 'an' : 'a';
 }
 
-/** What may stand twice: "had had", and what is said twice for its sound or its weight. */
+/** Words that may stand twice: "had had", and those that are said twice for their sound or their weight. */
 const saidTwice = new Set(
   `had very really long far many much so no oh ah ha ho la tick tock knock hush bye blah yeah okay tap thud beep boom bang
   drip clip clop chop drum ding dong cuckoo tsk tut pip big deep`.split(/\s+/),

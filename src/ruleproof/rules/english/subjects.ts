@@ -19,7 +19,7 @@ interface Place {
   words: Token[];
   classes: string;
   at: number;
-  /** What stands before it in its clause. */
+  /** The word before it in its clause. */
   before: string | undefined;
   lexicon: Lexicon;
 }

@@ -10,7 +10,7 @@ import { PageHeading } from '../../novels/PageHeading';
 import { PromptWarningsSetting } from '../../prompts/choices/PromptWarningsSetting';
 import { LanguageFilesSection } from '../../textcheck/language-data/LanguageFilesSection';
 
-/** What holds for the whole program, whichever novel is open. */
+/** Settings of the whole program, whichever novel is open. */
 export function AppSettingsPage() {
   const translate = useTranslate();
   const text = (key: string, context: string) => translate(`system.settings.${key}`, { context });
