@@ -1,3 +1,3 @@
-// Both run in one process: starting a second one would take a tenth of the whole start.
+// Both scripts run in one process, because starting a second one takes a tenth of the start-up time.
 await import('./ready.js');
 await import('../dist/main/main.js');

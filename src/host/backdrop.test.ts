@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { Backdrop } from './backdrop';
 
-test('the next start begins in the colour of the last page, even when a dying page answered with no colour', () => {
+test('the next start uses the background colour of the last page, and ignores invalid colours', () => {
   const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-backdrop-'));
   const last = new Backdrop(folder);
   last.remember('rgb(250, 250, 251)');

@@ -35,6 +35,7 @@ export class DevToolsConnection {
   constructor(writer: Writable, reader: Readable) {
     this.writer = writer;
     this.browser = this.session(undefined);
+    // When the browser ends, the pipe breaks. `close` handles that; without listeners the errors would end the program.
     writer.on('error', () => {});
     reader.on('error', () => {});
     reader.on('close', () => this.close());
@@ -112,7 +113,7 @@ function readMessages(reader: Readable, receive: (message: BrowserMessage) => vo
       const message = Buffer.concat([...begun, arrived.subarray(start, end)]).toString('utf8');
       begun = [];
       start = end + 1;
-      // Each message has a task of its own: a listener that throws at one does not stop the next.
+      // Each message is handled in a task of its own, so that a listener that throws does not stop the next message.
       queueMicrotask(() => receive(JSON.parse(message)));
     }
     if (start < arrived.length) begun.push(arrived.subarray(start));

@@ -20,7 +20,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-test('an address goes to the system’s browser as one word, whatever stands in it', async () => {
+test('an address is passed to the browser as a single argument', async () => {
   await openInBrowser('https://example.org/a?b=$(touch x)&c=";"', 'linux');
   await eventually(() => expect(shown()).toBe('1\nhttps://example.org/a?b=$(touch%20x)&c=%22;%22\n'));
 });

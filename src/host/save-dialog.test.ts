@@ -37,11 +37,11 @@ test.each([
   expect(readFileSync(join(folder, 'asked'), 'utf8')).toContain('/My novel.docx');
 });
 
-test('a machine without a dialog says so', async () => {
+test('a machine without a dialog program is reported', async () => {
   expect(await askWhereToSave(question, 'linux')).toBe('no dialog');
 });
 
-test('a name goes to the documents with its ending, and takes the place of a file only when the writer says so', async () => {
+test('a bare name gets its extension and the documents folder, and an existing file is replaced only after a confirmation', async () => {
   writeFileSync(join(folder, 'first.docx'), 'The only copy.');
   const asked: unknown[] = [];
   const answer = (...answers: (string | null)[]) =>

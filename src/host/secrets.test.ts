@@ -35,7 +35,7 @@ test.each([{ isThere: true }, { isThere: false }])(
   },
 );
 
-test('a keyring that is locked for once costs no secret', async () => {
+test('a secret can be read again after the keyring was locked', async () => {
   const sealed = await new Secrets(folder).seal('sk-1');
   keyring.isThere = false;
   await expect(new Secrets(folder).open(sealed)).rejects.toThrow('no keyring');
@@ -43,7 +43,7 @@ test('a keyring that is locked for once costs no secret', async () => {
   expect(await new Secrets(folder).open(sealed)).toBe('sk-1');
 });
 
-test('a sealed text that was changed does not open', async () => {
+test('a changed secret is refused', async () => {
   const secrets = new Secrets(folder);
   const sealed = await secrets.seal('sk-1');
   const changed = sealed.slice(0, -4) + (sealed.endsWith('AAAA') ? 'BBBB' : 'AAAA');

@@ -206,9 +206,9 @@ export class DesktopWindow extends FramePage {
     this.evaluate(`document.title = ${JSON.stringify(title)}`);
   }
 
-  /** True when the page has not answered for `silenceMs`, false when `isMinded` says that nobody cares any more. */
-  async hangs(silenceMs: number, isMinded = () => true): Promise<boolean> {
-    const mayHang = () => this.isResponsive && isMinded();
+  /** Waits until the page has not answered for `silenceMs`. Returns false when it closes, or when `isNeeded` does. */
+  async hangs(silenceMs: number, isNeeded = () => true): Promise<boolean> {
+    const mayHang = () => this.isResponsive && isNeeded();
     for (; mayHang(); await wait(silenceMs / 5, null, { ref: false })) {
       const sign = this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
       const silence = wait(silenceMs, 'silence', { ref: false });

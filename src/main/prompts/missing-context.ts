@@ -3,7 +3,7 @@ import type { Prompt, PromptNeed, PromptType } from '#shared/records/prompts';
 
 const STORY = ['textBefore', 'scene', 'chapter', 'act', 'storySoFar'];
 
-/** The context that each kind of request REQUIRED_CONTEXT, with the template names that provide it. */
+/** The context that each kind of request needs, with the template names that provide it. */
 const REQUIRED_CONTEXT: Partial<Record<PromptType, Partial<Record<PromptNeed, string[]>>>> = {
   scene_beat_completion: { beat: ['message'], story: STORY },
   scene_summarization: { scene: ['scene', 'sceneProseContext'] },

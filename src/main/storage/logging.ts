@@ -233,7 +233,7 @@ function rotate(path: string): void {
 }
 
 const FLUSH_INTERVAL_MS = 5000;
-/** The number of buffered characters that are written without buffer for the interval. */
+/** The number of buffered characters that are written without waiting for the interval. */
 const FLUSH_LENGTH = 8192;
 
 /**

@@ -72,7 +72,7 @@ export const sceneRevisions = area('scene-revisions', {
   getOne: askFor<string, One<SceneRevision | null>>(),
   getMany: askFor<string[], One<SceneRevision[]>>(),
   create: write<SceneRevisionCreateInput, One<SceneRevision>>(),
-  /** Makes versions of what was typed until now. The program does it by itself before anything else changes in the story. */
+  /** Stores the text typed so far as revisions. The program also does this before any other change of the story. */
   keepTyped: { ...ask<Done>(), writes: true as const },
 });
 

@@ -18,13 +18,16 @@ export const SceneRevisionCreateInput = z.object({
 });
 export type SceneRevisionCreateInput = z.infer<typeof SceneRevisionCreateInput>;
 
-/** More of a scene has changed at once than its editor could take back. This is a version, and a step of its group. */
+/**
+ * A large change that a page has applied to a scene, such as a model's text. It gets a revision and an undo step of its
+ * own.
+ */
 export const AppliedChange = z.object({
   source: SceneRevisionSource,
   undoGroupId: z.string(),
-  /** The text without the change: undo leads back to it. */
+  /** The text to which undo returns. */
   textBefore: z.unknown(),
-  /** The group of the change before, of which this is the next part. */
+  /** The undo group of the earlier change that this one continues. */
   continues: z.string().nullish(),
 });
 export type AppliedChange = z.infer<typeof AppliedChange>;

@@ -17,7 +17,7 @@ test('an anchor has thirty characters on each side, without split characters or 
   expect(buildFindingAnchor('word', -1, -5)).toEqual({ prefix: '', suffix: 'word' });
 });
 
-test('in a refrain all that stands alike is ignored, and nothing that stands elsewhere', () => {
+test('an ignored finding in a refrain is ignored in every verse, but not in other places', () => {
   const place = { ruleId: 'IT_IS', prefix: 'O river,', suffix: 'to the sea.' };
   const refrain = [1, 2, 3].map((verse) => ({ ...place, text: 'flow', verse }));
   const elsewhere = { ...place, text: 'flow', suffix: 'on.', verse: 4 };

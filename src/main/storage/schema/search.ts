@@ -37,7 +37,7 @@ export const novelSearchDocumentsTable = sqliteTable(
   (table) => [unique('sceneScopeUnique').on(table.sceneId, table.scope)],
 );
 
-/** A novel stands here from the change until its texts are searched again, once for each change. */
+/** Novels whose texts must be searched again for mentions, with one row for each change that requires it. */
 export const unfinishedSearchesTable = sqliteTable(
   'unfinished_searches',
   {

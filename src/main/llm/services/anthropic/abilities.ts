@@ -7,7 +7,7 @@ import { createPromiseCache } from '../promise-cache';
 export interface Abilities {
   /** The maximum answer in tokens, including reasoning. */
   maxTokens: number;
-  /** The way to cached for reasoning: the model decides ('adaptive'), or a token budget. */
+  /** The way to ask for reasoning: the model decides ('adaptive'), or a token budget. */
   thinking: 'adaptive' | 'budget' | null;
   efforts: ReasoningEffort[];
 }

@@ -17,13 +17,13 @@ class Client extends LMStudioClient {
 const CANCEL_TIMEOUT_MS = 2000;
 
 /**
- * Opens a connection to an LM Studio server for the time of `talk`. Use the signal that `talk` gets: the library starts
- * a new call when the outer signal aborts after the end.
+ * Opens a connection to an LM Studio server while `run` is working. `run` must use the signal that it gets: when the
+ * outer signal aborts after the end, the library would start a new call.
  */
 export async function withServer<Result>(
   { connection, secrets }: Access,
   signal: AbortSignal,
-  talk: (client: LMStudioClient, signal: AbortSignal) => Promise<Result>,
+  run: (client: LMStudioClient, signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
   const address = new URL(normalizeEndpoint(settingOf(connection, 'endpoint'), 'ws'));
   const [username = '', password = ''] = secrets.credentials?.split(/:(.*)/s).map(encodeURIComponent) ?? [];
@@ -40,7 +40,7 @@ export async function withServer<Result>(
   };
   signal.addEventListener('abort', leave, { once: true });
   try {
-    return await talk(client, ownSignal.signal);
+    return await run(client, ownSignal.signal);
   } finally {
     signal.removeEventListener('abort', leave);
     closeSockets(client);

@@ -8,7 +8,7 @@ const stamp = '2026-01-02T03:04:05.678Z';
 const times = { createdAt: stamp, updatedAt: stamp };
 
 describe('prompts', () => {
-  test('a new prompt is a chat prompt; a change touches only what it names', () => {
+  test('a new prompt has defaults, a patch has none', () => {
     expect(PromptPayload.parse({ name: 'Tidy', other: 1 })).toEqual({
       name: 'Tidy',
       type: 'chat',
@@ -43,7 +43,7 @@ describe('prompts', () => {
   });
 });
 
-test('a stored connection reads with its defaults, but not without its last test', () => {
+test('a stored connection gets defaults, but needs the time of its last test', () => {
   const stored = {
     ...{ id: 'c', providerKey: 'ollama', name: 'Home', position: 0, enabled: true, enableStreaming: true },
     ...times,
@@ -58,7 +58,7 @@ test('a stored connection reads with its defaults, but not without its last test
   expect(ModelCapabilities.safeParse({ reasoning: { allowedOptions: [] } }).success).toBe(false);
 });
 
-test('a message keeps what its metadata holds and drops what the record does not know', () => {
+test('a message keeps unknown metadata and drops unknown fields', () => {
   const metadataJson = { mood: 'dry', tokenUsage: { promptTokens: 3, cached: 1 } };
   const message = {
     id: 'm',
@@ -72,7 +72,7 @@ test('a message keeps what its metadata holds and drops what the record does not
   expect(ChatMessage.parse({ ...message, metadataJson, other: 1 })).toEqual({ ...message, metadataJson });
 });
 
-test('chats without a novel, choices without an alternative, matches without a source type', () => {
+test('required fields and defaults of chats, branch slots and lore matches', () => {
   const chat = { id: 'c', title: 'T', userRenamed: false, characterLoreEntryId: null, ...times };
   expect(ChatConversation.parse({ ...chat, novelId: null }).kind).toBe('standard');
   expect(ChatConversation.safeParse(chat).success).toBe(false);
