@@ -62,11 +62,11 @@ async function startBrowser(folder: string): Promise<number> {
 }
 
 /** The page may still be on its way. */
-async function showsBlank({ line }: BrowserProcess): Promise<boolean> {
-  const { targetInfos } = await line.browser.send('Target.getTargets');
+async function showsBlank({ connection }: BrowserProcess): Promise<boolean> {
+  const { targetInfos } = await connection.browser.send('Target.getTargets');
   const target = targetInfos.find(({ title }) => title === 'blank');
   if (!target) return false;
-  const page = await line.attach(target.targetId);
+  const page = await connection.attach(target.targetId);
   const drawn = 'new Promise((done) => requestAnimationFrame(() => setTimeout(done)))';
   await page.send('Runtime.evaluate', { expression: drawn, awaitPromise: true });
   return true;

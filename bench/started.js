@@ -5,7 +5,7 @@ import { startProgram } from '../dist/main/program.js';
 const [dataFolder, text] = process.argv.slice(2);
 const program = await startProgram({ dataFolder });
 const { desktop, windows } = program;
-const page = await desktop.line.attach(windows.main.id);
+const page = await desktop.connection.attach(windows.main.id);
 await page.send('Runtime.evaluate', {
   expression: `(${shows})(${JSON.stringify(text)})`,
   awaitPromise: true,

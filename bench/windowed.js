@@ -7,7 +7,7 @@ import { startProgram } from '../dist/main/program.js';
 
 const [dataFolder, title, scenes] = process.argv.slice(2);
 const program = await startProgram({ dataFolder });
-const page = await program.desktop.line.attach(program.windows.main.id);
+const page = await program.desktop.connection.attach(program.windows.main.id);
 const card = `[...document.querySelectorAll('main button')].find((card) => card.textContent.includes(${JSON.stringify(title)}))`;
 const texts = `document.querySelectorAll('.scene-text .ProseMirror')`;
 await comes(card);

@@ -17,7 +17,7 @@ if (!program) process.exit(0);
 // Keyboard shortcuts for the browser's developer tools are off in application windows.
 if (process.argv.includes('--tools'))
   for (const { id } of program.desktop.windows)
-    program.desktop.line.browser.send('Target.openDevTools', { targetId: id }).catch(console.error);
+    program.desktop.connection.browser.send('Target.openDevTools', { targetId: id }).catch(console.error);
 // Old files stay until the next start, since an open window may still load them. Source maps are inline, because the
 // developer tools cannot fetch them.
 const watched = { ...page.build, emptyOutDir: false, sourcemap: 'inline', watch: {} };

@@ -222,7 +222,7 @@ describe('a page', () => {
     const { program, browser } = await startProgram();
     // A window that is closed while somebody looks into it can hold up the page that opened it.
     await browser.disconnect();
-    const { line, windows } = program.desktop;
+    const { connection, windows } = program.desktop;
     const reach = async () => {
       const names = ['appInfo', 'tamberlynLine', 'require', 'process'];
       const known = (scope: Window) => names.filter((name) => name in scope);
@@ -243,7 +243,7 @@ describe('a page', () => {
       const opened = window.open('/', '_blank', 'popup');
       return { own: known(window), frames: reached, opened: opened && known(opened) };
     };
-    const page = await line.attach(windows[0]!.id);
+    const page = await connection.attach(windows[0]!.id);
     const { result } = await page.send('Runtime.evaluate', {
       expression: `(${reach})()`,
       awaitPromise: true,
@@ -252,7 +252,7 @@ describe('a page', () => {
     });
     expect(result.value).toEqual({ own: ['appInfo'], frames: [[], [], []], opened: [] });
     await eventually(async () => {
-      const { targetInfos } = await line.browser.send('Target.getTargets');
+      const { targetInfos } = await connection.browser.send('Target.getTargets');
       expect(targetInfos.filter(({ type }) => type === 'page')).toHaveLength(1);
     });
   });
@@ -387,7 +387,9 @@ describe('while the first window opens', () => {
   });
 
   test('a writer who closes it ends the program, and hears of no fault', async () => {
-    const program = await startAnd(({ line }) => line.browser.send('Browser.close').catch(() => {}));
+    const program = await startAnd(({ connection }) =>
+      connection.browser.send('Browser.close').catch(() => {}),
+    );
     await program!.ended;
   });
 
@@ -419,7 +421,7 @@ describe('while the first window opens', () => {
   });
 
   test('a browser that breaks down is told as such', async () => {
-    const crash = ({ line }: Desktop) => line.browser.send('Browser.crash').catch(() => {});
+    const crash = ({ connection }: Desktop) => connection.browser.send('Browser.crash').catch(() => {});
     await expect(startAnd(crash)).rejects.toThrow(/^The browser that draws the windows has ended\./);
   });
 });

@@ -27,7 +27,7 @@ export const BROWSER_FLAGS = [
   // The heap limits make pages collect garbage early. While a long novel opens they produce several times what it
   // needs, and by default the browser keeps that memory until nobody has typed for half a minute.
   '--js-flags=--max-semi-space-size=4 --heap-growing-percent=40',
-  // Saving goes on while a window lies behind another one.
+  // Timers keep running in hidden windows, so that saving goes on.
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
@@ -38,7 +38,7 @@ export const BROWSER_FLAGS = [
   '--proxy-bypass-list=<-loopback>',
 ];
 
-/** No spelling marks, no saved passwords, no filled-in forms. */
+/** Settings that turn off the browser's spelling marks, saved passwords and filled-in forms. */
 export const BROWSER_PREFERENCES = {
   browser: { enable_spellchecking: false },
   credentials_enable_service: false,

@@ -11,9 +11,9 @@ const CLOSE_TIMEOUT_MS = 20_000;
  */
 export class BrowserProcess {
   private readonly process: ChildProcess;
-  readonly line: DevToolsConnection;
+  readonly connection: DevToolsConnection;
   /** The exit status (null when it was killed) and the end of the browser's error output. */
-  readonly ended: Promise<{ exitCode: number | null; lastWords: string }>;
+  readonly ended: Promise<{ exitCode: number | null; errorOutput: string }>;
 
   constructor(executable: string, args: string[], env = process.env) {
     this.process = spawn(executable, ['--remote-debugging-pipe', ...args], {
@@ -24,14 +24,14 @@ export class BrowserProcess {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     });
     const [, , words, writer, reader] = this.process.stdio;
-    this.line = new DevToolsConnection(writer as Writable, reader as Readable);
-    let lastWords = '';
+    this.connection = new DevToolsConnection(writer as Writable, reader as Readable);
+    let errorOutput = '';
     (words as Readable).on('data', (text) => {
-      lastWords = (lastWords + text).slice(-8000);
+      errorOutput = (errorOutput + text).slice(-8000);
     });
     this.ended = new Promise((resolve) => {
-      this.process.once('error', (error) => resolve({ exitCode: null, lastWords: error.message }));
-      this.process.once('exit', (exitCode) => resolve({ exitCode, lastWords }));
+      this.process.once('error', (error) => resolve({ exitCode: null, errorOutput: error.message }));
+      this.process.once('exit', (exitCode) => resolve({ exitCode, errorOutput }));
     });
   }
 
@@ -40,7 +40,7 @@ export class BrowserProcess {
   }
 
   async close() {
-    this.line.browser.send('Browser.close').catch(() => {});
+    this.connection.browser.send('Browser.close').catch(() => {});
     const timer = new AbortController();
     const late = wait(CLOSE_TIMEOUT_MS, 'late', { signal: timer.signal }).catch(() => {});
     if ((await Promise.race([this.ended, late])) === 'late') this.process.kill('SIGKILL');

@@ -63,7 +63,7 @@ export class Desktop {
       answers: options.answers,
       parcels: new Parcels(join(profileFolder, 'Parcels')),
       memory: new LocalStorageFlush(profileFolder),
-      browser: this.browser.line.browser,
+      browser: this.browser.connection.browser,
     };
     this.first = new Promise((greet) => {
       this.greetFirst = greet;
@@ -86,8 +86,8 @@ export class Desktop {
   }
 
   /** The connection to the browser, for tests and measurements. */
-  get line(): DevToolsConnection {
-    return this.browser.line;
+  get connection(): DevToolsConnection {
+    return this.browser.connection;
   }
 
   async openWindow(options: WindowOptions): Promise<DesktopWindow> {
@@ -105,7 +105,7 @@ export class Desktop {
     const first = this.takeFirst();
     const attach = async (coming: Promise<string>) => {
       const id = await coming;
-      return { id, session: await this.line.attach(id) };
+      return { id, session: await this.connection.attach(id) };
     };
     // A starting browser answers slowly, so all commands are sent at once.
     const [{ id, session }] = await Promise.all([
@@ -141,7 +141,7 @@ export class Desktop {
 
   /** Follows every page of the browser and answers all their requests. */
   private async listen() {
-    const { browser } = this.line;
+    const { browser } = this.connection;
     browser.on('Target.targetCreated', ({ targetInfo }) => this.closeUnknownWindow(targetInfo));
     browser.on('Target.targetDestroyed', ({ targetId }) => this.forget(targetId));
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
@@ -202,7 +202,7 @@ export class Desktop {
       this.greetFirst(targetId);
       this.greetFirst = undefined;
     } else if (!this.windowsById.has(targetId) && this.awaited.size === 0)
-      this.line.browser.send('Target.closeTarget', { targetId }).catch(() => {});
+      this.connection.browser.send('Target.closeTarget', { targetId }).catch(() => {});
   }
 
   /** Only frames that the program opened may load documents. */
@@ -233,8 +233,8 @@ const LOGGED_ERROR = /^\[[^\]]*:(ERROR|FATAL):([^\]]*)\] (.*)$/;
 /** Errors that are logged on every machine without D-Bus, and whenever the browser ends. */
 const HARMLESS_SOURCE = /^(dbus|content\/.*zygote)/;
 
-function reasonOf({ exitCode, lastWords }: { exitCode: number | null; lastWords: string }): string {
-  const lines = lastWords.trim().split('\n');
+function reasonOf({ exitCode, errorOutput }: { exitCode: number | null; errorOutput: string }): string {
+  const lines = errorOutput.trim().split('\n');
   const troubles = lines
     .map((line) => LOGGED_ERROR.exec(line) ?? [])
     .filter(([, level, file]) => level === 'FATAL' || (file && !HARMLESS_SOURCE.test(file)));

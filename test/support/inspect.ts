@@ -4,21 +4,21 @@ import type { Desktop } from '#host';
 /** Commands of the guest get ids of their own, so that no answer is mistaken. */
 const GUEST_IDS = 1_000_000_000;
 
-/** The program's browser as the testing library shows it: a guest on the line that the program itself speaks on. */
-export async function inspect({ line }: Desktop): Promise<Browser> {
-  const { sessionId } = await line.browser.send('Target.attachToBrowserTarget');
+/** The program's browser as the testing library shows it, over the connection that the program itself uses. */
+export async function inspect({ connection }: Desktop): Promise<Browser> {
+  const { sessionId } = await connection.browser.send('Target.attachToBrowserTarget');
   const sessions = new Set([sessionId]);
   const transport: ConnectionTransport = {
     send(text) {
       const message = JSON.parse(text);
-      line.write({ sessionId, ...message, id: message.id + GUEST_IDS });
+      connection.write({ sessionId, ...message, id: message.id + GUEST_IDS });
     },
     close() {
       end();
-      line.browser.send('Target.detachFromTarget', { sessionId }).catch(() => {});
+      connection.browser.send('Target.detachFromTarget', { sessionId }).catch(() => {});
     },
   };
-  const end = line.onMessage((message) => {
+  const end = connection.onMessage((message) => {
     if (!message.sessionId || !sessions.has(message.sessionId)) return;
     if (message.method === 'Target.attachedToTarget')
       sessions.add((message.params as { sessionId: string }).sessionId);
