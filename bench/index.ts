@@ -1,3 +1,4 @@
+import { measureCreation } from './creation.bench';
 import { measureTyping } from './editor.bench';
 import { measureManuscript } from './manuscript.bench';
 import { measurePast } from './past.bench';
@@ -48,6 +49,7 @@ const measures = [
   measureWindow,
   measureEditor,
   measureOpenNovel,
+  measureCreation,
   measureRevisions,
 ];
 const roads: Road[] = [];

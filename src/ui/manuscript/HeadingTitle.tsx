@@ -1,23 +1,24 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
+import { memo } from 'react';
 import { useTranslate } from 'react-admin';
+import type { StructureMode } from '#shared/records/novels';
 import { positionToNumber } from '#shared/scene-labels';
 import { enterText } from '../kit/enter';
 import { offerNewTitle, useHeadingTitle } from '../novel/heading-title';
-import { useNovelEditor } from '../novel/NovelEditorProvider';
 import type { StructureAct, StructureChapter } from '../novel/novel-structure';
 import { headingTag, usePartName } from '../novel/part-names';
 
 interface HeadingTitleProps {
   kind: 'act' | 'chapter';
   heading: StructureAct | StructureChapter;
+  mode: StructureMode;
 }
 
 /** The title over an act or a chapter, written where it is read. Without one its number stands there. */
-export function HeadingTitle({ kind, heading }: HeadingTitleProps) {
+export const HeadingTitle = memo(function HeadingTitle({ kind, heading, mode }: HeadingTitleProps) {
   const translate = useTranslate();
   const title = useHeadingTitle(kind, heading);
-  const { novelStructure } = useNovelEditor();
-  const Heading = headingTag(kind, novelStructure?.structureMode);
+  const Heading = headingTag(kind, mode);
   const label = usePartName()(kind, positionToNumber(heading.position));
   return (
     <Heading className={`heading ${kind}-heading`} data-top-entry-type={kind} data-entry-id={heading.id}>
@@ -41,7 +42,7 @@ export function HeadingTitle({ kind, heading }: HeadingTitleProps) {
       />
     </Heading>
   );
-}
+});
 
 const placesToGoOn = '.scene-text .ProseMirror, .add-buttons button';
 

@@ -1,5 +1,5 @@
 import { Box } from '@mui/material';
-import { Fragment, memo, type ReactNode, useMemo, useRef } from 'react';
+import { Fragment, memo, type ReactNode, useRef } from 'react';
 import { enterDrawn } from '../kit/enter';
 import { stretchesOf } from '../kit/lists/stretches';
 import { useUIState } from '../kit/UIStateProvider';
@@ -39,10 +39,6 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
     enterDrawn(`#scene-${actions.handleAddScene(chapterId)} .scene-text .ProseMirror`);
   const addChapter = (actId: string) => enterDrawn(`#chapter-${actions.handleAddChapter(actId)} textarea`);
   const addAct = () => enterDrawn(`#act-${actions.handleAddAct(novelId)} textarea`);
-  const orderOf = useMemo(
-    () => new Map(scenesOf(structure).map(({ id }, index) => [id, index])),
-    [structure],
-  );
   const chapters = chaptersOf(structure);
   const positionOf = new Map(acts.flatMap((act) => act.chapters.map(({ id }) => [id, act.position])));
   const firstPosition = acts[0]?.position ?? 1;
@@ -63,7 +59,6 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
               scene={scene}
               chapter={chapter}
               actPosition={withActs ? (positionOf.get(chapter.id) ?? firstPosition) : firstPosition}
-              orderIndex={orderOf.get(scene.id)!}
               novelId={novelId}
               structureMode={structureMode}
               isOutlineOpen={isOutlineSidebarOpen}
@@ -78,7 +73,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
       {scenes(
         chapter.scenes.map((scene) => ({ scene, chapter })),
         <Row
-          main={<HeadingTitle kind="chapter" heading={chapter} />}
+          main={<HeadingTitle kind="chapter" heading={chapter} mode={structureMode} />}
           outline={
             isOutlineSidebarOpen && (
               <ChapterOutlineCard chapter={chapter} onDelete={actions.handleDeleteChapter} />
@@ -111,7 +106,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
         acts.map((act) => (
           <SceneStretch key={act.id} id={`act-${act.id}`} className="act" scenes={scenesOf({ acts: [act] })}>
             <Row
-              main={<HeadingTitle kind="act" heading={act} />}
+              main={<HeadingTitle kind="act" heading={act} mode={structureMode} />}
               outline={
                 isOutlineSidebarOpen && <ActOutlineCard act={act} onDelete={actions.handleDeleteAct} />
               }

@@ -2,7 +2,7 @@ import { memo, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { StructureMode } from '#shared/records/novels';
 import { texts } from '../i18n';
 import { AppErrorBoundary } from '../kit/AppErrorBoundary';
-import { useNovelEditor } from '../novel/NovelEditorProvider';
+import { useLatestNovel } from '../novel/NovelEditorProvider';
 import { distanceFromScreen, useAwake } from '../novel/nearest-first';
 import type { StructureChapter, StructureScene } from '../novel/novel-structure';
 import { useSceneName } from '../novel/part-names';
@@ -16,8 +16,6 @@ interface SceneBlockProps {
   scene: StructureScene;
   chapter: StructureChapter;
   actPosition: number;
-  /** The scene's place in the novel. */
-  orderIndex: number;
   novelId: string;
   structureMode: StructureMode;
   isOutlineOpen: boolean;
@@ -26,11 +24,11 @@ interface SceneBlockProps {
 
 /** A scene's place on the page. Its text and its outline come to life when their turn has come. */
 export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
-  const { scene, chapter, structureMode, orderIndex, isOutlineOpen } = props;
+  const { scene, chapter, structureMode, isOutlineOpen } = props;
   const name = useSceneName(scene, chapter, structureMode);
   const place = useRef<HTMLElement>(null);
   const stored = useStoredText(scene.id);
-  const { texts: sceneTexts } = useNovelEditor();
+  const { texts: sceneTexts } = useLatestNovel();
   const isWrittenIn = sceneTexts.isBegunHere(scene.id) || isWriterIn(scene.id);
   const isAwake = useAwake(place, stored !== undefined, scene.id, isWrittenIn);
   const isNear = useNear(place, isAwake);
@@ -47,18 +45,13 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
       {isAwake && stored !== undefined && (
         <AppErrorBoundary translate={texts.translate}>
           <div className="main-column">
-            <SceneEditor scene={scene} stored={stored} name={name} orderIndex={orderIndex} place={place} />
+            <SceneEditor scene={scene} stored={stored} name={name} place={place} />
           </div>
           {isOutlineOpen && (
             <div className="outline-column">
               {isNear && <SceneOutlinePanel {...props} />}
               {!isNear && scene.summary && (
-                <UnseenSummary
-                  sceneId={scene.id}
-                  summary={scene.summary}
-                  orderIndex={orderIndex}
-                  place={place}
-                />
+                <UnseenSummary sceneId={scene.id} summary={scene.summary} place={place} />
               )}
             </div>
           )}

@@ -11,18 +11,16 @@ interface SceneCardSummaryProps {
   /** For who hears the page. */
   sceneName: string;
   actionsMenu?: ReactNode;
-  /** The scene's place in the novel, for find. */
-  searchOrderIndex?: number;
 }
 
 /** What a scene is about: its summary, its labels and the lore linked to it, with the menus that change them. */
 export function SceneCardSummary(props: SceneCardSummaryProps) {
-  const { scene, novelId, actionsMenu, searchOrderIndex, sceneName } = props;
+  const { scene, novelId, actionsMenu, sceneName } = props;
   const { addLabel, removeLabel, addEntry, removeEntry } = useSceneLinks(scene);
   const hasChips = scene.labels.length + scene.manuallyAddedLoreEntryIds.length > 0;
   return (
     <>
-      <SceneSummary scene={scene} sceneName={sceneName} orderIndex={searchOrderIndex} />
+      <SceneSummary scene={scene} sceneName={sceneName} />
       {hasChips && (
         <div className="scene-chips">
           <SceneLabelChips labels={scene.labels} handleDeleteLabel={removeLabel} />

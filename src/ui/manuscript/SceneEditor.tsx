@@ -20,36 +20,26 @@ interface SceneEditorProps {
   stored: SceneContent;
   /** With its chapter, for who hears the page. */
   name: string;
-  /** The scene's place in the novel, for find and for the walk through findings. */
-  orderIndex: number;
   /** Where the scene stands on the page: the nearest take new names and matches first. */
   place: RefObject<HTMLElement | null>;
 }
 
 /** A scene as the writer writes it. It does not render while they type. */
-export const SceneEditor = memo(function SceneEditor({
-  scene,
-  stored,
-  name,
-  orderIndex,
-  place,
-}: SceneEditorProps) {
+export const SceneEditor = memo(function SceneEditor({ scene, stored, name, place }: SceneEditorProps) {
   const translate = useTranslate();
   const [editor, setEditor] = useState<Editor | null>(null);
   const surroundings = useSceneSurroundings();
   const saving = useSceneSaving(scene.id, stored, editor);
   const search = useOptionalNovelSearch();
   const undoActions = useOptionalUndoActions();
-  useSearchedText({ sceneId: scene.id, kind: 'editor', orderIndex }, editor);
+  useSearchedText({ sceneId: scene.id, kind: 'editor' }, editor);
   useSceneCaret(scene.id, editor);
   const loreEntries = useInTurn(place, surroundings.loreEntries);
   const searchHighlights = useInTurn(place, useSearchHighlights(scene.id, 'editor'));
   const { editorUi, ...added } = joinEditorProps(sceneEditorProps.map((hook) => hook(scene)));
   return (
     <>
-      {scene.subtitle != null && (
-        <SceneSubtitle scene={scene} orderIndex={orderIndex} onFocus={() => clearTrackedCaret(scene.id)} />
-      )}
+      {scene.subtitle != null && <SceneSubtitle scene={scene} onFocus={() => clearTrackedCaret(scene.id)} />}
       <div className="scene-text">
         <FancyEditor
           sceneId={scene.id}

@@ -27,13 +27,12 @@ interface SceneOutlinePanelProps {
   actPosition: number;
   novelId: string;
   structureMode: StructureMode;
-  orderIndex: number;
   onDeleteScene: (sceneId: string) => void;
 }
 
 /** Beside a scene's text: what it is called, what it is about, and what can be done with it. */
 export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOutlinePanelProps) {
-  const { scene, chapter, novelId, structureMode, orderIndex } = props;
+  const { scene, chapter, novelId, structureMode } = props;
   const translate = useTranslate();
   const nameOf = usePartName();
   const [isPovOpen, setPovOpen] = useState(false);
@@ -64,7 +63,6 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
         sceneName={name}
         scene={scene}
         novelId={novelId}
-        searchOrderIndex={orderIndex}
         actionsMenu={
           <SceneActions
             {...props}

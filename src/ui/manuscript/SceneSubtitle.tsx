@@ -12,19 +12,17 @@ import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './
 
 interface SceneSubtitleProps {
   scene: StructureScene;
-  /** The scene's place in the novel, for find. */
-  orderIndex: number;
   onFocus: () => void;
 }
 
 const saveAfter = 1500;
 
-export function SceneSubtitle({ scene, orderIndex, onFocus }: SceneSubtitleProps) {
+export function SceneSubtitle({ scene, onFocus }: SceneSubtitleProps) {
   const translate = useTranslate();
   const search = useOptionalNovelSearch();
   const subtitle = useSubtitleSaving(scene);
   const [input, setInput] = useState<HTMLInputElement | null>(null);
-  useSearchedText({ sceneId: scene.id, kind: 'subtitle', orderIndex }, input);
+  useSearchedText({ sceneId: scene.id, kind: 'subtitle' }, input);
   const matches = useSearchHighlights(scene.id, 'subtitle');
   const found = matches.length > 0 && (matches.some(({ isActive }) => isActive) ? 'active' : 'true');
   return (

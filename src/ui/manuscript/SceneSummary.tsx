@@ -7,8 +7,8 @@ import { useAutosave } from '../kit/autosave';
 import { bridge } from '../kit/bridge';
 import { enterText } from '../kit/enter';
 import { requestOf } from '../kit/last-words';
+import { useOpenNovelId } from '../kit/refreshers';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
-import { useNovelEditor } from '../novel/NovelEditorProvider';
 import type { StructureScene } from '../novel/novel-structure';
 import { useSceneChange } from '../novel/scene-changes';
 import { WritingCheckTextField } from '../textcheck/WritingCheckTextField';
@@ -24,8 +24,6 @@ import { useReadAtLeisure } from './read-at-leisure';
 interface SceneSummaryProps {
   scene: StructureScene;
   sceneName: string;
-  /** The scene's place in the novel, for find. */
-  orderIndex?: number;
 }
 
 const saveAfter = 2000;
@@ -72,13 +70,7 @@ type FieldProps = SceneSummaryProps & {
  * Plain text until the writer comes near, or reads it, for the checks mark what is read: a novel has hundreds of summaries
  * on one page.
  */
-function SummaryField({
-  scene,
-  orderIndex = 0,
-  summary,
-  isRead,
-  ...field
-}: FieldProps & { isRead: boolean }) {
+function SummaryField({ scene, summary, isRead, ...field }: FieldProps & { isRead: boolean }) {
   const isSearched = useSummariesSearched();
   const [attention, setAttention] = useState<'none' | 'near' | 'entered'>('none');
   const enter = () => setAttention('entered');
@@ -87,7 +79,6 @@ function SummaryField({
       <LiveSummary
         {...field}
         scene={scene}
-        orderIndex={orderIndex}
         summary={summary}
         isEntered={attention === 'entered'}
         onEnter={enter}
@@ -116,22 +107,22 @@ function SummaryField({
   );
 }
 
-type LiveProps = FieldProps & { orderIndex: number; isEntered: boolean; onEnter: () => void };
+type LiveProps = FieldProps & { isEntered: boolean; onEnter: () => void };
 
-function LiveSummary({ scene, orderIndex, summary, isEntered, onEnter, ...field }: LiveProps) {
+function LiveSummary({ scene, summary, isEntered, onEnter, ...field }: LiveProps) {
   const search = useOptionalNovelSearch();
   const undoActions = useOptionalUndoActions();
-  const { novelStructure } = useNovelEditor();
+  const novelId = useOpenNovelId();
   const [editor, setEditor] = useState<Editor | null>(null);
   const searchHighlights = useSearchHighlights(scene.id, 'summary');
-  useSearchedText({ sceneId: scene.id, kind: 'summary', orderIndex }, editor);
+  useSearchedText({ sceneId: scene.id, kind: 'summary' }, editor);
   useLayoutEffect(() => {
     if (isEntered && editor && !editor.isFocused) enterText(editor, editor.state.doc.content.size);
   }, [isEntered, editor]);
   return (
     <WritingCheckTextField
       {...field}
-      novelId={novelStructure?.id ?? null}
+      novelId={novelId}
       surface="summary"
       targetRef={{ type: 'scene', targetId: scene.id, slot: 'summary' }}
       undoScope="scene"

@@ -13,7 +13,7 @@ import { requestOf } from '../kit/last-words';
 import { useSavingRegister } from '../kit/SavingStatusProvider';
 import { isSameValue } from '../kit/same-value';
 import { usePageEvent } from '../kit/window-events';
-import { useNovelEditor } from '../novel/NovelEditorProvider';
+import { useLatestNovel } from '../novel/NovelEditorProvider';
 import type { SceneContent } from '../novel/scene-texts';
 import { useHistoryRefresh } from '../novel/structure-actions';
 
@@ -23,7 +23,7 @@ const muchText = 500;
 
 /** The way of a scene's text from the writer's keys to the program, and back when it changed elsewhere. */
 export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Editor | null) {
-  const { texts } = useNovelEditor();
+  const { texts } = useLatestNovel();
   const notify = useNotify();
   const desk = texts.deskOf(sceneId);
   const { inTurn } = desk;

@@ -5,7 +5,7 @@ import { type Change, newId, useCreation } from '../kit/changes';
 import { useOpenNovelId } from '../kit/refreshers';
 import { useSavingRegister } from '../kit/SavingStatusProvider';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
-import { useNovelEditor } from './NovelEditorProvider';
+import { useLatestNovel } from './NovelEditorProvider';
 import {
   type StructureAct,
   type StructureChapter,
@@ -31,7 +31,7 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
   const { ensureSaved } = useSavingRegister();
   const changeOutline = useOutlineChange();
   const createPart = useCreation<StructureAct[]>('acts', useOpenNovelId());
-  const { texts } = useNovelEditor();
+  const { texts } = useLatestNovel();
 
   return useMemo(() => {
     const chapters = () => actsRef.current.flatMap((act) => act.chapters);

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
-import { useNovelEditor } from './NovelEditorProvider';
+import { useLatestNovel, useNovelEditor } from './NovelEditorProvider';
 import { scenesOf } from './novel-structure';
 
 /**
@@ -19,31 +19,31 @@ export function useSceneTexts(nearestTo?: string): { error: Error | null } {
 
 /** A scene's text as the program has it; undefined until it has been read. */
 export function useStoredText(sceneId: string) {
-  const { texts } = useNovelEditor();
+  const { texts } = useLatestNovel();
   return useSyncExternalStore(texts.subscribe, () => texts.stored(sceneId));
 }
 
 /** The words of these scenes together, as they are now. */
 export function useWordsOf(sceneIds: readonly string[]): number {
-  const { texts } = useNovelEditor();
+  const { texts } = useLatestNovel();
   return useSyncExternalStore(texts.subscribe, () => texts.wordsOf(sceneIds));
 }
 
 /** The words of the novel; null until it has been read. */
 export function useWordCount(): number | null {
-  const { texts } = useNovelEditor();
+  const { texts } = useLatestNovel();
   return useSyncExternalStore(texts.subscribe, () => texts.wordCount);
 }
 
 /** What a scene holds at this moment, saved or not, for copies and exports from the page. */
 export function useLatestText() {
-  const { novelStructure, texts } = useNovelEditor();
+  const { structure, texts } = useLatestNovel();
   return useCallback(
     async (sceneId: string) => {
-      if (texts.latest(sceneId) === undefined && novelStructure)
-        await texts.read(scenesOf(novelStructure), sceneId);
+      if (texts.latest(sceneId) === undefined && structure.current)
+        await texts.read(scenesOf(structure.current), sceneId);
       return texts.latest(sceneId) ?? null;
     },
-    [novelStructure, texts],
+    [structure, texts],
   );
 }

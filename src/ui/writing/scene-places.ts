@@ -1,7 +1,7 @@
 import { useCallback } from 'react';
 import { useTranslate } from 'react-admin';
 import { positionToNumber } from '#shared/scene-labels';
-import { useNovelEditor } from '../novel/NovelEditorProvider';
+import { useLatestNovel } from '../novel/NovelEditorProvider';
 import { chaptersOf } from '../novel/novel-structure';
 import { sceneNumber, usePartName } from '../novel/part-names';
 
@@ -9,10 +9,11 @@ import { sceneNumber, usePartName } from '../novel/part-names';
 export function useScenePlaces() {
   const translate = useTranslate();
   const nameOf = usePartName();
-  const { novelStructure } = useNovelEditor();
+  const { structure } = useLatestNovel();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the names change only with the language, which loads the page anew
   return useCallback(
     (sceneId: string) => {
+      const novelStructure = structure.current;
       const chapters = novelStructure ? chaptersOf(novelStructure) : [];
       const chapter = chapters.find(({ scenes }) => scenes.some(({ id }) => id === sceneId));
       const scene = chapter?.scenes.find(({ id }) => id === sceneId);
@@ -26,6 +27,6 @@ export function useScenePlaces() {
           : [];
       return { scene, label: [title, ...within].join(' > ') };
     },
-    [novelStructure],
+    [structure],
   );
 }

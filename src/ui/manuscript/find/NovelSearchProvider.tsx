@@ -78,12 +78,12 @@ export function useSummariesSearched(): boolean {
 
 /** Has a text of a scene searched while it is on the page. */
 export function useSearchedText(
-  { sceneId, kind, orderIndex }: Pick<SearchedText, 'sceneId' | 'kind' | 'orderIndex'>,
+  { sceneId, kind }: Pick<SearchedText, 'sceneId' | 'kind'>,
   source: Editor | HTMLInputElement | null,
 ) {
   const search = useOptionalNovelSearch();
   useLayoutEffect(
-    () => (source ? search?.register({ sceneId, kind, orderIndex, ...searchable(source) }) : undefined),
-    [search, sceneId, kind, orderIndex, source],
+    () => (source ? search?.register({ sceneId, kind, ...searchable(source) }) : undefined),
+    [search, sceneId, kind, source],
   );
 }

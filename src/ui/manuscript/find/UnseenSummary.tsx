@@ -5,20 +5,18 @@ import { useOptionalNovelSearch } from './NovelSearchProvider';
 interface UnseenSummaryProps {
   sceneId: string;
   summary: string;
-  orderIndex: number;
   /** The scene on the page. */
   place: RefObject<HTMLElement | null>;
 }
 
 /** Stands for a summary that is too far away to be drawn, so that find knows it. */
-export function UnseenSummary({ sceneId, summary, orderIndex, place }: UnseenSummaryProps) {
+export function UnseenSummary({ sceneId, summary, place }: UnseenSummaryProps) {
   const search = useOptionalNovelSearch();
   useLayoutEffect(
     () =>
       search?.register({
         sceneId,
         kind: 'summary',
-        orderIndex,
         find: (options) => findTextOccurrences(summary, options),
         rectAt() {
           const { top = 0 } = place.current?.getBoundingClientRect() ?? {};
@@ -27,7 +25,7 @@ export function UnseenSummary({ sceneId, summary, orderIndex, place }: UnseenSum
         // Once it has come into view another text stands for it.
         enter: () => place.current?.scrollIntoView(),
       }),
-    [search, sceneId, summary, orderIndex, place],
+    [search, sceneId, summary, place],
   );
   return null;
 }

@@ -188,9 +188,10 @@ export class NovelSearch {
 
   private textsInOrder(): SearchedText[] {
     const kindOf = ({ kind }: SearchedText) => textKinds.indexOf(kind);
-    return [...this.texts].sort(
-      (one, other) => one.orderIndex - other.orderIndex || kindOf(one) - kindOf(other),
-    );
+    const scenes = [...document.querySelectorAll<HTMLElement>('.scene')];
+    const places = new Map(scenes.map(({ dataset }, place) => [dataset.sceneId, place]));
+    const placeOf = ({ sceneId }: SearchedText) => places.get(sceneId) ?? places.size;
+    return [...this.texts].sort((one, other) => placeOf(one) - placeOf(other) || kindOf(one) - kindOf(other));
   }
 
   private async countInIndex() {

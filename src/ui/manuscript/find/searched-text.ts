@@ -11,8 +11,6 @@ export type TextKind = (typeof textKinds)[number];
 export interface SearchedText {
   sceneId: string;
   kind: TextKind;
-  /** The scene's place in the novel. */
-  orderIndex: number;
   /** Positions in the editor's document, or in the characters of the field. */
   find: (options: OccurrenceOptions) => TextRange[];
   rectAt: (position: number) => Pick<DOMRect, 'top' | 'bottom'>;

@@ -3,7 +3,7 @@ import type { ProseGenerationRequest } from '#shared/records/ai-requests';
 import type { TokenEstimate } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
 import { connectionsFingerprint } from '../../models/model-options';
-import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { useLatestNovel } from '../../novel/NovelEditorProvider';
 import type { Beat } from './use-beat';
 
 const askAfter = 500;
@@ -60,7 +60,7 @@ function estimateInTurn(request: ProseGenerationRequest, signal: AbortSignal) {
 /** How much a model would have to read for a beat that is on the screen. What was known last is shown until then. */
 export function useContextEstimate(beat: Beat, text: string, isOnScreen: boolean) {
   const { beatId, request, scene, model } = beat;
-  const { texts } = useNovelEditor();
+  const { texts } = useLatestNovel();
   const textDate = useSyncExternalStore(texts.subscribe, () => request && texts.dateOf(request.sceneId));
   const [known, setKnown] = useState(() => readKnown(beatId));
   const [isEstimating, setEstimating] = useState(false);

@@ -7,10 +7,10 @@ import { isModelAt } from '../../editor/model-at-work';
 import type { DocumentRange } from '../../editor/transactions';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
+import { useOpenNovelId } from '../../kit/refreshers';
 import { useSavingRegister } from '../../kit/SavingStatusProvider';
 import { readWholeList } from '../../kit/whole-list';
 import { type RewriteRequest, type RewriteTarget, usePageEvent } from '../../kit/window-events';
-import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { isTaken, runAt, useHasRun } from '../runs';
 import { useScenePlaces } from '../scene-places';
 import {
@@ -49,7 +49,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   const translate = useTranslate();
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
-  const { novelStructure } = useNovelEditor();
+  const novelId = useOpenNovelId();
   const placeOf = useScenePlaces();
   const [asked, setAsked] = useState<RewriteRequest | null>(null);
   const [pass, setPass] = useState<RewritePass | null>(null);
@@ -74,7 +74,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       ...next,
       editor: editor!,
       passage: passageOf(next)!,
-      novelId: novelStructure?.id ?? null,
+      novelId,
       label: [placeOf(target.id).label, label].filter(Boolean).join(' > '),
       waitForReady: () => ensureSaved({ timeout: 0 }),
     });
@@ -85,7 +85,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     if (!editor) return false;
     const [prompts, preferences] = await Promise.all([
       readWholeList('prompts', { sort: { field: 'name', order: 'ASC' } }),
-      novelStructure && bridge.novelPreferences.get(novelStructure.id),
+      novelId ? bridge.novelPreferences.get(novelId) : null,
     ]);
     const spellcheckSettings = preferences?.data?.spellcheckSettings ?? null;
     const rewriting = prompts.filter(({ type }) => type === 'text_enhancement');

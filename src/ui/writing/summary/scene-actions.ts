@@ -7,7 +7,7 @@ import { useSavingRegister } from '../../kit/SavingStatusProvider';
 import { useWholeList } from '../../kit/whole-list';
 import { announce } from '../../kit/window-events';
 import type { AddedSceneActions } from '../../manuscript/places';
-import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { useLatestNovel } from '../../novel/NovelEditorProvider';
 import type { StructureScene } from '../../novel/novel-structure';
 import { useHistoryRefresh } from '../../novel/structure-actions';
 import { defaultPromptInputValues } from '../../prompts/collected-inputs';
@@ -28,7 +28,7 @@ export function useModelActions(scene: StructureScene): AddedSceneActions {
   const translate = useTranslate();
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
-  const { novelStructure, refetch } = useNovelEditor();
+  const { structure, refetch } = useLatestNovel();
   const placeOf = useScenePlaces();
   const refreshHistory = useHistoryRefresh();
   const { data: all = [], isLoading } = useWholeList('prompts', { sort: { field: 'name', order: 'ASC' } });
@@ -44,7 +44,7 @@ export function useModelActions(scene: StructureScene): AddedSceneActions {
           promptId: prompt.id,
           inputValues: defaultPromptInputValues(prompt, all),
         },
-        novelId: novelStructure?.id ?? null,
+        novelId: structure.current?.id ?? null,
         label: placeOf(scene.id).label,
         model: readModelKey(modelKey),
       });

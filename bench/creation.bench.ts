@@ -1,0 +1,84 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { longNovel, storeLongNovel } from '../test/support/long-novel';
+import { startProgram } from '../test/support/program';
+import type { Road } from './roads';
+import { median } from './times';
+
+const rounds = 7;
+const scenes = longNovel.acts * longNovel.chaptersPerAct * longNovel.scenesPerChapter;
+
+/** The last button of each makes something new; those before it lead there. */
+const ways = {
+  'New Scene': ['.add-buttons button ::-p-text(New Scene)'],
+  'New Chapter': ['.add-buttons button ::-p-text(New Chapter)'],
+  'New in the codex': ['aside [aria-label="Create new lore entry"]', '[role=menuitem] ::-p-text(Character)'],
+  'New in the notes': ['aside [aria-label="Create new note"]'],
+};
+const tabs: Record<string, string> = { 'New in the codex': 'Lore Book', 'New in the notes': 'Notes' };
+
+/** In a long novel, from the click on a button until a letter that is typed right after stands in what is new. */
+export async function measureCreation(): Promise<Road[]> {
+  const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
+  storeLongNovel(dataDir);
+  const program = await startProgram({ scripted: false, dataDir });
+  try {
+    const { page } = program;
+    await page.setViewport({ width: 1300, height: 900 });
+    await program.go(`/novels/${longNovel.id}/manuscript/all`);
+    const areAllAlive = (count: number) =>
+      document.querySelectorAll('.scene-text .ProseMirror').length === count;
+    await page.waitForFunction(areAllAlive, {}, scenes);
+    const roads: Road[] = [];
+    for (const [name, buttons] of Object.entries(ways)) {
+      if (tabs[name]) await page.locator(`aside [role=tab][aria-label="${tabs[name]}"]`).click();
+      const times: number[] = [];
+      for (let round = 0; round < rounds; round += 1) times.push(await create(page, buttons));
+      roads.push({ name: `click on ${name} until a letter stands there`, takes: median(times), limit: 50 });
+    }
+    return roads;
+  } finally {
+    await program.stop();
+    rmSync(dataDir, { recursive: true, force: true });
+  }
+}
+
+async function create(page: Page, buttons: string[]): Promise<number> {
+  // What the last one has set off is done.
+  await wait(1000);
+  for (const button of buttons.slice(0, -1)) await page.locator(button).click();
+  await pointAt(page, buttons.at(-1)!);
+  const time = page.evaluate(watchLetter);
+  await page.mouse.down();
+  await Promise.all([page.mouse.up(), page.keyboard.press('x')]);
+  return time;
+}
+
+/** What stands around it may still come to life and move it. */
+async function pointAt(page: Page, selector: string) {
+  const button = (await page.waitForSelector(selector))!;
+  for (let isThere = false; !isThere; ) {
+    await button.evaluate((element) => element.scrollIntoView({ block: 'center', behavior: 'instant' }));
+    await wait(300);
+    const { x, y, width, height } = (await button.boundingBox())!;
+    await page.mouse.move(x + width / 2, y + height / 2);
+    isThere = await button.evaluate((element) => element.matches(':hover'));
+  }
+}
+
+/** Runs in the page. From the click until the picture with the letter is drawn. */
+function watchLetter(): Promise<number> {
+  return new Promise((resolve) => {
+    const once = { capture: true, once: true };
+    const onClick = ({ timeStamp }: Event) =>
+      addEventListener(
+        'keydown',
+        () => requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - timeStamp))),
+        once,
+      );
+    addEventListener('click', onClick, once);
+  });
+}
