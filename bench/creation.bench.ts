@@ -18,7 +18,7 @@ const ways = {
   'New in the codex': ['aside [aria-label="Create new lore entry"]', '[role=menuitem] ::-p-text(Character)'],
   'New in the notes': ['aside [aria-label="Create new note"]'],
 };
-const tabs: Record<string, string> = { 'New in the codex': 'Lore Book', 'New in the notes': 'Notes' };
+const tabs: Record<string, string> = { 'New in the codex': 'Lore Book', 'New in the notes': 'Note Book' };
 
 /** In a long novel, from the click on a button until a letter that is typed right after stands in what is new. */
 export async function measureCreation(): Promise<Road[]> {

@@ -5,7 +5,7 @@ import { EditSaver } from './autosave';
 import { drawAtOnce } from './draw-at-once';
 import { enterDrawn } from './enter';
 import { messageOf } from './errors';
-import { areNewRecordsDue, newRecordsStored, noteNewRecord } from './new-records';
+import { areNewRecordsDue, newRecordsStored, noteNewRecord, refusedRecords } from './new-records';
 import { untilRead } from './refreshers';
 import { useSavingRegister } from './SavingStatusProvider';
 import type { SavingRegister } from './saving-register';
@@ -97,20 +97,25 @@ export function useCreation<Read>(...[name, of]: Records) {
   );
 }
 
-/** Fails only when there is no place for it any more. */
+/** Fails only when there is no place for it any more: a new scene waits for a new chapter that was refused. */
 function untilStored<Answer>(
   register: SavingRegister,
   request: () => Promise<Answer>,
   onFailure: (message: string) => void,
 ): Promise<Answer> {
   return new Promise((resolve, reject) => {
-    const save = () =>
-      request().then(resolve, (error) => {
-        if (!isGone(error)) throw error;
+    const statusKey = `new-${newId()}`;
+    const save = async () => {
+      try {
+        resolve(await request());
+        refusedRecords.delete(statusKey);
+      } catch (error) {
+        if (!isGone(error)) refusedRecords.add(statusKey);
+        if (refusedRecords.size) throw error;
         onFailure(messageOf(error));
         reject(error);
-      });
-    const statusKey = `new-${newId()}`;
+      }
+    };
     const onSettled = (): void => leave();
     const saver = new EditSaver<boolean>(register, { statusKey, stored: false, save, onFailure, onSettled });
     const leave = saver.attach();

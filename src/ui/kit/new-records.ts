@@ -7,6 +7,9 @@ export function noteNewRecord(storing: Promise<unknown>) {
   storing.then(forget, forget);
 }
 
+/** Of these, what it has refused. */
+export const refusedRecords = new Set<string>();
+
 /** What the program does not find may then still come. */
 export const areNewRecordsDue = () => unstored.size > 0;
 

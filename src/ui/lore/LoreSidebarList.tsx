@@ -1,5 +1,5 @@
 import { Box, Typography } from '@mui/material';
-import { memo, useDeferredValue, useMemo, useState } from 'react';
+import { useDeferredValue, useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { isFound } from '../kit/lists/found';
 import { NothingFound } from '../kit/lists/NothingFound';
@@ -18,8 +18,7 @@ interface LoreSidebarListProps {
 }
 
 /** The codex of the open novel: everybody and everything in it, to look up and to open. */
-export const LoreSidebarList = memo(function LoreSidebarList(props: LoreSidebarListProps) {
-  const { activeEntryId, onSelectEntry } = props;
+export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarListProps) {
   const translate = useTranslate();
   const novelId = useOpenNovelId();
   const [search, setSearch] = useState('');
@@ -57,7 +56,7 @@ export const LoreSidebarList = memo(function LoreSidebarList(props: LoreSidebarL
       )}
     </>
   );
-});
+}
 
 /** Where the buttons leave the search no room they stand below it. */
 const fieldWithRoom = { flex: '1 1 120px', width: 'auto' };

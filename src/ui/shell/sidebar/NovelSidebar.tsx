@@ -6,6 +6,7 @@ import { keepFocus } from '../../kit/bars/keep-focus';
 import { useNovelEditorLayout } from '../../kit/NovelEditorLayout';
 import { useNovelSidebar } from '../../kit/NovelSidebarProvider';
 import { isMacPlatform } from '../../kit/platform';
+import { useOpenNovelId } from '../../kit/refreshers';
 import { useUIState } from '../../kit/UIStateProvider';
 import { leavesText } from '../../novel/CardBesideSidebar';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
@@ -157,7 +158,7 @@ const labelledTab = {
 function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchFocusKey: number }) {
   const sidebar = useNovelSidebar();
   const { activeLoreEntryId, setActiveLoreEntryId, activeNoteId, setActiveNoteId } = sidebar;
-  const novelId = useNovelEditor().novelStructure?.id ?? null;
+  const novelId = useOpenNovelId();
   const { lore: Lore, notes: Notes, chat: Chat, search: Search } = sidebarPanels;
 
   // One thing floats beside the sidebar at a time, and choosing it again puts it away.

@@ -4,9 +4,9 @@ import { bridge } from '../../kit/bridge';
 import { enterNext } from '../../kit/enter';
 import { useNovelSidebar } from '../../kit/NovelSidebarProvider';
 import { clearPendingChatMerge, readPendingChatMerge } from '../../kit/pending-chat-merge';
+import { useOpenNovelId } from '../../kit/refreshers';
 import { useUIState } from '../../kit/UIStateProvider';
 import { usePageEvent } from '../../kit/window-events';
-import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { type SidebarTab, tabs } from './tabs';
 
 type Panel = SidebarTab['panel'];
@@ -53,7 +53,7 @@ function useSearchShortcut(open: (panel: Panel) => void) {
 /** A chat that becomes active shows itself; so does one that comes back from a window of its own. */
 function useOpenChat(open: (panel: Panel) => void) {
   const { activeChatConversationId, setActiveChatConversationId, setActiveChatBranchId } = useNovelSidebar();
-  const novelId = useNovelEditor().novelStructure?.id;
+  const novelId = useOpenNovelId();
 
   useEffect(() => {
     if (activeChatConversationId) open('chat');
