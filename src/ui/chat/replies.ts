@@ -1,7 +1,7 @@
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatMessage, ChatMessageMetadata } from '#shared/records/chat';
 import { cancelActiveChatReplyJob, isWaiting } from '../jobs/queue';
-import { type AiJobStartOptions, startChatReplyJob } from '../jobs/requests';
+import { type AiJobStartOptions, startChatReplyJob } from '../jobs/start-jobs';
 import { bridge } from '../kit/bridge';
 import {
   appendChatStreamChunk,

@@ -7,11 +7,11 @@ import { Box, ButtonBase } from '@mui/material';
 import type { CSSProperties, ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 import type { FloaterHover } from '#shared/records/windows';
+import { useFloaterDrag } from './drag-and-resize';
 import { canChatWithCharacter, hasFloaterPreview, type OverlayFloater } from './floaters';
 import { CARD, type FloaterLayout, type FloaterRect } from './layout';
 import type { FloaterOverlay, OverlayView } from './overlay';
-import { placeAt } from './place';
-import { useFloaterDrag } from './use-pointer';
+import { rectStyle } from './rect-style';
 
 interface FloaterBubbleProps {
   floater: OverlayFloater;
@@ -31,13 +31,13 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
   const canChat = canChatWithCharacter(floater);
   const isShown = (view: OverlayFloater['view']) => mode === 'extended' && floater.view === view;
   const hasFailed = Boolean(sourceId) && dialogue.errorSourceId === sourceId;
-  const isSilent =
+  const isLineDisabled =
     !dialogue.manuscriptTargetAvailable ||
     !dialogue.hasDialogueLinePrompt ||
     Boolean(dialogue.activeSourceId);
-  const place = (rect: FloaterRect) => placeAt(rect, hit);
+  const place = (rect: FloaterRect) => rectStyle(rect, hit);
   return (
-    <Box {...drag} style={placeAt(hit)} sx={groupSx}>
+    <Box {...drag} style={rectStyle(hit)} sx={groupSx}>
       {barRect && <Box style={place(barRect)} sx={barSx[side]} />}
       {barRect && cardRect && (
         <Box
@@ -53,7 +53,8 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       <ButtonBase
         aria-label={translate('floaters.bubble', { name: mode === 'minimal' ? initials : name })}
         aria-expanded={mode !== 'minimal'}
-        // The mouse opens it when a press ends where it began; a click without one comes from the keys.
+        // Mouse clicks are handled by `useFloaterDrag`, which tells them from drags. This is for the keyboard (`detail`
+        // is 0).
         onClick={({ detail }) => {
           if (detail === 0 && floater.mode === 'minimal') overlay.setMode(id, 'compact');
         }}
@@ -94,9 +95,9 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
           title={translate(hasFailed ? 'floaters.lineFailed' : 'floaters.addLineHint')}
           style={place(layout.dialogueButtonRect)}
           isHovered={hover.dialogueFloaterId === id}
-          isDisabled={isSilent}
+          isDisabled={isLineDisabled}
           hasFailed={hasFailed}
-          // On the press: the click would come when the text has lost its caret.
+          // On a press, not on a click: by the time of the click the editor has lost its caret.
           onPress={() => overlay.requestDialogueLine(floater)}
         >
           <FormatQuote />
@@ -140,7 +141,7 @@ interface BarButtonProps {
   children: ReactNode;
 }
 
-/** Pressing it never moves the floater. */
+/** A button of the bar. It stops the press event, which would start to drag the floater. */
 function BarButton({ label, title, style, sx, onClick, onPress, children, ...state }: BarButtonProps) {
   const { isHovered, isPressed, isDisabled, hasFailed } = state;
   return (
@@ -153,12 +154,12 @@ function BarButton({ label, title, style, sx, onClick, onPress, children, ...sta
       onClick={({ detail }) => {
         if (isDisabled) return;
         onClick?.();
-        // A click without a press comes from the keys.
+        // A click without a press comes from the keyboard.
         if (detail === 0) onPress?.();
       }}
       onPointerDown={(event) => {
         event.stopPropagation();
-        // The text keeps its caret, so that the writer can go on at once.
+        // The editor keeps its caret, so that the writer can go on typing.
         event.preventDefault();
         if (event.button === 0 && !isDisabled) onPress?.();
       }}

@@ -11,7 +11,7 @@ import { useCharacterChat } from './character-chat';
 import { type OverlayFloater, unnamedEntry } from './floaters';
 import type { FloaterRect } from './layout';
 import type { FloaterOverlay } from './overlay';
-import { placeAt } from './place';
+import { rectStyle } from './rect-style';
 
 interface FloaterCharacterChatProps {
   floater: OverlayFloater & { sourceId: string };
@@ -22,7 +22,7 @@ interface FloaterCharacterChatProps {
 
 const key = (name: string) => `novels.manuscript.floaterChat.${name}`;
 
-/** A small talk with a character, beside the text in which they live. */
+/** A chat with a character, in a card over the manuscript. */
 export function FloaterCharacterChat({ floater, novelId, card, overlay }: FloaterCharacterChatProps) {
   const translate = useTranslate();
   const name = floater.label?.trim() || unnamedEntry();
@@ -30,9 +30,9 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
     novelId,
     characterId: floater.sourceId,
     conversationId: floater.characterChatConversationId,
-    mayCreate: floater.allowChatCreate,
+    canCreate: floater.allowChatCreate,
     onConversation: (id) => overlay.setConversation(floater.id, id),
-    onGone: () => overlay.fallBackToPreview(floater.id),
+    onMissing: () => overlay.fallBackToPreview(floater.id),
   });
   const [draft, showDraft] = useState(overlay.chatDrafts.get(floater.sourceId) ?? '');
   const setDraft = (text: string) => {
@@ -51,7 +51,7 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
     submit();
   };
   return (
-    <Box role="region" aria-label={translate(key('chatWith'), { name })} style={placeAt(card)} sx={cardSx}>
+    <Box role="region" aria-label={translate(key('chatWith'), { name })} style={rectStyle(card)} sx={cardSx}>
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
         <Typography variant="subtitle1" noWrap sx={{ flex: 1 }}>
           {talk ? shownChatTitle(talk.conversation) : translate(key('chatWith'), { name })}
@@ -126,7 +126,7 @@ function Messages({ name, talk, reply, isLoading, loadError, sendError }: Messag
     talk?.messages.filter(
       ({ role, isStale, id }) => role !== 'system' && role !== 'tool' && !isStale && id !== reply?.messageId,
     ) ?? [];
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the newest words stay in view
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls down when any of these changes
   useLayoutEffect(() => {
     list.current?.scrollTo({ top: list.current.scrollHeight });
   }, [talk, reply, loadError, sendError]);

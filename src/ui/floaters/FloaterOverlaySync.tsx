@@ -3,11 +3,11 @@ import type { FloaterSettings } from '#shared/records/preferences';
 import { bridge } from '../kit/bridge';
 import { takePins } from '../lore/pinned-entries';
 import { headerBottom } from '../manuscript/view-position';
-import { useIsDialogOpen } from './open-dialogs';
+import { useIsDialogOpen } from './use-is-dialog-open';
 
 const off = { enabled: false, suspended: false, safeTop: 0, novelId: null, floaterSettings: null };
 
-/** Tells the overlay whose floaters to show, and how much of the window to leave free; turns it off on leaving. */
+/** Sends the novel, its floaters and the free area of the window to the overlay. Turns the overlay off on unmount. */
 export function FloaterOverlaySync({ novelId }: { novelId: string }) {
   const settings = useStoredFloaters(novelId);
   const suspended = useIsDialogOpen();
@@ -20,7 +20,7 @@ export function FloaterOverlaySync({ novelId }: { novelId: string }) {
         : off,
     );
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what is pushed has changed
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `push` reads these values
   useEffect(() => push.current(), [novelId, settings, suspended]);
   useEffect(() => {
     if (!isKnown) return;
@@ -42,7 +42,9 @@ export function FloaterOverlaySync({ novelId }: { novelId: string }) {
   return null;
 }
 
-/** As they were when the novel was opened: from then on the overlay keeps them. Undefined until they were read. */
+/**
+ * The floaters as stored when the novel was opened; undefined while they load. Later changes are saved by the overlay.
+ */
 function useStoredFloaters(novelId: string): FloaterSettings | null | undefined {
   const [read, setRead] = useState<{ novelId: string; settings: FloaterSettings | null }>();
   useEffect(() => {

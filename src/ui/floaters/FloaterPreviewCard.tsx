@@ -11,7 +11,7 @@ import { cardSx } from './card-sx';
 import { loreEntryTypeLabel, type OverlayFloater, unnamedEntry } from './floaters';
 import type { FloaterRect } from './layout';
 import type { OverlayView } from './overlay';
-import { placeAt } from './place';
+import { rectStyle } from './rect-style';
 
 interface FloaterPreviewCardProps {
   floater: OverlayFloater;
@@ -20,7 +20,7 @@ interface FloaterPreviewCardProps {
   referenced: OverlayView['referenced'];
 }
 
-/** What the codex says of the entry. */
+/** The codex entry of a floater, to read. */
 export function FloaterPreviewCard({ floater, card, fields, referenced }: FloaterPreviewCardProps) {
   const translate = useTranslate();
   const { entry, label } = floater;
@@ -28,7 +28,7 @@ export function FloaterPreviewCard({ floater, card, fields, referenced }: Floate
   const Icon = loreEntryTypeIcon(entry.type);
   const { aliases, tags } = entry;
   return (
-    <Box role="region" aria-label={label ?? unnamedEntry()} style={placeAt(card)} sx={cardSx}>
+    <Box role="region" aria-label={label ?? unnamedEntry()} style={rectStyle(card)} sx={cardSx}>
       <Chip size="small" icon={<Icon />} label={loreEntryTypeLabel(entry.type)} sx={{ alignSelf: 'start' }} />
       <Typography variant="h6">{label ?? unnamedEntry()}</Typography>
       {aliases.length > 0 && (

@@ -1,11 +1,11 @@
 import { ButtonBase } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { FloaterResizeHandle } from '#shared/records/windows';
+import { resizeFloater } from './drag-and-resize';
 import type { OverlayFloater } from './floaters';
 import type { FloaterLayout } from './layout';
 import type { FloaterOverlay } from './overlay';
-import { placeAt } from './place';
-import { resizeFloater } from './use-pointer';
+import { rectStyle } from './rect-style';
 
 interface FloaterResizeHandlesProps {
   floater: OverlayFloater;
@@ -13,7 +13,7 @@ interface FloaterResizeHandlesProps {
   overlay: FloaterOverlay;
 }
 
-/** Around a card, over its edges. */
+/** Handles for resizing, along the edges and corners of a card. */
 export function FloaterResizeHandles({ floater, layout, overlay }: FloaterResizeHandlesProps) {
   const translate = useTranslate();
   const name = floater.label ?? floater.initials;
@@ -23,7 +23,7 @@ export function FloaterResizeHandles({ floater, layout, overlay }: FloaterResize
       aria-label={translate('floaters.resize', { name, side: translate(`floaters.sides.${id}`) })}
       tabIndex={-1}
       onPointerDown={(event) => resizeFloater(event, floater, layout.cardRect!, id, overlay)}
-      style={placeAt({ left: x, top: y, width, height })}
+      style={rectStyle({ left: x, top: y, width, height })}
       sx={{
         pointerEvents: 'auto',
         touchAction: 'none',
@@ -48,7 +48,7 @@ const cursors: Record<FloaterResizeHandle, string> = {
 
 const sides = { n: 'top', s: 'bottom', e: 'right', w: 'left' } as const;
 
-/** A bar along an edge, a bracket at a corner. */
+/** The mark that a handle shows on hover: a bar for an edge, a bracket for a corner. */
 function glyphOf(id: FloaterResizeHandle) {
   const [first, second] = [...id].map((letter) => sides[letter as keyof typeof sides]);
   if (second) {

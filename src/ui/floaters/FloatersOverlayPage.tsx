@@ -2,14 +2,14 @@ import { Box, GlobalStyles } from '@mui/material';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useTranslate } from 'react-admin';
 import { PageGround } from '../kit/PageGround';
+import { layoutFloater } from './arrangement';
 import { FloaterBubble } from './FloaterBubble';
 import { FloaterCharacterChat } from './FloaterCharacterChat';
 import { FloaterPreviewCard } from './FloaterPreviewCard';
 import { FloaterResizeHandles } from './FloaterResizeHandles';
 import { FloaterOverlay } from './overlay';
-import { layoutFloater } from './settling';
 
-/** The page that lies over the manuscript, clear as glass but for the floaters. */
+/** The transparent page over the manuscript, on which the floaters are drawn. */
 export const FloatersOverlayPage = () => (
   <PageGround>
     <GlobalStyles styles={glass} />
@@ -17,7 +17,7 @@ export const FloatersOverlayPage = () => (
   </PageGround>
 );
 
-/** A frame is clear only in the colour scheme of the element that holds it. */
+/** A frame is transparent only if its page has the same colour scheme as the element around it. */
 const glass = {
   html: { colorScheme: 'light !important' },
   'html, body': {
@@ -34,7 +34,7 @@ function Floaters() {
   useEffect(() => overlay.start(), [overlay]);
   const title = useTranslate()('floaters.title');
   useEffect(() => {
-    // A screen reader calls a page within a page by the name of its frame.
+    // Screen readers announce an embedded page by the label of its frame.
     window.frameElement?.setAttribute('aria-label', title);
   }, [title]);
   if (!enabled) return null;
@@ -46,7 +46,7 @@ function Floaters() {
         inset: 0,
         top: safeTop,
         pointerEvents: 'none',
-        // A dialog is open below. What goes on in a card goes on.
+        // While a dialog is open below, the floaters are only hidden, so that a chat in a card goes on.
         visibility: suspended ? 'hidden' : undefined,
       }}
     >

@@ -1,4 +1,4 @@
-/** Where the round bubbles of floaters may stand: inside the window, at its edges, and apart from each other. */
+/** Positions for the bubbles of floaters: inside the window, snapped to its edges, and apart from each other. */
 
 export interface Position {
   x: number;
@@ -14,12 +14,12 @@ export interface FloaterBounds {
 }
 
 export interface SettleOptions {
-  /** Floaters that stay, while the others make way. */
+  /** Floaters that must not move, such as the one that the writer is dragging. */
   lockedIds?: readonly string[];
 }
 
 export const BUBBLE_SIZE = 50;
-/** Between two centres, so that the bubbles have some air. */
+/** The smallest distance between the centres of two bubbles. */
 const SPACING = 62;
 const SPAWN_INSET = 44;
 const SNAP = 20;
@@ -34,7 +34,7 @@ export function clampToBounds<P extends Position>(position: P, bounds: FloaterBo
   return { ...position, x: clamp(position.x, minX, maxX), y: clamp(position.y, minY, maxY) };
 }
 
-/** An edge draws a floater near, and holds it a little longer than it took to catch it. */
+/** Snaps a floater to an edge of the window. It takes a longer drag to leave the edge than to snap to it. */
 export function snapToEdge(value: number, previous: number | undefined, min: number, max: number): number {
   if (max <= min) return min;
   const wasAt = (edge: number) => previous !== undefined && Math.abs(previous - edge) <= 0.5;
@@ -82,16 +82,16 @@ export function separateFloaters<Floater extends Position & { id: string }>(
     const floater = placed[index]!;
     placed[index] = clampToBounds({ ...floater, x: floater.x + x, y: floater.y + y }, bounds);
   };
-  untilSettled(placed.length, (i, j) => {
+  repeatUntilSettled(placed.length, (i, j) => {
     const [one, other] = [placed[i]!, placed[j]!];
     const distance = Math.hypot(other.x - one.x, other.y - one.y);
     if (distance >= SPACING) return false;
-    // Two that stand in one place part slantwise, each pair its own way.
+    // Two bubbles at the same position are pushed apart diagonally, each pair in its own direction.
     const way =
       distance < 0.001 ? { x: j - i, y: i % 2 ? -1 : 1 } : { x: other.x - one.x, y: other.y - one.y };
     const push =
       (SPACING - (distance < 0.001 ? Math.hypot(way.x, way.y) : distance) + 0.5) / Math.hypot(way.x, way.y);
-    const [back, forth] = shares(lockedIds.includes(one.id), lockedIds.includes(other.id));
+    const [back, forth] = sharePush(lockedIds.includes(one.id), lockedIds.includes(other.id));
     if (back) move(i, -way.x * push * back, -way.y * push * back);
     if (forth) move(j, way.x * push * forth, way.y * push * forth);
     return back + forth > 0;
@@ -99,14 +99,14 @@ export function separateFloaters<Floater extends Position & { id: string }>(
   return placed;
 }
 
-/** Which part of a push each of two takes. */
-export function shares(isOneLocked: boolean, isOtherLocked: boolean): [one: number, other: number] {
+/** The shares of a push that two floaters take. A locked floater does not move. */
+export function sharePush(isOneLocked: boolean, isOtherLocked: boolean): [one: number, other: number] {
   if (isOneLocked) return [0, isOtherLocked ? 0 : 1];
   return isOtherLocked ? [1, 0] : [0.5, 0.5];
 }
 
-/** Looks at every pair until a whole round has moved nothing, or the rounds are used up. */
-export function untilSettled(count: number, movePair: (i: number, j: number) => boolean) {
+/** Calls `movePair` for every pair until nothing moves any more, or the limit of passes is reached. */
+export function repeatUntilSettled(count: number, movePair: (i: number, j: number) => boolean) {
   for (let pass = 0; pass < PUSH_PASSES; pass += 1) {
     let hasMoved = false;
     for (let i = 0; i < count; i += 1)

@@ -1,5 +1,5 @@
 export const cardSx = {
-  // What lies on one card never shows through the next.
+  // Keeps the layers inside a card from showing through the next card.
   isolation: 'isolate',
   containerType: 'size',
   display: 'flex',

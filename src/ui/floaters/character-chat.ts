@@ -7,13 +7,13 @@ interface CharacterChatOptions {
   novelId: string | null;
   characterId: string;
   conversationId?: string;
-  /** The writer has asked for the chat: one that does not exist yet may begin. */
-  mayCreate: boolean;
+  /** Whether a new chat may be created when the character has none. */
+  canCreate: boolean;
   onConversation: (id: string | null) => void;
-  onGone: () => void;
+  onMissing: () => void;
 }
 
-interface Talk {
+interface LoadedChat {
   conversation: ChatConversation;
   branchId: string;
   messages: ChatMessage[];
@@ -35,17 +35,17 @@ export const isCharacterConversationFor = (
   conversation.novelId === novelId &&
   conversation.characterLoreEntryId === characterId;
 
-/** The talk with one character: the same that stands in the novel's list of chats. */
+/** The chat with a character. It is the same conversation as in the novel's list of chats. */
 export function useCharacterChat(options: CharacterChatOptions) {
-  const { novelId, characterId, conversationId, mayCreate } = options;
+  const { novelId, characterId, conversationId, canCreate } = options;
   const latest = useRef(options);
   latest.current = options;
-  const [talk, setTalk] = useState<Talk | null>(null);
+  const [talk, setTalk] = useState<LoadedChat | null>(null);
   const [isLoading, setLoading] = useState(true);
   const [loadError, setLoadError] = useState<string | null>(null);
   const [sendError, setSendError] = useState<string | null>(null);
   const [reply, setReply] = useState<Reply | null>(null);
-  const stopHearing = useRef<(() => void) | null>(null);
+  const unsubscribe = useRef<(() => void) | null>(null);
 
   const read = useCallback(async (conversation: ChatConversation) => {
     const branchId = conversation.activeBranchId?.trim() || (await firstBranchOf(conversation.id));
@@ -61,13 +61,13 @@ export function useCharacterChat(options: CharacterChatOptions) {
       setLoadError(null);
       if (!novelId) return setTalk(null);
       const { onConversation } = latest.current;
-      const conversation = await findConversation(novelId, characterId, conversationId, mayCreate);
-      // At once, and also when the card was closed meanwhile: the next one goes on with this chat.
+      const conversation = await findConversation(novelId, characterId, conversationId, canCreate);
+      // The id is stored even if the card was closed meanwhile. Otherwise the next card would create a second chat.
       if (conversation) onConversation(conversation.id);
       if (!isCurrent) return;
       if (!conversation) {
         setTalk(null);
-        return latest.current.onGone();
+        return latest.current.onMissing();
       }
       await read(conversation);
     };
@@ -81,12 +81,12 @@ export function useCharacterChat(options: CharacterChatOptions) {
     return () => {
       isCurrent = false;
     };
-  }, [novelId, characterId, conversationId, mayCreate, read]);
+  }, [novelId, characterId, conversationId, canCreate, read]);
 
-  // The reply itself goes on, and stands there when the card is opened again.
-  useEffect(() => () => stopHearing.current?.(), []);
+  // Closing the card ends only the updates. The reply is still written, and shown when the card opens again.
+  useEffect(() => () => unsubscribe.current?.(), []);
 
-  const readAgain = useCallback(async () => {
+  const reload = useCallback(async () => {
     if (!talk) return;
     const { data } = await bridge.chat.getConversation({ conversationId: talk.conversation.id });
     if (data) await read(data);
@@ -102,10 +102,10 @@ export function useCharacterChat(options: CharacterChatOptions) {
   );
 
   const end = async (failure?: unknown) => {
-    stopHearing.current?.();
-    stopHearing.current = null;
+    unsubscribe.current?.();
+    unsubscribe.current = null;
     if (failure) setSendError(messageOf(failure));
-    await readAgain().catch((error) => setLoadError(messageOf(error)));
+    await reload().catch((error) => setLoadError(messageOf(error)));
     setReply(null);
   };
 
@@ -114,8 +114,8 @@ export function useCharacterChat(options: CharacterChatOptions) {
     const { conversation, branchId } = talk;
     setSendError(null);
     setReply({ question: text, messageId: null, text: '', isThinking: true });
-    stopHearing.current?.();
-    stopHearing.current = bridge.chat.sendMessage(
+    unsubscribe.current?.();
+    unsubscribe.current = bridge.chat.sendMessage(
       { conversationId: conversation.id, branchId, text },
       {
         onData: ({ messageId, text }) =>
@@ -144,7 +144,7 @@ export function useCharacterChat(options: CharacterChatOptions) {
   return { talk, isLoading, loadError, sendError, reply, send, abort };
 }
 
-/** The stored one, if it is still that of this character in this novel; else a new one, if that is wanted. */
+/** Returns the stored conversation if it belongs to this character and novel. Otherwise creates one, if allowed. */
 async function findConversation(
   novelId: string,
   characterId: string,
@@ -153,20 +153,20 @@ async function findConversation(
 ): Promise<ChatConversation | null> {
   const stored = storedId ? (await bridge.chat.getConversation({ conversationId: storedId })).data : null;
   if (stored && isCharacterConversationFor(stored, novelId, characterId)) return stored;
-  return mayCreate ? beginConversation(novelId, characterId) : null;
+  return mayCreate ? createConversation(novelId, characterId) : null;
 }
 
-/** By character. A card may be closed and opened again while its chat begins. */
-const beginnings = new Map<string, Promise<ChatConversation>>();
+/** Chats that are being created, by character. A card that is closed and opened again meanwhile shares them. */
+const pendingChats = new Map<string, Promise<ChatConversation>>();
 
-function beginConversation(novelId: string, characterLoreEntryId: string): Promise<ChatConversation> {
-  const begun = beginnings.get(characterLoreEntryId);
+function createConversation(novelId: string, characterLoreEntryId: string): Promise<ChatConversation> {
+  const begun = pendingChats.get(characterLoreEntryId);
   if (begun) return begun;
   const beginning = bridge.chat
     .createConversation({ novelId, kind: 'character', characterLoreEntryId })
     .then(({ data }) => data.conversation)
-    .finally(() => beginnings.delete(characterLoreEntryId));
-  beginnings.set(characterLoreEntryId, beginning);
+    .finally(() => pendingChats.delete(characterLoreEntryId));
+  pendingChats.set(characterLoreEntryId, beginning);
   return beginning;
 }
 

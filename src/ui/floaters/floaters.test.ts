@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { LoreEntry } from '#shared/records/lore';
 import { texts } from '../i18n';
 import { entryInitials } from '../lore/entry-initials';
+import { layoutFloater, settleFloaters } from './arrangement';
 import { findFreeFloaterSpot } from './bubbles';
 import {
   canChatWithCharacter,
@@ -11,7 +12,6 @@ import {
   type OverlayFloater,
   serializeFloaterSettings,
 } from './floaters';
-import { layoutFloater, settleFloaters } from './settling';
 
 const floater = (id: string, more: Partial<OverlayFloater> = {}): OverlayFloater => ({
   id,
@@ -67,7 +67,7 @@ test('a floater is filled from its entry and stored once for each entry', () => 
   expect(serializeFloaterSettings([floater('c', { sourceId: undefined })])).toBeNull();
 });
 
-test('what a floater says of its entry is in the language of the writer', async () => {
+test('the type and the placeholder name of an entry are translated', async () => {
   const said = () => [
     ...['character', 'magic_system', null].map(loreEntryTypeLabel),
     hydrateFloater(entry({ name: ' ' }), floater('a'))?.label,
@@ -81,7 +81,7 @@ test('what a floater says of its entry is in the language of the writer', async 
   }
 });
 
-test('nobody talks with a character who is kept from the AI, archived or not read yet', () => {
+test('there is no chat with a character that is hidden from the AI, archived or not loaded yet', () => {
   const chats = (read?: LoreEntry) => canChatWithCharacter(floater('a', { entry: read }));
   expect(
     [
@@ -94,7 +94,7 @@ test('nobody talks with a character who is kept from the AI, archived or not rea
   ).toEqual([true, false, false, false, false]);
 });
 
-/** The pairs of which one lies over the other. */
+/** The pairs of floaters that overlap. */
 function overlapsOf(floaters: OverlayFloater[], within = area) {
   const rects = floaters.map((one) => layoutFloater(one, within).hitTargetRect);
   return rects.flatMap((one, i) =>
@@ -110,7 +110,7 @@ function overlapsOf(floaters: OverlayFloater[], within = area) {
   );
 }
 
-test('open floaters in one place part, and the one that is held stays where it is', () => {
+test('open floaters at one position are moved apart, and a locked one stays', () => {
   const pile = Array.from({ length: 8 }, (_, index) => floater(String(index)));
   const settled = settleFloaters(pile, area, { lockedIds: ['0'] });
   expect(settled[0]).toMatchObject({ x: 300, y: 300, mode: 'compact' });
@@ -120,7 +120,7 @@ test('open floaters in one place part, and the one that is held stays where it i
   expect(Math.abs(one!.x - other!.x) >= 150 || Math.abs(one!.y - other!.y) >= 50).toBe(true);
 });
 
-test('a floater at the edge of the window gives way along it', () => {
+test('a floater at the edge of the window is pushed along the edge', () => {
   const [upper, held] = settleFloaters(
     [floater('a', { x: 880, y: 0 }), floater('b', { x: 940, y: 44 })],
     area,
@@ -130,7 +130,7 @@ test('a floater at the edge of the window gives way along it', () => {
   expect(overlapsOf([upper!, held!])).toEqual([]);
 });
 
-test('in a crowd, too, none lies over another', () => {
+test('even many floaters do not overlap', () => {
   const crowded = { ...area, bounds: { maxX: 850, maxY: 450 } };
   let floaters: OverlayFloater[] = [];
   for (let index = 0; index < 14; index += 1) {

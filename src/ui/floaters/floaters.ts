@@ -12,21 +12,21 @@ import type { FloaterSide } from './layout';
 
 /** A lore entry pinned over the manuscript. */
 export interface OverlayFloater {
-  /** Lives only as long as the page. */
+  /** Valid for this page only; it is not stored. */
   id: string;
   sourceId?: string;
   initials: string;
   label?: string;
-  /** None until it was read. */
+  /** Undefined until the entry is loaded. */
   entry?: LoreEntry;
   x: number;
   y: number;
-  /** Where the writer has it. In a window that has no room there it stands elsewhere for the time being. */
+  /** The position that the writer has chosen. In a smaller window the floater is shown elsewhere for the time being. */
   home?: Position;
   mode: FloaterMode;
   view: FloaterView;
   characterChatConversationId?: string;
-  /** The writer has opened the chat; its card may begin a conversation. */
+  /** Whether the chat card may create a conversation, because the writer has opened it. */
   allowChatCreate: boolean;
   compactSide?: FloaterSide;
   extendedWidth?: number;
@@ -54,7 +54,7 @@ export function serializeFloaterSettings(floaters: readonly OverlayFloater[]): F
   return settings.size ? { loreFloaters: [...settings.values()] } : null;
 }
 
-/** Fills a floater from its entry; null when not even initials can stand for it. */
+/** Fills in name and initials from the entry. Returns null when there are no initials. */
 export function hydrateFloater(entry: LoreEntry, floater: OverlayFloater): OverlayFloater | null {
   const initials = normalizeInitials(entryInitials(entry.name, unnamedEntry()));
   if (!initials) return null;
@@ -70,7 +70,7 @@ export function hydrateFloater(entry: LoreEntry, floater: OverlayFloater): Overl
 export const normalizeInitials = (text: string) =>
   [...text.toUpperCase().replace(/[^\p{L}\d]/gu, '')].slice(0, 3).join('');
 
-/** A type that the program has no word for is shown as it is called: "magic_system" reads "Magic System". */
+/** Translates the type of an entry. An unknown type is made readable: "magic_system" becomes "Magic System". */
 export function loreEntryTypeLabel(type: string | null | undefined): string {
   const name = type?.trim() || 'unknown';
   const parts = name.split('_').map((part) => part.charAt(0).toUpperCase() + part.slice(1));
@@ -81,7 +81,7 @@ export const hasFloaterLabel = ({ label }: OverlayFloater) => Boolean(label?.tri
 
 export const hasFloaterPreview = ({ sourceId, entry }: OverlayFloater) => Boolean(sourceId && entry);
 
-/** Not with somebody whom the writer keeps from the AI. */
+/** A character that is hidden from the AI has no chat. */
 export function canChatWithCharacter(floater: OverlayFloater): boolean {
   const { entry } = floater;
   return (
@@ -92,6 +92,6 @@ export function canChatWithCharacter(floater: OverlayFloater): boolean {
   );
 }
 
-/** Equal exactly when novel and settings are. */
+/** A key for comparisons: it is the same exactly when the novel and the settings are the same. */
 export const floaterStateKey = (novelId: string | null | undefined, settings: FloaterSettings | null) =>
   `${novelId ?? ''}:${JSON.stringify(settings)}`;

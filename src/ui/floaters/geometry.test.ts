@@ -40,7 +40,7 @@ test('new floaters fill the right edge downwards, then the next column', () => {
   expect(findFreeFloaterSpot([], { maxX: 0, maxY: 0 })).toEqual({ x: 0, y: 0 });
 });
 
-test('bubbles push each other apart, and one that is held stays', () => {
+test('bubbles push each other apart, and a locked one stays', () => {
   const apart = separateFloaters(
     [
       { id: 'a', x: 300, y: 300 },
@@ -59,7 +59,7 @@ test('bubbles push each other apart, and one that is held stays', () => {
 const layout = (x: number, mode: 'minimal' | 'compact' | 'extended', more = {}) =>
   computeFloaterLayout({ mode, x, y: 100, bounds, desiredCompactWidth: 200, ...more });
 
-test('the bar goes to the side that has room, and turns round only for clearly more of it', () => {
+test('the bar opens to the side with more room, and changes sides only for clearly more', () => {
   expect(layout(10, 'compact').side).toBe('right');
   expect(layout(900, 'compact').side).toBe('left');
   expect(layout(470, 'compact', { previousSide: 'left' }).side).toBe('left');
@@ -68,7 +68,7 @@ test('the bar goes to the side that has room, and turns round only for clearly m
   expect([narrow.side, narrow.barRect!.width]).toEqual(['right', 66]);
 });
 
-test.each(['left', 'right'] as const)('on the %s nothing in the bar lies over anything else', (side) => {
+test.each(['left', 'right'] as const)('on the %s the parts of the bar do not overlap', (side) => {
   const { barRect, labelRect, avatarRect, ...rects } = layout(side === 'left' ? 900 : 10, 'compact', {
     showDialogueButton: true,
     showChatButton: true,

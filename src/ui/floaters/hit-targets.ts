@@ -3,7 +3,7 @@ import { BUBBLE_SIZE } from './bubbles';
 import { canChatWithCharacter, type OverlayFloater } from './floaters';
 import type { FloaterLayout, FloaterRect } from './layout';
 
-/** Where a floater takes the mouse, in the words of the program, which passes it on everywhere else. */
+/** The areas in which a floater takes mouse events. The program passes all other events to the page below. */
 export function toHitTarget(
   { id, x, y, ...floater }: OverlayFloater,
   layout: FloaterLayout,

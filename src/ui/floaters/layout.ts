@@ -2,7 +2,7 @@ import type { FloaterMode } from '#shared/records/preferences';
 import type { FloaterResizeHandle } from '#shared/records/windows';
 import { BUBBLE_SIZE, clamp, type FloaterBounds } from './bubbles';
 
-/** Where the parts of one floater stand: its bubble, the bar beside it, the card beside the bar. */
+/** The layout of one floater: its bubble, the bar beside it, and the card at the bar. */
 
 export interface FloaterRect {
   left: number;
@@ -40,7 +40,7 @@ export interface FloaterLayout extends OrNull<FloaterBarButtonRects> {
   closeButtonRect: FloaterRect;
   cardRect: FloaterRect | null;
   resizeHandleRects: ResizeHandleRect[];
-  /** What other floaters keep away from. */
+  /** The area that other floaters must not overlap. */
   hitTargetRect: FloaterRect;
 }
 
@@ -61,7 +61,7 @@ export const CARD = { width: 420, minWidth: 320, height: 360, minHeight: 220, ga
 const BAR = { height: 38, overlap: 26, minWidth: 152, maxWidth: 260 };
 const BUTTON = 18;
 const BUTTON_INSET = 8;
-/** From one bar button to the next. */
+/** The distance from one button of the bar to the next. */
 const BUTTON_STEP = BUTTON + 5;
 const LABEL_GAP = 8;
 const LABEL_TO_BUBBLE = 10;
@@ -135,7 +135,9 @@ const withoutBar = {
 
 type Room = Record<FloaterSide, number>;
 
-/** The other side needs clearly more room before a floater turns round. */
+/**
+ * Chooses the side with more room. The bar changes sides only for clearly more, so that it does not flip while dragged.
+ */
 function chooseFloaterSide({ left, right }: Room, previous: FloaterSide | null): FloaterSide {
   if (previous === 'left') return right - left > SIDE_HYSTERESIS ? 'right' : 'left';
   if (previous === 'right') return left - right > SIDE_HYSTERESIS ? 'left' : 'right';
@@ -148,7 +150,7 @@ function chooseCompactSide(width: number, room: Room, previous: FloaterSide | nu
   return chooseFloaterSide(room, previous);
 }
 
-/** From the bar's outer end inwards; toggle, dialogue and chat keep their order on both sides. */
+/** Places the buttons from the outer end of the bar. Toggle, dialogue and chat have the same order on both sides. */
 export function computeFloaterBarButtonRects(
   bar: FloaterRect,
   side: FloaterSide,
@@ -187,7 +189,7 @@ export function computeLabelRect(
   return { left, top: bar.top, width: Math.max(0, end - left), height: bar.height };
 }
 
-/** Centred below the bar, or above it where not even a small one fits; no larger than the window allows. */
+/** Centres the card below the bar, or above it when there is no room below. The card never exceeds the window. */
 function cardBeside(bar: FloaterRect, wish: FloaterLayoutInput): FloaterRect {
   const area = { width: wish.bounds.maxX + BUBBLE_SIZE, height: wish.bounds.maxY + BUBBLE_SIZE };
   const below = bar.top + bar.height + CARD.gap;
@@ -207,7 +209,7 @@ const handles: FloaterResizeHandle[] = ['n', 's', 'e', 'w', 'ne', 'nw', 'se', 's
 const EDGE = 12;
 const CORNER = 16;
 
-/** Corners are centred on the card's corners, edges lie between them across its edges. */
+/** Corner handles are centred on the corners of the card; edge handles fill the space between them. */
 export function computeResizeHandleRect(card: FloaterRect, id: FloaterResizeHandle): ResizeHandleRect {
   const isCorner = id.length === 2;
   const thickness = isCorner ? CORNER : EDGE;
@@ -231,7 +233,7 @@ export function unionRect(rects: readonly FloaterRect[]): FloaterRect {
 
 let drawing: CanvasRenderingContext2D | null | undefined;
 
-/** In whole pixels; without anything to draw on, by the number of letters. */
+/** The width in whole pixels. Without a canvas, as in unit tests, it is estimated from the number of letters. */
 export function measureLabelWidth(text: string, font: string): number {
   const label = text.trim();
   if (drawing === undefined)

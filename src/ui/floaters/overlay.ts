@@ -9,6 +9,7 @@ import type {
 } from '#shared/records/windows';
 import { bridge } from '../kit/bridge';
 import { detailsOf, entriesIn } from '../lore/custom-details';
+import { type FloaterArea, layoutFloater, settleFloaters } from './arrangement';
 import { BUBBLE_SIZE, constrainDraggedPosition, findFreeFloaterSpot, type Position } from './bubbles';
 import {
   canChatWithCharacter,
@@ -22,18 +23,17 @@ import {
 } from './floaters';
 import { toHitTarget } from './hit-targets';
 import { CARD } from './layout';
-import { fetchLoreEntry, fetchLoreFields, fetchSeriesId } from './pinned-lore';
-import { type FloaterArea, layoutFloater, settleFloaters } from './settling';
+import { fetchLoreEntry, fetchLoreFields, fetchSeriesId } from './load-lore';
 
 export interface OverlayView {
   enabled: boolean;
   suspended: boolean;
   safeTop: number;
   novelId: string | null;
-  /** In the order in which they are drawn, the last one on top. */
+  /** In the order of drawing: the last one is on top. */
   floaters: readonly OverlayFloater[];
   fields: ReadonlyMap<string, LoreField>;
-  /** Entries that the details of pinned ones lead to. */
+  /** Entries to which the details of pinned entries refer. Null while they load, or when they cannot be loaded. */
   referenced: ReadonlyMap<string, LoreEntry | null>;
   hover: FloaterHover;
   dialogue: FloaterDialogueState;
@@ -50,8 +50,8 @@ const nothingHovered: FloaterHover = {
 const LABEL_FONT = '600 14px Roboto, Helvetica, Arial, sans-serif';
 
 /**
- * The floaters over the manuscript of the open novel. The main window says for which novel and since when; from then
- * on they are kept and stored here.
+ * The floaters over the manuscript of the open novel. The main window sends the novel and its stored floaters; from
+ * then on they are changed and saved here.
  */
 export class FloaterOverlay {
   view: OverlayView = {
@@ -70,7 +70,7 @@ export class FloaterOverlay {
       errorSourceId: null,
     },
   };
-  /** What stands unsent in the chats, by character: a card may be closed in the middle of a question. */
+  /** Unsent messages by character. They are kept when the card is closed. */
   readonly chatDrafts = new Map<string, string>();
   private readonly listeners = new Set<() => void>();
   private size = { width: window.innerWidth, height: window.innerHeight };
@@ -78,10 +78,10 @@ export class FloaterOverlay {
   private settings: FloaterSettings | null = null;
   private appliedKey: string | undefined;
   private savedKey: string | undefined;
-  private load = 0;
+  private loadCount = 0;
   private isLoading = false;
-  private isHeld = false;
-  private toldSources: string | undefined;
+  private isMouseCaptured = false;
+  private sentSources: string | undefined;
   private floaterCount = 0;
 
   readonly subscribe = (listener: () => void) => {
@@ -96,37 +96,37 @@ export class FloaterOverlay {
     return { bounds: { maxX, maxY }, font: LABEL_FONT };
   }
 
-  /** Returns what ends it; the floaters are stored then. */
+  /** Returns a function that saves the floaters and stops listening. */
   start(): () => void {
     const { floaterOverlay, loreEvents } = bridge;
-    this.holdMouse(false);
+    this.captureMouse(false);
     const endings = [
       floaterOverlay.onState((state) => this.apply(state)),
       floaterOverlay.onSpawn((spawn) => this.spawn(spawn)),
-      floaterOverlay.onPinnedSources(({ sourceIds }) => this.keepOnly(sourceIds)),
-      floaterOverlay.onHover((hover) => this.show({ hover: { ...nothingHovered, ...hover } })),
-      floaterOverlay.onDialogueState((dialogue) => this.show({ dialogue })),
-      loreEvents.onChange((change) => this.follow(change)),
+      floaterOverlay.onPinnedSources(({ sourceIds }) => this.removeUnpinned(sourceIds)),
+      floaterOverlay.onHover((hover) => this.update({ hover: { ...nothingHovered, ...hover } })),
+      floaterOverlay.onDialogueState((dialogue) => this.update({ dialogue })),
+      loreEvents.onChange((change) => this.onLoreChange(change)),
     ];
     const resize = () => {
       this.size = { width: window.innerWidth, height: window.innerHeight };
-      this.placeAgain(this.view.floaters);
+      this.restorePositions(this.view.floaters);
     };
     window.addEventListener('resize', resize);
     floaterOverlay.getState().then((state) => this.apply(state));
-    floaterOverlay.getDialogueState().then((dialogue) => this.show({ dialogue }));
+    floaterOverlay.getDialogueState().then((dialogue) => this.update({ dialogue }));
     return () => {
       for (const end of endings) end();
       window.removeEventListener('resize', resize);
       this.save();
-      this.holdMouse(false);
+      this.captureMouse(false);
     };
   }
 
-  /** While something is dragged, the pointer belongs to the floaters wherever it goes. It is stored when it is let go. */
-  holdMouse(isHeld: boolean) {
-    this.isHeld = isHeld;
-    this.keep();
+  /** Directs all mouse events to the overlay while a floater is dragged. The floaters are saved when the drag ends. */
+  captureMouse(isHeld: boolean) {
+    this.isMouseCaptured = isHeld;
+    this.saveUnlessDragging();
     bridge.floaterOverlay.setMousePassthrough({ ignore: !isHeld, lock: isHeld });
   }
 
@@ -135,7 +135,7 @@ export class FloaterOverlay {
   bringToFront(id: string) {
     const floater = this.find(id);
     if (floater && floater !== this.view.floaters.at(-1))
-      this.set([...this.view.floaters.filter((other) => other !== floater), floater]);
+      this.setFloaters([...this.view.floaters.filter((other) => other !== floater), floater]);
   }
 
   drag(id: string, position: Position) {
@@ -147,7 +147,7 @@ export class FloaterOverlay {
       extendedWidth: Math.max(CARD.minWidth, extendedWidth),
       extendedHeight: Math.max(CARD.minHeight, extendedHeight),
     };
-    this.set(
+    this.setFloaters(
       this.view.floaters.map((floater) =>
         floater.id === id ? { ...floater, ...size, mode: 'extended' } : floater,
       ),
@@ -162,7 +162,7 @@ export class FloaterOverlay {
     );
   }
 
-  /** Opens the card on this side, or closes it when it shows that side already. */
+  /** Opens the card with this view, or closes it when it shows this view already. */
   toggleCard(id: string, view: FloaterView) {
     this.change(
       id,
@@ -188,11 +188,11 @@ export class FloaterOverlay {
     const isKnown = floater?.characterChatConversationId === characterChatConversationId;
     if (!floater || (isKnown && !floater.allowChatCreate)) return;
     const changed = { ...floater, characterChatConversationId, allowChatCreate: false };
-    this.set(this.view.floaters.map((other) => (other === floater ? changed : other)));
+    this.setFloaters(this.view.floaters.map((other) => (other === floater ? changed : other)));
   };
 
   remove(id: string) {
-    this.set(this.view.floaters.filter((floater) => floater.id !== id));
+    this.setFloaters(this.view.floaters.filter((floater) => floater.id !== id));
   }
 
   requestDialogueLine({ sourceId }: OverlayFloater) {
@@ -200,7 +200,7 @@ export class FloaterOverlay {
       bridge.floaterOverlay.requestDialogueLine({ sourceId });
   }
 
-  private show(change: Partial<OverlayView>) {
+  private update(change: Partial<OverlayView>) {
     this.view = { ...this.view, ...change };
     for (const listener of this.listeners) listener();
   }
@@ -213,13 +213,13 @@ export class FloaterOverlay {
     const changed = this.view.floaters.map((floater) =>
       floater.id === id ? { ...floater, ...changeOf(floater) } : floater,
     );
-    this.place(changed, lockedId);
+    this.moveApart(changed, lockedId);
   }
 
-  /** Everyone makes way for the one that the writer is moving. */
-  private place(floaters: readonly OverlayFloater[], lockedId?: string) {
+  /** Moves overlapping floaters apart. The locked one, which the writer is moving, stays. */
+  private moveApart(floaters: readonly OverlayFloater[], lockedId?: string) {
     const settled = settleFloaters(floaters, this.area, { lockedIds: lockedId ? [lockedId] : [] });
-    this.set(
+    this.setFloaters(
       settled.map((floater) => {
         const { x, y } = floater;
         const before = this.find(floater.id);
@@ -228,9 +228,9 @@ export class FloaterOverlay {
     );
   }
 
-  /** In another window everyone stands where the writer had them, as far as it has room. */
-  private placeAgain(floaters: readonly OverlayFloater[]) {
-    this.set(
+  /** Moves the floaters to the positions that the writer has chosen, as far as the resized window has room. */
+  private restorePositions(floaters: readonly OverlayFloater[]) {
+    this.setFloaters(
       settleFloaters(
         floaters.map((floater) => ({ ...floater, ...floater.home })),
         this.area,
@@ -238,18 +238,18 @@ export class FloaterOverlay {
     );
   }
 
-  /** The one way to another list: what hangs on it follows. */
-  private set(floaters: readonly OverlayFloater[]) {
+  /** Replaces the list of floaters, and updates everything that depends on it. */
+  private setFloaters(floaters: readonly OverlayFloater[]) {
     const allowed = floaters.map((floater) =>
       floater.view === 'chat' && floater.entry && !canChatWithCharacter(floater)
         ? { ...floater, view: 'preview' as const, allowChatCreate: false }
         : floater,
     );
-    this.show({ floaters: allowed });
+    this.update({ floaters: allowed });
     this.reportHitTargets();
-    this.tellSources();
-    this.readReferenced();
-    this.keep();
+    this.sendPinnedSources();
+    this.loadReferenced();
+    this.saveUnlessDragging();
   }
 
   private reportHitTargets() {
@@ -261,31 +261,31 @@ export class FloaterOverlay {
     });
   }
 
-  private tellSources() {
+  private sendPinnedSources() {
     const sourceIds = [...new Set(this.view.floaters.flatMap(({ sourceId }) => sourceId ?? []))];
     const sources = sourceIds.join('|');
-    if (sources === this.toldSources || this.isLoading) return;
-    this.toldSources = sources;
+    if (sources === this.sentSources || this.isLoading) return;
+    this.sentSources = sources;
     bridge.floaterOverlay.syncPinnedSources({ sourceIds });
   }
 
-  private async readReferenced() {
+  private async loadReferenced() {
     const { floaters, referenced } = this.view;
     const wanted = floaters
       .flatMap(({ entry }) => (entry ? [...detailsOf(entry).values()] : []))
       .flatMap(entriesIn);
     const missing = [...new Set(wanted)].filter((id) => !referenced.has(id));
     if (!missing.length) return;
-    // Known from now on, so that nobody asks twice.
-    this.show({ referenced: new Map([...referenced, ...missing.map((id) => [id, null] as const)]) });
+    // Entries that are being loaded are listed as null, so that they are not requested twice.
+    this.update({ referenced: new Map([...referenced, ...missing.map((id) => [id, null] as const)]) });
     const read = await Promise.all(missing.map(async (id) => [id, await fetchLoreEntry(id)] as const));
-    this.show({ referenced: new Map([...this.view.referenced, ...read]) });
+    this.update({ referenced: new Map([...this.view.referenced, ...read]) });
   }
 
   private apply({ enabled, suspended, safeTop, novelId, ...state }: FloaterOverlayState) {
     const isMoved = safeTop !== this.view.safeTop;
-    this.show({ enabled, suspended: enabled && suspended, safeTop });
-    if (!enabled || suspended) this.show({ hover: nothingHovered });
+    this.update({ enabled, suspended: enabled && suspended, safeTop });
+    if (!enabled || suspended) this.update({ hover: nothingHovered });
     const novel = enabled ? (novelId ?? this.view.novelId) : null;
     const settings = novel ? state.floaterSettings : null;
     const key = floaterStateKey(novel, settings);
@@ -293,18 +293,18 @@ export class FloaterOverlay {
       this.save();
       this.appliedKey = key;
       this.loadFloaters(novel, settings);
-    } else if (isMoved) this.placeAgain(this.view.floaters);
+    } else if (isMoved) this.restorePositions(this.view.floaters);
     else this.reportHitTargets();
   }
 
   private async loadFloaters(novelId: string | null, settings: FloaterSettings | null) {
-    this.load += 1;
-    const load = this.load;
+    this.loadCount += 1;
+    const load = this.loadCount;
     this.isLoading = true;
     this.settings = settings;
     this.savedKey = undefined;
-    // What was pinned before the novel was known belongs to it.
-    this.show({ novelId, floaters: this.view.novelId ? [] : this.view.floaters });
+    // Entries that were pinned before the novel was known belong to this novel.
+    this.update({ novelId, floaters: this.view.novelId ? [] : this.view.floaters });
     const seriesId = novelId && (await fetchSeriesId(novelId));
     const stored = new Map(this.settings?.loreFloaters.map((floater) => [floater.sourceId, floater]));
     const [fields, read] = await Promise.all([
@@ -312,20 +312,22 @@ export class FloaterOverlay {
       Promise.all(
         [...stored.values()].map(async (setting) => {
           const entry = await fetchLoreEntry(setting.sourceId);
-          return entry && hydrateFloater(entry, this.floaterOf(setting));
+          return entry && hydrateFloater(entry, this.createFloater(setting));
         }),
       ),
     ]);
-    if (load !== this.load) return;
+    if (load !== this.loadCount) return;
     this.seriesId = seriesId;
     this.isLoading = false;
-    this.show({ fields });
-    // One may have been pinned while the others were read.
+    this.update({ fields });
+    // An entry may have been pinned while the stored ones were loading.
     const spawned = this.view.floaters.filter(({ sourceId }) => !sourceId || !stored.has(sourceId));
-    this.placeAgain([...read.filter((floater) => floater !== null), ...spawned]);
+    this.restorePositions([...read.filter((floater) => floater !== null), ...spawned]);
   }
 
-  private floaterOf(setting: Partial<FloaterSettings['loreFloaters'][number]> & Position): OverlayFloater {
+  private createFloater(
+    setting: Partial<FloaterSettings['loreFloaters'][number]> & Position,
+  ): OverlayFloater {
     this.floaterCount += 1;
     return {
       id: `floater-${this.floaterCount}`,
@@ -352,31 +354,31 @@ export class FloaterOverlay {
     const { floaters } = this.view;
     const isThere = Boolean(sourceId) && floaters.some((floater) => floater.sourceId === sourceId);
     if (isThere)
-      this.place(
+      this.moveApart(
         floaters.map((floater) => (floater.sourceId === sourceId ? { ...floater, ...named } : floater)),
       );
     else {
       const spot = findFreeFloaterSpot(floaters, this.area.bounds);
-      this.place([...floaters, { ...this.floaterOf({ sourceId, ...spot }), ...named }]);
+      this.moveApart([...floaters, { ...this.createFloater({ sourceId, ...spot }), ...named }]);
     }
-    if (sourceId) await this.readAgain([sourceId], { removesMissing: false });
+    if (sourceId) await this.reloadEntries([sourceId], { removesMissing: false });
   }
 
-  private keepOnly(sourceIds: readonly string[]) {
+  private removeUnpinned(sourceIds: readonly string[]) {
     const kept = this.view.floaters.filter(({ sourceId }) => !sourceId || sourceIds.includes(sourceId));
-    if (kept.length < this.view.floaters.length && !this.isLoading) this.set(kept);
+    if (kept.length < this.view.floaters.length && !this.isLoading) this.setFloaters(kept);
   }
 
-  private async follow({ novelId, seriesId, entity, action, ids = [] }: LoreChangedEvent) {
+  private async onLoreChange({ novelId, seriesId, entity, action, ids = [] }: LoreChangedEvent) {
     const own = this.view.novelId;
     if (!own || (novelId !== own && !(this.seriesId && seriesId === this.seriesId))) return;
-    if (entity !== 'lore_entry') return this.show({ fields: await fetchLoreFields(own, this.seriesId) });
+    if (entity !== 'lore_entry') return this.update({ fields: await fetchLoreFields(own, this.seriesId) });
     if (action === 'deleted')
-      this.set(this.view.floaters.filter(({ sourceId }) => !sourceId || !ids.includes(sourceId)));
-    else await this.readAgain(ids, { removesMissing: true });
+      this.setFloaters(this.view.floaters.filter(({ sourceId }) => !sourceId || !ids.includes(sourceId)));
+    else await this.reloadEntries(ids, { removesMissing: true });
   }
 
-  private async readAgain(ids: readonly string[], { removesMissing }: { removesMissing: boolean }) {
+  private async reloadEntries(ids: readonly string[], { removesMissing }: { removesMissing: boolean }) {
     const shown = ids.filter((id) => this.view.floaters.some(({ sourceId }) => sourceId === id));
     const read = new Map(await Promise.all(shown.map(async (id) => [id, await fetchLoreEntry(id)] as const)));
     if (!shown.length) return;
@@ -385,12 +387,12 @@ export class FloaterOverlay {
       if (entry) return hydrateFloater(entry, floater) ?? floater;
       return entry === null && removesMissing ? [] : floater;
     });
-    this.set(refreshed);
+    this.setFloaters(refreshed);
   }
 
-  /** At once: whoever leaves the manuscript and comes back reads what is stored. */
-  private keep() {
-    if (this.view.enabled && !this.isHeld) this.save();
+  /** Saves at once: the writer may leave the manuscript and come back, and then the stored floaters are read. */
+  private saveUnlessDragging() {
+    if (this.view.enabled && !this.isMouseCaptured) this.save();
   }
 
   private async save() {
@@ -409,7 +411,7 @@ export class FloaterOverlay {
   }
 }
 
-/** A card needs an entry to show, a bar a label. */
+/** The mode that is possible for a floater: a card needs an entry, a bar needs a label. */
 function possibleMode(floater: OverlayFloater, wanted: FloaterMode): FloaterMode {
   if (wanted === 'extended' && hasFloaterPreview(floater)) return 'extended';
   return wanted !== 'minimal' && hasFloaterLabel(floater) ? 'compact' : 'minimal';

@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { noDrag } from '../kit/bars/WindowTitleBar';
 import { AiJobsDrawerItem } from './AiJobsDrawerItem';
-import { isAtWork } from './job';
+import { isActive } from './job';
 import { useAiJobs } from './queue';
 import { useJobActions } from './use-job-actions';
 
@@ -14,7 +14,7 @@ interface AiJobsDrawerProps {
   onOpenProviders?: () => void;
 }
 
-/** All that this page has asked of models, and what became of it. */
+/** The list of this page's AI requests, with their status. */
 export function AiJobsDrawer({ open, onClose, onOpenProviders }: AiJobsDrawerProps) {
   return (
     <Drawer
@@ -48,7 +48,7 @@ function Jobs({ onClose, onOpenProviders }: Omit<AiJobsDrawerProps, 'open'>) {
           </Typography>
           <Typography variant="caption" color="text.secondary">
             {translate('ai.jobs.drawer.summary', {
-              running: jobs.filter(isAtWork).length,
+              running: jobs.filter(isActive).length,
               queued: count('queued'),
               failed: count('failed'),
             })}

@@ -14,7 +14,7 @@ import {
 interface AiJobsDrawerItemProps {
   job: AiJobView;
   now: number;
-  /** The writer has just gone to its place. */
+  /** True for a moment after the writer has opened the place of this job. */
   isHighlighted: boolean;
   onCancel: (job: AiJobView) => void;
   onRetry: (job: AiJobView) => void;

@@ -5,7 +5,7 @@ import { useAiJobs } from './queue';
 
 const AiJobsDrawer = part(() => import('./AiJobsDrawer'), 'AiJobsDrawer');
 
-/** How the models stand, in the bar. It opens the list of all that they were asked. */
+/** The AI status in the app bar. A click opens the list of jobs. */
 export function AppStateIndicator({ onOpenProviders }: { onOpenProviders: () => void }) {
   const { jobs } = useAiJobs();
   const [isOpen, setOpen] = useState(false);

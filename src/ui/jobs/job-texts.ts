@@ -1,14 +1,14 @@
-import { type AiJobSource, type AiJobView, isAtWork, isFinished } from './job';
+import { type AiJobSource, type AiJobView, isActive, isFinished } from './job';
 
-/** How long a job has waited, has worked, or took; in milliseconds. */
+/** The time that a job has waited, has been running, or took in total; in milliseconds. */
 export function jobElapsedMs(job: AiJobView, now: number): number {
   const { createdAt, startedAt, finishedAt } = job;
-  if (isAtWork(job)) return now - (startedAt ?? createdAt);
+  if (isActive(job)) return now - (startedAt ?? createdAt);
   if (isFinished(job) && finishedAt !== null) return finishedAt - (startedAt ?? createdAt);
   return now - createdAt;
 }
 
-/** "1h 2m 3s", as the language writes it. */
+/** Formats a duration as in "1h 2m 3s", in the given language. */
 export function formatJobElapsed(milliseconds: number, locale: string): string {
   const seconds = Math.max(Math.floor(milliseconds / 1000), 0);
   const parts = {
@@ -44,8 +44,8 @@ export const jobStatusColor: Record<AiJobView['status'], string> = {
   cancelled: 'text.disabled',
 };
 
-/** Where a job's text stands. Null for a place without an address of its own. */
-export function placeOfSource(source: AiJobSource): string | null {
+/** The address of the page that shows the text of the job. Null when it has no address. */
+export function jobSourcePath(source: AiJobSource): string | null {
   const { kind, novelId } = source;
   if (!novelId || kind === 'note_rewrite' || kind === 'lore_rewrite') return null;
   if (kind === 'chat_reply')
@@ -55,6 +55,6 @@ export function placeOfSource(source: AiJobSource): string | null {
   return `${scene}?nodeId=${encodeURIComponent(source.beatId)}&sceneId=${source.sceneId}`;
 }
 
-/** A chat of no novel has a window of its own. */
+/** A chat without a novel has no address, but it opens in a window of its own. */
 export const canJumpToJobSource = (source: AiJobSource) =>
-  source.kind === 'chat_reply' || placeOfSource(source) !== null;
+  source.kind === 'chat_reply' || jobSourcePath(source) !== null;

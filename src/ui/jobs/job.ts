@@ -5,13 +5,13 @@ export type AiJobType =
 
 export type AiJobStatus = 'queued' | 'running' | 'cancelling' | 'completed' | 'failed' | 'cancelled';
 
-/** What a running job is busy with. */
+/** The current step of a running job. */
 export type AiJobSubphase = 'preparing_context' | 'thinking' | 'streaming';
 
 type PartOfText = { segmentIndex: number; segmentCount: number };
 type OfScene = { sceneId: string };
 
-/** What a job works for. */
+/** The text or chat for which a job works. */
 export type AiJobSource = { label: string; novelId: string | null } & (
   | ({ kind: 'scene_beat'; beatId: string } & OfScene)
   | ({ kind: 'scene_rewrite'; scope: 'selection' | 'scene' } & OfScene & PartOfText)
@@ -28,28 +28,28 @@ export type AiJobSource = { label: string; novelId: string | null } & (
   | { kind: 'chat_reply'; conversationId: string; question: string }
 );
 
-/** How a job is called; models and their names may become known while it waits. */
+/** The connection and model of a job. They may become known only while the job waits. */
 export interface AiJobLabels {
   providerConnectionId: string | null;
   providerLabel: string | null;
   modelLabel: string | null;
 }
 
-/** A job as the screens see it. */
+/** A job as the interface shows it. */
 export interface AiJobView extends AiJobLabels {
   id: string;
   type: AiJobType;
   source: AiJobSource;
   status: AiJobStatus;
   subphase: AiJobSubphase | null;
-  /** From 1, among those that wait for the same connection. */
+  /** The place in the queue of its connection, from 1. */
   queuePosition: number | null;
-  /** Times are milliseconds. */
+  /** All times are in milliseconds. */
   createdAt: number;
   startedAt: number | null;
   finishedAt: number | null;
   errorMessage: string | null;
-  /** The writer can mend it where the connections are managed. */
+  /** Whether the writer can solve the problem in the settings of the connections. */
   isAboutConnections: boolean;
   errorKind?: LlmErrorKind;
   retryOfJobId: string | null;
@@ -58,7 +58,7 @@ export interface AiJobView extends AiJobLabels {
 }
 
 export interface AiJobRunContext {
-  /** Aborted when the job is cancelled. A run that goes on all the same is no longer waited for. */
+  /** Aborted when the job is cancelled. A run that does not end then is no longer waited for. */
   signal: AbortSignal;
   report: (subphase: AiJobSubphase) => void;
 }
@@ -73,25 +73,25 @@ export interface AiJobInput extends Partial<AiJobLabels> {
   type: AiJobType;
   source: AiJobSource;
   retryOfJobId?: string | null;
-  /** The job is done when this resolves and has failed when it rejects. */
+  /** Does the work. The job is completed when the promise resolves, and failed when it rejects. */
   run: (context: AiJobRunContext) => Promise<unknown>;
-  /** Called once, in whatever way the job ends, and also when it never ran. */
+  /** Called once when the job ends, even if it was cancelled before it started. */
   onEnd?: (end: AiJobEnd) => void;
-  /** Starts the same work anew and answers its job, or null. */
+  /** Starts the same work again. Returns the id of the new job, or null when that is not possible. */
   retry?: () => Promise<string | null> | string | null;
   allowCancelWhileRunning?: boolean;
 }
 
 export interface AiJob extends Omit<AiJobView, 'queuePosition' | 'canCancel' | 'canRetry'> {
   input: AiJobInput;
-  /** Only one job of a lane runs at a time. */
+  /** The queue of the job. Only one job of a lane runs at a time. */
   laneKey: string;
   controller: AbortController;
 }
 
-export const isAtWork = ({ status }: Pick<AiJobView, 'status'>) =>
+export const isActive = ({ status }: Pick<AiJobView, 'status'>) =>
   status === 'running' || status === 'cancelling';
-export const isFinished = (job: Pick<AiJobView, 'status'>) => job.status !== 'queued' && !isAtWork(job);
+export const isFinished = (job: Pick<AiJobView, 'status'>) => job.status !== 'queued' && !isActive(job);
 
 export function errorKindOf(error?: Error): LlmErrorKind | undefined {
   const { kind } = (error ?? {}) as { kind?: unknown };

@@ -10,11 +10,11 @@ import {
   retryAiJob,
   updateAiJobLabels,
 } from './queue';
-import { runSceneSummaryJob } from './requests';
+import { runSceneSummaryJob } from './start-jobs';
 
 const source: AiJobSource = { kind: 'scene_summary', label: 'The Weir', novelId: 'novel', sceneId: 'scene' };
 
-/** A job that the test brings to its end. */
+/** Starts a job that ends when the test settles it. */
 function start(lane: string | null, input: Partial<AiJobInput> = {}) {
   const ends: AiJobEnd[] = [];
   let settle = { resolve: () => {}, reject: (_: unknown) => {} };
@@ -77,7 +77,7 @@ test.each([
   ['answers', (job: ReturnType<typeof start>) => job.resolve(), 'completed'],
   ['fails', (job: ReturnType<typeof start>) => job.reject(new Error('Aborted')), 'cancelled'],
   ['never answers', () => vi.advanceTimersByTime(250), 'cancelled'],
-])('a cancelled job that %s frees its lane', async (_, end, status) => {
+])('a cancelled job that %s makes way for the next one', async (_, end, status) => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const [running, next] = [start('study'), start('study')];
   expect(cancelAiJob(running.id)).toBe(true);
@@ -91,7 +91,7 @@ test.each([
   expect(jobOf(next).status).toBe('running');
 });
 
-test('a summary that is cancelled while it waits says so; a running one is not cancelled', async () => {
+test('a summary rejects when it is cancelled while it waits; a running one cannot be cancelled', async () => {
   start(null);
   const summary = runSceneSummaryJob({ source, payload: { sceneId: 'scene', promptId: 'prompt' } });
   const [waiting] = listAiJobs().jobs.filter(({ status }) => status === 'queued');
@@ -101,7 +101,7 @@ test('a summary that is cancelled while it waits says so; a running one is not c
   expect([cancelAiJob(stubborn.id), jobOf(stubborn).canCancel]).toEqual([false, false]);
 });
 
-test('only what is over can be tried again, and only when it knows how', async () => {
+test('only finished jobs with a `retry` function can be retried', async () => {
   const job = start('study', { retry: () => 'another' });
   expect(await retryAiJob(job.id)).toBeNull();
   job.reject(new Error('No'));
@@ -111,7 +111,7 @@ test('only what is over can be tried again, and only when it knows how', async (
   expect(await retryAiJob('nobody')).toBeNull();
 });
 
-test('of the replies in a chat the one that is being written is stopped', () => {
+test('cancelling the reply of a chat stops the running one, not the waiting one', () => {
   const reply = {
     source: { kind: 'chat_reply', label: 'Talk', novelId: null, conversationId: 'talk', question: 'Who?' },
   } as const;
@@ -121,7 +121,7 @@ test('of the replies in a chat the one that is being written is stopped', () => 
   expect([jobOf(written).status, jobOf(waiting).status]).toEqual(['cancelling', 'queued']);
 });
 
-test('the list keeps the latest of what is over, and all that is not', async () => {
+test('the list keeps all unfinished jobs and the latest finished ones', async () => {
   const busy = start('study');
   const done = Array.from({ length: AI_JOB_HISTORY_LIMIT + 1 }, (_, index) => start(`lane ${index}`));
   for (const job of done) job.resolve();

@@ -11,23 +11,22 @@ import {
   type AiJobSubphase,
   type AiJobView,
   errorKindOf,
-  isAtWork,
+  isActive,
   isFinished,
 } from './job';
 
 /**
- * All that this page asks of models. Each connection has a lane in which one job runs after the other; different
- * connections work side by side.
+ * The queue of this page's AI requests. Each connection has a lane that runs one job at a time. Lanes run in parallel.
  */
 const jobs = new Map<string, AiJob>();
 const changed = new Signal();
 let snapshot: { jobs: AiJobView[] } | undefined;
 
-/** For jobs of which nobody knows yet on which connection they will run. */
+/** The lane for jobs whose connection is not known yet. */
 export const DEFAULT_AI_JOB_LANE = '__default__';
-/** Finished jobs that are kept. */
+/** The number of finished jobs that stay in the list. */
 export const AI_JOB_HISTORY_LIMIT = 120;
-const longestCancelling = 250;
+const CANCEL_TIMEOUT_MS = 250;
 
 export function enqueueAiJob(input: AiJobInput): string {
   const { id = crypto.randomUUID(), type, source, providerConnectionId = null } = input;
@@ -44,28 +43,28 @@ export function enqueueAiJob(input: AiJobInput): string {
     isAboutConnections: false,
     controller: new AbortController(),
   });
-  tell();
+  notifyListeners();
   startNext(laneKey);
   return id;
 }
 
-const jobsOf = (laneKey: string) => [...jobs.values()].filter((job) => job.laneKey === laneKey);
-const waitingIn = (laneKey: string) => jobsOf(laneKey).filter(({ status }) => status === 'queued');
+const jobsInLane = (laneKey: string) => [...jobs.values()].filter((job) => job.laneKey === laneKey);
+const queuedJobs = (laneKey: string) => jobsInLane(laneKey).filter(({ status }) => status === 'queued');
 
 function startNext(laneKey: string) {
-  const [next] = waitingIn(laneKey);
-  if (next && !jobsOf(laneKey).some(isAtWork)) void run(next);
+  const [next] = queuedJobs(laneKey);
+  if (next && !jobsInLane(laneKey).some(isActive)) void run(next);
 }
 
 async function run(job: AiJob) {
   Object.assign(job, { status: 'running', subphase: 'preparing_context', startedAt: Date.now() });
-  tell();
+  notifyListeners();
   const { signal } = job.controller;
   try {
     await job.input.run({ signal, report: (subphase) => report(job, subphase) });
     finish(job, { status: 'completed' });
   } catch (error) {
-    // Another window may have ended it.
+    // The request may have been cancelled in another window.
     const isCancelled = signal.aborted || toError(error).name === 'AbortError';
     finish(job, isCancelled ? { status: 'cancelled' } : { status: 'failed', error: toError(error) });
   }
@@ -74,10 +73,10 @@ async function run(job: AiJob) {
 function report(job: AiJob, subphase: AiJobSubphase) {
   if (job.status !== 'running' || job.subphase === subphase) return;
   job.subphase = subphase;
-  tell();
+  notifyListeners();
 }
 
-/** The lane goes on before anybody hears of the end. */
+/** Ends a job. The next job of its lane starts before `onEnd` is called. */
 function finish(job: AiJob, end: AiJobEnd) {
   if (isFinished(job)) return;
   const { status, error } = end;
@@ -85,60 +84,60 @@ function finish(job: AiJob, end: AiJobEnd) {
   job.errorMessage = error ? messageOf(error) : null;
   job.isAboutConnections = error !== undefined && isAboutConnections(wordsOf(error));
   job.errorKind = errorKindOf(error);
-  forgetOldest();
-  tell();
+  trimHistory();
+  notifyListeners();
   startNext(job.laneKey);
   job.input.onEnd?.(end);
 }
 
-const endOf = ({ finishedAt, createdAt }: AiJob | AiJobView) => finishedAt ?? createdAt;
+const endTime = ({ finishedAt, createdAt }: AiJob | AiJobView) => finishedAt ?? createdAt;
 
-function forgetOldest() {
-  const finished = [...jobs.values()].filter(isFinished).sort((a, b) => endOf(b) - endOf(a));
+function trimHistory() {
+  const finished = [...jobs.values()].filter(isFinished).sort((a, b) => endTime(b) - endTime(a));
   for (const { id } of finished.slice(AI_JOB_HISTORY_LIMIT)) jobs.delete(id);
 }
 
 export const isWaiting = (id: string): boolean => jobs.get(id)?.status === 'queued';
 
-/** Tells whether the job ends, or has ended, by this. */
+/** Returns false when the job has already finished or cannot be cancelled. */
 export function cancelAiJob(id: string): boolean {
   const job = jobs.get(id);
   if (!job || isFinished(job)) return false;
-  if (isAtWork(job) && job.input.allowCancelWhileRunning === false) return false;
+  if (isActive(job) && job.input.allowCancelWhileRunning === false) return false;
   const wasWaiting = job.status === 'queued';
   job.status = 'cancelling';
   job.controller.abort();
   if (wasWaiting) finish(job, { status: 'cancelled' });
   else {
-    tell();
-    setTimeout(() => finish(job, { status: 'cancelled' }), longestCancelling);
+    notifyListeners();
+    setTimeout(() => finish(job, { status: 'cancelled' }), CANCEL_TIMEOUT_MS);
   }
   return true;
 }
 
-/** Answers the new job, or null when there is nothing to try again. */
+/** Returns the id of the new job, or null when the job cannot be retried. */
 export async function retryAiJob(id: string): Promise<string | null> {
   const job = jobs.get(id);
   return (job && isFinished(job) && (await job.input.retry?.())) || null;
 }
 
-/** Tells whether anything is called differently now. The job stays in its lane. */
+/** Returns whether a label has changed. The job stays in its lane, even if the connection is another one now. */
 export function updateAiJobLabels(id: string, labels: Partial<AiJobLabels>): boolean {
   const job = jobs.get(id);
   const isNew =
     job && Object.entries(labels).some(([name, label]) => job[name as keyof AiJobLabels] !== label);
   if (!isNew) return false;
   Object.assign(job, labels);
-  tell();
+  notifyListeners();
   return true;
 }
 
-/** The reply that is written in a chat, or else the one that waits. */
+/** Cancels the running reply of a chat, or else the latest waiting one. */
 export function cancelActiveChatReplyJob(conversationId: string): boolean {
   const [reply] = [...jobs.values()]
     .filter((job) => !isFinished(job))
     .filter(({ source }) => source.kind === 'chat_reply' && source.conversationId === conversationId)
-    .sort((a, b) => Number(isAtWork(b)) - Number(isAtWork(a)) || b.createdAt - a.createdAt);
+    .sort((a, b) => Number(isActive(b)) - Number(isActive(a)) || b.createdAt - a.createdAt);
   return reply ? cancelAiJob(reply.id) : false;
 }
 
@@ -146,33 +145,31 @@ export function toAiJobView({ input, laneKey, controller: _, ...job }: AiJob): A
   const isWaiting = job.status === 'queued';
   return {
     ...job,
-    queuePosition: isWaiting ? waitingIn(laneKey).findIndex(({ id }) => id === job.id) + 1 : null,
-    canCancel: isWaiting || (isAtWork(job) && input.allowCancelWhileRunning !== false),
+    queuePosition: isWaiting ? queuedJobs(laneKey).findIndex(({ id }) => id === job.id) + 1 : null,
+    canCancel: isWaiting || (isActive(job) && input.allowCancelWhileRunning !== false),
     canRetry: isFinished(job) && Boolean(input.retry),
   };
 }
 
-/** What is at work, what waits, and what is over, the latest first. */
-function inOrder(one: AiJobView, other: AiJobView): number {
-  const group = (job: AiJobView) => (isAtWork(job) ? 0 : isFinished(job) ? 2 : 1);
+/** Sorts running jobs first, then waiting ones, then finished ones from newest to oldest. */
+function compareJobs(one: AiJobView, other: AiJobView): number {
+  const group = (job: AiJobView) => (isActive(job) ? 0 : isFinished(job) ? 2 : 1);
   if (group(one) !== group(other)) return group(one) - group(other);
-  if (isAtWork(one)) return (other.startedAt ?? other.createdAt) - (one.startedAt ?? one.createdAt);
-  if (isFinished(one)) return endOf(other) - endOf(one);
+  if (isActive(one)) return (other.startedAt ?? other.createdAt) - (one.startedAt ?? one.createdAt);
+  if (isFinished(one)) return endTime(other) - endTime(one);
   return one.queuePosition! - other.queuePosition! || one.createdAt - other.createdAt;
 }
 
-function tell() {
+function notifyListeners() {
   snapshot = undefined;
   changed.emit();
 }
 
-/** Hears of every change; returns what ends the listening. */
 const subscribeAiJobs = changed.subscribe;
 
 export function listAiJobs() {
-  snapshot ??= { jobs: [...jobs.values()].map(toAiJobView).sort(inOrder) };
+  snapshot ??= { jobs: [...jobs.values()].map(toAiJobView).sort(compareJobs) };
   return snapshot;
 }
 
-/** Renders again whenever a job changes. */
 export const useAiJobs = () => useSyncExternalStore(subscribeAiJobs, listAiJobs);

@@ -4,10 +4,10 @@ import { useNavigate } from 'react-router';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import type { AiJobView } from './job';
-import { placeOfSource } from './job-texts';
+import { jobSourcePath } from './job-texts';
 import { cancelAiJob, retryAiJob } from './queue';
 
-const highlightFor = 1200;
+const HIGHLIGHT_MS = 1200;
 
 export function useJobActions(close: () => void) {
   const translate = useTranslate();
@@ -16,7 +16,7 @@ export function useJobActions(close: () => void) {
   const [highlightedId, setHighlightedId] = useState<string | null>(null);
   useEffect(() => {
     if (!highlightedId) return;
-    const timer = setTimeout(() => setHighlightedId(null), highlightFor);
+    const timer = setTimeout(() => setHighlightedId(null), HIGHLIGHT_MS);
     return () => clearTimeout(timer);
   }, [highlightedId]);
   const warn = (text: string) => notify(text, { type: 'warning' });
@@ -37,7 +37,7 @@ export function useJobActions(close: () => void) {
       if (!(await retryAiJob(id))) warn(translate('ai.jobs.drawer.retryUnavailable'));
     },
     async onJump({ id, source }: AiJobView) {
-      const place = placeOfSource(source);
+      const place = jobSourcePath(source);
       if (place) {
         navigate(place);
         close();

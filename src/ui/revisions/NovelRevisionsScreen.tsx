@@ -17,7 +17,7 @@ import { RevisionRow } from './RevisionRow';
 import { RevisionStatistics } from './revision-stats';
 import { SaveRevisionButton } from './SaveRevisionButton';
 
-/** The past of the novel: every revision within reach, and how far the draft has come since. */
+/** The list of the novel's revisions, each with its differences from the current draft. */
 export function NovelRevisionsScreen() {
   useFromTheTop();
   const { novelStructure, isLoading, error } = useNovelStructure();
@@ -83,7 +83,7 @@ function OlderButton({ onClick }: { onClick: () => void }) {
     <Box sx={{ textAlign: 'center', mt: 2 }}>
       <Button
         onClick={({ currentTarget }) => {
-          // When the older ones have come, the next key leads to the first of them.
+          // After the button goes away, the Tab key leads to the first of the rows that it has loaded.
           goOnBeside(currentTarget);
           onClick();
         }}
@@ -94,12 +94,12 @@ function OlderButton({ onClick }: { onClick: () => void }) {
   );
 }
 
-const rowsAtOnce = 12;
+const ROWS_PER_FRAME = 12;
 
 function Rows({ novel, history }: { novel: NovelStructure; history: RevisionEntry[] }) {
   const translate = useTranslate();
   const text = (name: string) => translate(`novels.revisions.${name}`);
-  const shown = useGradually(history, rowsAtOnce);
+  const shown = useGradually(history, ROWS_PER_FRAME);
   const [statistics] = useState(() => new RevisionStatistics(new ComparedTexts()));
   return (
     <Paper variant="outlined" sx={{ containerType: 'inline-size', overflow: 'hidden' }}>
@@ -130,7 +130,7 @@ function Rows({ novel, history }: { novel: NovelStructure; history: RevisionEntr
 const tableSx = {
   typography: 'body2',
   width: '100%',
-  // Otherwise every number that comes has the browser measure all rows for the width of the columns.
+  // Automatic column widths would make the browser measure all rows again for each number that is loaded.
   tableLayout: 'fixed',
   borderCollapse: 'collapse',
   '& th': { p: 2, textAlign: 'start' },

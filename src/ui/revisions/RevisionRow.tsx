@@ -8,8 +8,8 @@ import { useLink } from '../kit/link';
 import { type NovelStructure, scenesOf } from '../novel/novel-structure';
 import { formatDateTime } from './dates';
 import { readRevision } from './history';
+import { objectId } from './object-id';
 import type { RevisionStatistics, RevisionStats } from './revision-stats';
-import { stampOf } from './stamps';
 
 export const REVISION_SOURCE_CHIP_COLORS: Record<NovelRevisionSource, 'primary' | 'default' | 'info'> = {
   manual: 'primary',
@@ -24,7 +24,7 @@ interface RevisionRowProps {
   isLatest: boolean;
 }
 
-/** There may be hundreds: their look comes from the table around them. */
+/** One row of the table. Its styles are in `tableSx`, because styling hundreds of rows one by one is slow. */
 export const RevisionRow = memo(function RevisionRow({
   entry,
   novel,
@@ -54,7 +54,7 @@ export const RevisionRow = memo(function RevisionRow({
               variant={entry.source === 'manual' ? 'filled' : 'outlined'}
             />
           </Detail>
-          <Figures entry={entry} novel={novel} statistics={statistics} />
+          <Statistics entry={entry} novel={novel} statistics={statistics} />
         </dl>
       </td>
       <td>
@@ -79,10 +79,10 @@ const Detail = ({ name, children }: { name: string; children: ReactNode }) => (
   </div>
 );
 
-function Figures({ entry, novel, statistics }: Omit<RevisionRowProps, 'isLatest'>) {
+function Statistics({ entry, novel, statistics }: Omit<RevisionRowProps, 'isLatest'>) {
   const translate = useTranslate();
   const text = (name: string, options?: object) => translate(`novels.revisions.${name}`, options);
-  const { data, error } = useFigures(entry.id, novel, statistics);
+  const { data, error } = useStatistics(entry.id, novel, statistics);
   const waiting = error ? messageOf(error) : text('summary.loading');
   return (
     <>
@@ -95,35 +95,35 @@ function Figures({ entry, novel, statistics }: Omit<RevisionRowProps, 'isLatest'
   );
 }
 
-function useFigures(id: string, novel: NovelStructure, statistics: RevisionStatistics) {
+function useStatistics(id: string, novel: NovelStructure, statistics: RevisionStatistics) {
   const client = useQueryClient();
   return useQuery({
-    queryKey: ['novelRevisions', 'stats', id, stampOf(novel.acts)],
+    queryKey: ['novelRevisions', 'stats', id, objectId(novel.acts)],
     staleTime: 'static',
-    // Words typed since the list was last open do not change the structure that the key stands for.
+    // Typing does not change the structure in the key. So the numbers are calculated again whenever the list opens.
     gcTime: 0,
     async queryFn({ signal }) {
       const draft = { scenes: scenesOf(novel), language: novel.language || 'en' };
-      const stats = await statistics.of(() => readRevision(client, id), draft, signal);
+      const stats = await statistics.getStats(() => readRevision(client, id), draft, signal);
       const { structure } = await readRevision(client, id);
       return { stats, structure };
     },
   });
 }
 
-function useCounted() {
+function useCountLabel() {
   const translate = useTranslate();
   const [locale] = useLocaleState();
   return (name: string, count: number) =>
     translate(`novels.revisions.${name}`, { count, formattedCount: count.toLocaleString(locale) });
 }
 
-const Words = ({ count }: { count: number }) => useCounted()('stats.words', count);
+const Words = ({ count }: { count: number }) => useCountLabel()('stats.words', count);
 
 function Changes({ hasChanges, wordsAdded, wordsRemoved, sectionsEdited }: RevisionStats) {
   const translate = useTranslate();
   const [locale] = useLocaleState();
-  const counted = useCounted();
+  const counted = useCountLabel();
   if (!hasChanges) return translate('novels.revisions.summary.noChanges');
   return translate('novels.revisions.summary.changes', {
     added: wordsAdded.toLocaleString(locale),
@@ -132,7 +132,6 @@ function Changes({ hasChanges, wordsAdded, wordsRemoved, sectionsEdited }: Revis
   });
 }
 
-/** How many acts, chapters and scenes a revision holds. */
 export function countRevisionStructure({ acts }: Pick<NovelRevision['structure'], 'acts'>) {
   const chapters = acts.flatMap((act) => act.chapters);
   return {
@@ -142,13 +141,13 @@ export function countRevisionStructure({ acts }: Pick<NovelRevision['structure']
   };
 }
 
-/** Every novel is stored with acts and chapters, also where its writer never sees them. */
-const unseenKinds = { acts_chapters_scenes: 0, chapters_scenes: 1, scenes_only: 2 };
+/** The number of levels that the writer does not see. Every novel is stored with acts and chapters. */
+const hiddenLevels = { acts_chapters_scenes: 0, chapters_scenes: 1, scenes_only: 2 };
 
 function Coverage({ structure }: Pick<NovelRevision, 'structure'>) {
-  const counted = useCounted();
+  const counted = useCountLabel();
   return Object.entries(countRevisionStructure(structure))
-    .slice(unseenKinds[structure.structureMode])
+    .slice(hiddenLevels[structure.structureMode])
     .map(([kind, count]) => counted(`stats.${kind}`, count))
     .join(' | ');
 }

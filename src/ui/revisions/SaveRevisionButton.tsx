@@ -15,13 +15,13 @@ import { bridge } from '../kit/bridge';
 
 interface SaveRevisionButtonProps extends Pick<ButtonProps, 'variant' | 'startIcon'> {
   novelId: string;
-  /** Where the words stand: `save` and `saveLabel`, or `snapshot` and `snapshotLabel`. */
+  /** Prefix of the translation keys: `save` for `saveLabel` and so on, or `snapshot` for `snapshotLabel`. */
   texts: 'revisions.actions.save' | 'diffMock.actions.snapshot';
   label: string;
   onSaved?: (revision: NovelRevision) => void;
 }
 
-/** Keeps the whole novel as it is, under a name that the writer gives it. */
+/** Saves the whole novel as a revision, under a name that the writer enters. */
 export function SaveRevisionButton({ novelId, texts, label, onSaved, ...button }: SaveRevisionButtonProps) {
   const [isOpen, setOpen] = useState(false);
   return (

@@ -3,8 +3,7 @@ import { docToPlainText } from '#shared/documents/index';
 import type { SceneRevision } from '#shared/records/revisions';
 import { bridge } from '../kit/bridge';
 
-/** So many long texts in one request hold nobody up. */
-const atOnce = 20;
+const TEXTS_PER_REQUEST = 20;
 
 type Stamp = Pick<SceneText, 'id' | 'updatedAt'>;
 
@@ -14,7 +13,7 @@ const fromProgram = {
   drafts: (ids: string[]) => bridge.scenes.getTexts(ids),
 };
 
-/** What stands in the scenes and what stood in their revisions, as plain text without beats. Each is read once. */
+/** Plain texts of drafts and revisions, without beats. Each text is loaded once. */
 export class ComparedTexts {
   private readonly revisions = new Map<string, string>();
   private readonly drafts = new Map<string, { updatedAt: string; text: string }>();
@@ -23,9 +22,9 @@ export class ComparedTexts {
 
   async readRevisions(ids: readonly string[]): Promise<void> {
     const missing = [...new Set(ids)].filter((id) => !this.revisions.has(id));
-    for (const piece of inPieces(missing)) {
+    for (const piece of splitIntoRequests(missing)) {
       const { data } = await this.request.revisions(piece);
-      // A text that is not answered went with its scene.
+      // Versions of deleted scenes are missing in the answer. They count as empty.
       for (const id of piece) this.revisions.set(id, '');
       for (const { id, contentText } of data) this.revisions.set(id, contentText);
     }
@@ -33,7 +32,7 @@ export class ComparedTexts {
 
   async readDrafts(scenes: readonly Stamp[]): Promise<void> {
     const outdated = scenes.filter(({ id, updatedAt }) => this.drafts.get(id)?.updatedAt !== updatedAt);
-    for (const piece of inPieces(outdated)) {
+    for (const piece of splitIntoRequests(outdated)) {
       const { data } = await this.request.drafts(piece.map(({ id }) => id));
       for (const { id, content, updatedAt } of data) {
         this.drafts.set(id, { updatedAt, text: docToPlainText(content, { excludeNodeTypes: ['beat'] }) });
@@ -41,19 +40,21 @@ export class ComparedTexts {
     }
   }
 
-  readonly revision = (id: string): string => known(this.revisions.get(id));
-  readonly draft = (sceneId: string): string => known(this.drafts.get(sceneId)?.text);
-  /** The structure of the novel may not know yet that the writer has just written there. */
+  readonly revision = (id: string): string => requireLoaded(this.revisions.get(id));
+  readonly draft = (sceneId: string): string => requireLoaded(this.drafts.get(sceneId)?.text);
+  /** The date of the loaded text. It can be newer than the one in the novel's structure, which is loaded separately. */
   readonly draftDate = (sceneId: string) => this.drafts.get(sceneId)?.updatedAt;
 }
 
-/** An unread text would look like an empty one, and its scene as if all of it had been written or deleted. */
-function known(text: string | undefined): string {
+/** Throws for a text that was not loaded. Treated as empty, it would show the whole scene as added or removed. */
+function requireLoaded(text: string | undefined): string {
   if (text === undefined) throw new Error('This text has not been read yet.');
   return text;
 }
 
-function inPieces<Item>(items: Item[]): Item[][] {
-  const count = Math.ceil(items.length / atOnce);
-  return Array.from({ length: count }, (_, piece) => items.slice(piece * atOnce, (piece + 1) * atOnce));
+function splitIntoRequests<Item>(items: Item[]): Item[][] {
+  const count = Math.ceil(items.length / TEXTS_PER_REQUEST);
+  return Array.from({ length: count }, (_, piece) =>
+    items.slice(piece * TEXTS_PER_REQUEST, (piece + 1) * TEXTS_PER_REQUEST),
+  );
 }

@@ -5,7 +5,7 @@ function toDate(value: Dated): Date | null {
   return date && !Number.isNaN(date.getTime()) ? date : null;
 }
 
-/** As in "May 2, 2026, 2:03 PM"; null where there is no date. */
+/** Formats a date as in "May 2, 2026, 2:03 PM". */
 export function formatDateTime(value: Dated, locale = 'en'): string | null {
   const date = toDate(value);
   return date && new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }).format(date);
@@ -21,7 +21,7 @@ const units = [
   ['second', 1000],
 ] as const;
 
-/** As in "3 months", whichever of the two comes first. */
+/** Formats the time between two dates as in "3 months". Their order does not matter. */
 export function formatTimeBetween(one: Dated, other: Dated, locale = 'en'): string | null {
   const [date, reference] = [toDate(one), toDate(other)];
   if (!date || !reference) return null;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { DEFAULT_DIFF_MAX_TOKENS, diffParagraphs, diffWords, type ParagraphDiffResult } from './diff';
 
-/** Removed text in brackets, added text in braces, a changed paragraph with a star. */
+/** Formats a column: [removed text], {added text}, and a star after the id of a changed paragraph. */
 const show = (column: ParagraphDiffResult['left']) =>
   column.map(({ id, parts, changed }) => {
     const text = parts.map((part) => {

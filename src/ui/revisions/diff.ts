@@ -1,8 +1,8 @@
 import { type DiffStep, lcsDiff } from '#shared/sequence-diff';
 
-/** What became of one text on its way to another: paragraph by paragraph, and word by word where one was changed. */
+/** Compares two texts by paragraphs, and changed paragraphs by words. */
 
-/** A run of text; without a tone it stands in both texts. */
+/** A piece of text. Without a tone it is the same in both texts. */
 export interface DiffPart {
   text: string;
   tone?: 'added' | 'removed';
@@ -14,7 +14,7 @@ export interface DiffParagraph {
   changed: boolean;
 }
 
-/** Pieces that came and went, each counted for itself. */
+/** Added and removed pieces. They are not joined, so that their words can be counted. */
 interface Changes {
   addedText: string[];
   removedText: string[];
@@ -31,7 +31,7 @@ export interface ParagraphDiffResult {
   stats: Changes & { sectionsEdited: number };
 }
 
-/** A longer paragraph is shown as replaced: comparing takes time with the square of its length. */
+/** The length above which a changed paragraph is shown as replaced. The time for a comparison grows with its square. */
 export const DEFAULT_DIFF_MAX_TOKENS = 800;
 
 export function splitDiffParagraphs(text: string): string[] {
@@ -41,7 +41,7 @@ export function splitDiffParagraphs(text: string): string[] {
     .filter(Boolean);
 }
 
-/** Words and the blanks between them; joined they are the text again. */
+/** Splits a text into words and the whitespace between them. */
 export const splitDiffTokens = (text: string): string[] => text.match(/\s+|\S+/g) ?? [];
 
 export function mergeDiffParts(parts: DiffPart[]): DiffPart[] {
@@ -99,7 +99,7 @@ export function diffParagraphs(
 
   let deleted: string[] = [];
   let inserted: string[] = [];
-  /** What went and what came between two paragraphs that stayed is compared in pairs. */
+  /** Compares the paragraphs that were removed and added between two unchanged ones, in pairs. */
   const compareGathered = () => {
     for (let index = 0; index < Math.max(deleted.length, inserted.length); index += 1) {
       const [before, after] = [deleted[index], inserted[index]];

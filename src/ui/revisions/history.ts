@@ -5,9 +5,9 @@ import { bridge } from '../kit/bridge';
 
 const queryKey = (novelId: string) => ['novelRevisions', 'getHistory', novelId];
 
-/** The last one first: the newest revisions, older ones once somebody has asked for them, and those of `wantedIds`. */
+/** The revisions of a novel, newest first. Older ones are loaded on demand; those in `wantedIds` always. */
 export function useRevisionHistory(novelId: string, wantedIds: readonly string[] = []) {
-  const stretches = useInfiniteQuery({
+  const pages = useInfiniteQuery({
     queryKey: queryKey(novelId),
     initialPageParam: undefined as number | undefined,
     queryFn: async ({ pageParam: before }) =>
@@ -17,29 +17,29 @@ export function useRevisionHistory(novelId: string, wantedIds: readonly string[]
       return before > 1 ? before : undefined;
     },
   });
-  const listed = stretches.data?.pages;
+  const listed = pages.data?.pages;
   const missingIds = wantedIds.filter((id) => listed && !listed.flat().some((entry) => entry.id === id));
-  const others = useQuery({
+  const wanted = useQuery({
     queryKey: [...queryKey(novelId), missingIds],
     queryFn: async () => (await bridge.novelRevisions.getHistory(novelId, { ids: missingIds })).data,
     enabled: missingIds.length > 0,
   });
-  const isComplete = listed && !others.isLoading;
+  const isComplete = listed && !wanted.isLoading;
   const history = useMemo(
-    () => (isComplete ? inOrder([...listed, others.data ?? []].flat()) : undefined),
-    [isComplete, listed, others.data],
+    () => (isComplete ? sortUnique([...listed, wanted.data ?? []].flat()) : undefined),
+    [isComplete, listed, wanted.data],
   );
-  const { error, hasNextPage, fetchNextPage } = stretches;
+  const { error, hasNextPage, fetchNextPage } = pages;
   return { history, error, showOlder: hasNextPage ? () => void fetchNextPage() : null };
 }
 
-/** A named one is listed with each newer stretch. */
-const inOrder = (entries: RevisionEntry[]): RevisionEntry[] =>
+/** Removes duplicates: a revision from `wantedIds` can be in a page that is loaded later. */
+const sortUnique = (entries: RevisionEntry[]): RevisionEntry[] =>
   [...new Map(entries.map((entry) => [entry.id, entry])).values()].sort(
     (one, other) => other.number - one.number,
   );
 
-/** How the novel was built then, and which texts it had. That never changes. */
+/** Loads the structure of a revision and the ids of its texts. Both never change. */
 export function readRevision(client: QueryClient, id: string): Promise<NovelRevision> {
   return client.fetchQuery({
     queryKey: ['novelRevisions', 'getOne', { id }],

@@ -32,8 +32,8 @@ const { signal } = new AbortController();
 test('tells the way from each revision to the draft, and reads no text twice', async () => {
   const statistics = new RevisionStatistics(new ComparedTexts(requests));
   const [newest, oldest] = await Promise.all([
-    statistics.of(revision({ one: 'one-2', two: 'two-1' }), draft, signal),
-    statistics.of(revision({ one: 'one-1', two: 'two-1', gone: 'gone-1' }), draft, signal),
+    statistics.getStats(revision({ one: 'one-2', two: 'two-1' }), draft, signal),
+    statistics.getStats(revision({ one: 'one-1', two: 'two-1', gone: 'gone-1' }), draft, signal),
   ]);
   // "More rain." for "Rain.", and "Dawn." is new.
   expect(newest).toEqual({
@@ -64,8 +64,8 @@ test('a text that has not been read is never taken for an empty one', () => {
 test('a revision that cannot be read fails alone', async () => {
   const statistics = new RevisionStatistics(new ComparedTexts(requests));
   const [lost, found] = await Promise.allSettled([
-    statistics.of(() => Promise.reject(new Error('Revision not found')), draft, signal),
-    statistics.of(revision({}), draft, signal),
+    statistics.getStats(() => Promise.reject(new Error('Revision not found')), draft, signal),
+    statistics.getStats(revision({}), draft, signal),
   ]);
   expect(lost).toMatchObject({ reason: new Error('Revision not found') });
   expect(found).toMatchObject({ value: { wordCount: 0, wordsAdded: 6 } });

@@ -1,11 +1,10 @@
 import { countWords } from '#shared/documents/index';
 import type { NovelRevision } from '#shared/records/revisions';
 import type { StructureScene } from '../novel/novel-structure';
-import { breathe } from './breath';
 import type { ComparedTexts } from './compared-texts';
 import { diffParagraphs } from './diff';
+import { yieldToInput } from './yield-to-input';
 
-/** The way from one text to another, in numbers. */
 export interface ChangeStats {
   wordsAdded: number;
   wordsRemoved: number;
@@ -13,7 +12,7 @@ export interface ChangeStats {
 }
 
 export interface RevisionStats extends ChangeStats {
-  /** Of the revision itself. */
+  /** The number of words in the revision itself. */
   wordCount: number;
   hasChanges: boolean;
 }
@@ -35,13 +34,13 @@ interface Draft {
   language: string;
 }
 
-interface Kept {
-  /** What the revision's text was compared with. */
+interface CachedStats {
+  /** The draft with which the revision's text was compared. */
   draft: string;
   stats: RevisionStats;
 }
 
-interface Question {
+interface StatsRequest {
   read: () => Promise<NovelRevision>;
   draft: Draft;
   signal: AbortSignal;
@@ -49,43 +48,42 @@ interface Question {
   fail: (reason: unknown) => void;
 }
 
-/** So many revisions are read together. */
-const atOnce = 10;
+const REVISIONS_PER_BATCH = 10;
 
 /**
- * How the revisions of a novel differ from its draft. Most scenes are the same in most revisions: each text is compared
- * once, and again when the draft of its scene has changed. Who asks first is answered first.
+ * Compares revisions with the draft. Most revisions share most texts, so each text is compared once, and again only
+ * when the draft of its scene has changed.
  */
 export class RevisionStatistics {
-  private readonly kept = new Map<string, Kept>();
-  private questions: Question[] = [];
-  private isWorking = false;
+  private readonly cache = new Map<string, CachedStats>();
+  private requests: StatsRequest[] = [];
+  private isRunning = false;
 
   constructor(private readonly texts: ComparedTexts) {}
 
-  of(read: Question['read'], draft: Draft, signal: AbortSignal): Promise<RevisionStats> {
+  getStats(read: StatsRequest['read'], draft: Draft, signal: AbortSignal): Promise<RevisionStats> {
     return new Promise((answer, fail) => {
-      this.questions.push({ read, draft, signal, answer, fail });
-      if (!this.isWorking) void this.work();
+      this.requests.push({ read, draft, signal, answer, fail });
+      if (!this.isRunning) void this.run();
     });
   }
 
-  private async work() {
-    this.isWorking = true;
-    // All that ask in the same moment.
+  private async run() {
+    this.isRunning = true;
+    // Requests that are made in the same moment are answered together.
     await Promise.resolve();
-    while (this.questions.length) {
-      const questions = this.questions.splice(0, atOnce).filter(({ signal }) => !signal.aborted);
+    while (this.requests.length) {
+      const questions = this.requests.splice(0, REVISIONS_PER_BATCH).filter(({ signal }) => !signal.aborted);
       try {
         await this.answer(questions);
       } catch (reason) {
         for (const { fail } of questions) fail(reason);
       }
     }
-    this.isWorking = false;
+    this.isRunning = false;
   }
 
-  private async answer(questions: Question[]) {
+  private async answer(questions: StatsRequest[]) {
     const revisions = await Promise.all(
       questions.map(({ read, fail }) =>
         read().catch((reason) => {
@@ -105,7 +103,7 @@ export class RevisionStatistics {
       const stats = await this.compare(revision, draft);
       answers.push(() => answer(stats));
     }
-    // Together, so that they are drawn together.
+    // All results are delivered at once, so that the page is drawn once.
     for (const tell of answers) tell();
   }
 
@@ -122,13 +120,13 @@ export class RevisionStatistics {
       total.wordsRemoved += stats.wordsRemoved;
       total.sectionsEdited += stats.sectionsEdited;
       total.hasChanges ||= stats.hasChanges;
-      await breathe();
+      await yieldToInput();
     }
     return total;
   }
 
   private statsOf(key: string, before: string, now: string, language: string): RevisionStats {
-    const kept = this.kept.get(key);
+    const kept = this.cache.get(key);
     if (kept?.draft === now) return kept.stats;
     const hasChanges = before.trim() !== now.trim();
     const stats = {
@@ -136,7 +134,7 @@ export class RevisionStatistics {
       ...(hasChanges ? countChanges(diffParagraphs(before, now).stats, language) : noChanges),
       hasChanges,
     };
-    this.kept.set(key, { draft: now, stats });
+    this.cache.set(key, { draft: now, stats });
     return stats;
   }
 }

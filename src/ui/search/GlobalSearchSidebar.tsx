@@ -18,11 +18,11 @@ import { hitsOf, searchResultKey, useSearch } from './use-search';
 
 interface GlobalSearchSidebarProps {
   novelId: string | null;
-  /** Another number whenever the writer asks for the search. */
+  /** Changes whenever the writer opens the search. The field gets the focus then. */
   focusKey: number;
 }
 
-/** Looks through the codex, the notes and the chats of the novel. */
+/** Searches the codex, the notes and the chats of a novel. */
 export const GlobalSearchSidebar = ({ novelId, focusKey }: GlobalSearchSidebarProps) =>
   novelId && <NovelSearch key={novelId} novelId={novelId} focusKey={focusKey} />;
 
@@ -32,7 +32,7 @@ function NovelSearch({ novelId, focusKey }: { novelId: string; focusKey: number 
   const state = useMemo(() => readSearchState(stored), [stored]);
   const search = useSearch(novelId, state);
   const field = useRef<HTMLInputElement>(null);
-  // What was typed before the field was there comes right after this.
+  // In a layout effect, because keys that were pressed before the field existed are inserted right afterwards.
   useLayoutEffect(() => {
     if (focusKey) field.current?.select();
   }, [focusKey]);
@@ -54,12 +54,12 @@ function NovelSearch({ novelId, focusKey }: { novelId: string; focusKey: number 
         />
       </form>
       <SearchFilters state={state} onChange={change} />
-      <Answer {...search} />
+      <SearchOutcome {...search} />
     </Stack>
   );
 }
 
-function Answer({ results, error, isSearching, isLongEnough }: ReturnType<typeof useSearch>) {
+function SearchOutcome({ results, error, isSearching, isLongEnough }: ReturnType<typeof useSearch>) {
   const translate = useTranslate();
   const text = (name: string) => translate(`search.sidebar.${name}`);
   if (!isLongEnough) {
@@ -72,7 +72,7 @@ function Answer({ results, error, isSearching, isLongEnough }: ReturnType<typeof
     );
   }
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
-  if (results && hitsOf(results).length > 0) return <Found results={results} />;
+  if (results && hitsOf(results).length > 0) return <ResultsWithPreview results={results} />;
   return (
     <Typography role="status" variant="body2" color="text.secondary" sx={{ py: 3, textAlign: 'center' }}>
       {text(isSearching ? 'loading' : 'empty')}
@@ -80,8 +80,8 @@ function Answer({ results, error, isSearching, isLongEnough }: ReturnType<typeof
   );
 }
 
-/** Beside the hits stands the one that the writer has chosen, as long as it is among them. */
-function Found({ results }: { results: EntitySearchResult }) {
+/** The hits, and a preview of the selected one. */
+function ResultsWithPreview({ results }: { results: EntitySearchResult }) {
   const [selectedKey, setSelectedKey] = useState<string | null>(null);
   const selected = hitsOf(results).find((hit) => searchResultKey(hit) === selectedKey);
   return (

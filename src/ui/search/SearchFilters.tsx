@@ -12,7 +12,7 @@ const kinds = ['lore', 'notes', 'chats'] as const;
 const branches = ['current', 'all'] as const;
 const orders = { relevancy: 'relevancy', updated_at: 'updatedAt' } as const;
 
-/** How the words are meant, and where they are looked for. */
+/** Options for the search: how words match, which records are searched, and the order of the hits. */
 export function SearchFilters({ state, onChange }: SearchFiltersProps) {
   const translate = useTranslate();
   const text = (name: string, options?: object) => translate(`search.sidebar.${name}`, options);
@@ -62,7 +62,7 @@ export function SearchFilters({ state, onChange }: SearchFiltersProps) {
 }
 
 interface ChoiceProps<Value> {
-  /** Of a list any number can be chosen. */
+  /** A list allows several options to be selected. */
   value: Value;
   options: { value: string; label: string }[];
   onChange: (value: Value | null) => void;

@@ -19,7 +19,7 @@ interface PreviewProps<Hit> {
   onClose: () => void;
 }
 
-/** What a hit stands in, to read; and the way to the place where it can be changed. */
+/** The full text of a hit, with a button that opens it for editing. */
 export const SearchResultPreview = (props: PreviewProps<EntitySearchHit>) => (
   <Portal>
     <HitPreview {...props} />
@@ -42,9 +42,7 @@ interface SearchPreviewPopoverProps<Data> {
   subtitle: string;
   onClose: () => void;
   action: { label: string; run: () => void };
-  /** Reads what is shown. */
   load: () => Promise<Data | null>;
-  /** Names it among all that is read of its kind. */
   queryKey: string[];
   children: (data: Data) => ReactNode;
 }
@@ -153,14 +151,14 @@ function LoreText({ value: { loreField, content } }: { value: LoreEntryFieldValu
   );
 }
 
-/** The rich text of a detail, which may be stored as JSON text with a shell around it. */
+/** Extracts the rich text of a lore field. It may be stored as JSON text, or inside a `textarea` object. */
 export function unwrapLoreFieldText(content: unknown): unknown {
-  const value = typeof content === 'string' ? parsed(content) : content;
+  const value = typeof content === 'string' ? parseJson(content) : content;
   const { textarea } = (value ?? {}) as { textarea?: { contents?: unknown } };
   return textarea?.contents ?? value;
 }
 
-function parsed(text: string): unknown {
+function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
@@ -196,7 +194,7 @@ function ChatSearchPreview({ hit, onClose }: PreviewProps<ChatSearchHit>) {
         ) : (
           <Stack spacing={1.5}>
             {messages.map(({ id, role, content }) => (
-              <Box key={id} sx={role === 'user' ? saidByWriter : said}>
+              <Box key={id} sx={role === 'user' ? ownMessageSx : messageSx}>
                 <Typography variant="overline" component="h3" sx={{ lineHeight: 1.6 }}>
                   {chatRoleLabel(role, translate)}
                 </Typography>
@@ -210,5 +208,5 @@ function ChatSearchPreview({ hit, onClose }: PreviewProps<ChatSearchHit>) {
   );
 }
 
-const said = { p: 1.5, border: 1, borderColor: 'divider', borderRadius: 2 };
-const saidByWriter = { ...said, backgroundColor: 'primary.main', color: 'primary.contrastText' };
+const messageSx = { p: 1.5, border: 1, borderColor: 'divider', borderRadius: 2 };
+const ownMessageSx = { ...messageSx, backgroundColor: 'primary.main', color: 'primary.contrastText' };

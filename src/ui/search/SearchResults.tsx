@@ -111,7 +111,6 @@ const snippetSx = ({ palette }: Theme) => ({
   },
 });
 
-/** The text of a hit, with what was found marked in it. */
 function HighlightedSnippet({ text, highlightRanges }: SearchExcerpt) {
   const ranges = highlightRanges.toSorted((one, other) => one.from - other.from);
   return (

@@ -1,6 +1,6 @@
 import { useTranslate } from 'react-admin';
 
-/** "Branch 2 of 3", as the program counts it, in the page's language. */
+/** Translates the label of a branch, which the program always writes as "Branch 2 of 3". */
 export function useBranchLabel() {
   const translate = useTranslate();
   return (label: string) => {

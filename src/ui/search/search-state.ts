@@ -3,7 +3,7 @@ import { EntitySearchRequest } from '#shared/records/search';
 
 const { shape } = EntitySearchRequest;
 
-/** What the writer has set in the search of a novel. A part that cannot be read gets its default again. */
+/** The search settings of a novel. Stored values that are invalid are replaced by defaults. */
 const GlobalSearchUiState = z.object({
   query: shape.query.catch(''),
   mode: shape.mode.catch('all_words'),

@@ -4,34 +4,33 @@ import type { EntitySearchHit, EntitySearchResult } from '#shared/records/search
 import { bridge } from '../kit/bridge';
 import type { GlobalSearchUiState } from './search-state';
 
-/** In milliseconds after the last key. */
-const pause = 120;
-const shortest = 2;
+const DEBOUNCE_MS = 120;
+const MIN_QUERY_LENGTH = 2;
 
-/** Looks for what the writer types, as they type; `searchNow` does not wait for the pause, and looks again for the same. */
+/** Searches while the writer types. `searchNow` searches without delay, and repeats an unchanged search. */
 export function useSearch(novelId: string, state: GlobalSearchUiState) {
-  const [asked, setAsked] = useState(state);
+  const [searched, setSearched] = useState(state);
   useEffect(() => {
-    const timer = setTimeout(() => setAsked(state), pause);
+    const timer = setTimeout(() => setSearched(state), DEBOUNCE_MS);
     return () => clearTimeout(timer);
   }, [state]);
 
-  const request = { ...asked, novelId, query: asked.query.trim() };
-  const isLongEnough = state.query.trim().length >= shortest;
+  const request = { ...searched, novelId, query: searched.query.trim() };
+  const isLongEnough = state.query.trim().length >= MIN_QUERY_LENGTH;
   const { data, error, isFetching, refetch } = useQuery({
     queryKey: ['entitySearch', request],
     queryFn: async () => (await bridge.entitySearch.search(request)).data,
-    enabled: isLongEnough && request.query.length >= shortest,
+    enabled: isLongEnough && request.query.length >= MIN_QUERY_LENGTH,
     placeholderData: keepPreviousData,
     gcTime: 0,
   });
   return {
     results: isLongEnough && !error ? data : undefined,
     error: isLongEnough ? error : null,
-    isSearching: isFetching || asked !== state,
+    isSearching: isFetching || searched !== state,
     isLongEnough,
     searchNow() {
-      if (asked !== state) setAsked(state);
+      if (searched !== state) setSearched(state);
       else if (isLongEnough) void refetch();
     },
   };

@@ -3,7 +3,7 @@ import { useEffect, useRef } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatConversation, ChatMessage } from '#shared/records/chat';
-import type { AiJobStartOptions } from '../../jobs/requests';
+import type { AiJobStartOptions } from '../../jobs/start-jobs';
 import { useWarning } from '../attempts';
 import { DEFAULT_CHAT_TITLE, shownChatTitle } from '../conversations';
 import { chatQueries } from '../known-chats';

@@ -12,7 +12,7 @@ import { type ReactNode, useRef, useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
 import { formatDateTime, formatTimeBetween } from '../dates';
-import { useRevisionOption } from '../revision-names';
+import { useRevisionLabel } from '../revision-label';
 import { type DiffTone, toneSx } from './DiffText';
 import type { ComparedRevisions } from './read-comparison';
 import type { DiffScopeOption } from './scope-options';
@@ -20,7 +20,7 @@ import type { useCompareChoice } from './use-compare-choice';
 
 interface CompareControlsProps {
   history: RevisionEntry[];
-  /** There are older ones that are not in `history` yet. */
+  /** Loads older revisions into `history`. Null when all are loaded. */
   showOlder: (() => void) | null;
   compared: ComparedRevisions | undefined;
   choice: ReturnType<typeof useCompareChoice>;
@@ -30,7 +30,7 @@ interface CompareControlsProps {
   onShowAll: (showsAll: boolean) => void;
 }
 
-/** What is compared with what, and what came of it. */
+/** The choice of the two revisions and of the scope, with a summary of the differences. */
 export function CompareControls(props: CompareControlsProps) {
   return (
     <Paper variant="outlined" sx={{ p: 2.5, display: 'flex', flexDirection: 'column', gap: 2.5 }}>
@@ -52,7 +52,7 @@ function useControlTexts() {
 function Choices({ history, showOlder, compared, choice, scopes, scope }: CompareControlsProps) {
   const text = useControlTexts();
   const [locale] = useLocaleState();
-  const optionOf = useRevisionOption();
+  const optionOf = useRevisionLabel();
   const isCurrent = ({ id }: RevisionEntry) => id === history[0]?.id && compared?.isNewestCurrent;
   const options = (mayBeCurrent: boolean) =>
     history.map((entry) => (
@@ -101,7 +101,7 @@ interface ChoiceProps {
   label: string;
   value: string;
   onChange: (value: string) => void;
-  /** The last of the choices: more of them. */
+  /** Loads more options. It is offered as the last option, and the menu stays open. */
   showMore?: (() => void) | null;
   isDisabled?: boolean;
   children: ReactNode;
@@ -142,7 +142,7 @@ function Choice({ label, value, onChange, showMore, isDisabled, children }: Choi
           value={more}
           onClick={({ currentTarget }) => {
             asksForMore.current = true;
-            // The next one down will be the first of them.
+            // The focus moves to the option above, so that the next arrow key leads to the first of the new ones.
             (currentTarget.previousElementSibling as HTMLElement).focus();
             showMore();
           }}

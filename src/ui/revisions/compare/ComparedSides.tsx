@@ -6,7 +6,7 @@ import type { RevisionEntry } from '#shared/records/revisions';
 import { useGradually } from '../../kit/lists/gradually';
 import { formatDateTime } from '../dates';
 import type { DiffParagraph } from '../diff';
-import { useRevisionOption } from '../revision-names';
+import { useRevisionLabel } from '../revision-label';
 import type { DiffChapterGroup, DiffSceneBlock } from './comparison';
 import { DiffParagraphText, diffTextSx } from './DiffText';
 import type { ComparedRevisions } from './read-comparison';
@@ -18,15 +18,15 @@ interface ComparedSidesProps {
   showsAll: boolean;
 }
 
-/** The older text on the left, the newer one on the right, scene beside scene. */
+/** Both texts side by side, scene by scene: the older one on the left. */
 export function ComparedSides({ compared, history, rightId, showsAll }: ComparedSidesProps) {
   const translate = useTranslate();
   const text = (name: string, options?: object) => translate(`novels.diffMock.${name}`, options);
   const [locale] = useLocaleState();
-  const optionOf = useRevisionOption();
+  const optionOf = useRevisionLabel();
   const right = history.find(({ id }) => id === rightId);
   const draftDate = formatDateTime(compared.comparisonDate, locale) ?? '—';
-  // A whole novel twice is much to draw: it comes chapter by chapter.
+  // The chapters are drawn one after another, because drawing a whole novel twice takes long.
   const groups = useGradually(compared.comparison.groups, 1);
   return (
     <Box sx={{ containerType: 'inline-size' }}>
@@ -110,7 +110,7 @@ function ChapterGroup({ group, showsAll }: { group: DiffChapterGroup; showsAll: 
   );
 }
 
-/** What stands on one side alone is a change, also where the other side has an empty scene. */
+/** A scene on one side only is a change, even when it is empty. */
 const isChange = ({ changed, left, right }: DiffSceneBlock) => changed || !left.length || !right.length;
 
 type Badge = 'added' | 'removed' | 'edited' | 'unchanged';

@@ -3,7 +3,7 @@ import type { DiffParagraph, DiffPart } from '../diff';
 
 export type DiffTone = NonNullable<DiffPart['tone']>;
 
-/** How text that came and text that went is painted. */
+/** The colours of added and removed text. */
 export const toneSx = ({ palette }: Theme) => {
   const isDark = palette.mode === 'dark';
   const paint = ({ main, light, dark }: Theme['palette']['success']) => ({
@@ -14,7 +14,7 @@ export const toneSx = ({ palette }: Theme) => {
   return { added: paint(palette.success), removed: paint(palette.error) };
 };
 
-/** For the place around the paragraphs: thousands of them share one look. */
+/** Styles for the box around the paragraphs. Styling thousands of paragraphs one by one would be slow. */
 export const diffTextSx = (theme: Theme) => {
   const { added, removed } = toneSx(theme);
   const mark = { borderRadius: '3px', padding: '0 2px', boxDecorationBreak: 'clone' };

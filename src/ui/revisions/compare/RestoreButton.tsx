@@ -12,19 +12,19 @@ import { useHistoryRefresh } from '../../novel/structure-actions';
 import { readRevision } from '../history';
 
 interface RestoreButtonProps {
-  /** The scene that is compared with its draft; null while anything else is. */
+  /** The scene to restore. Null when the comparison is not of one scene with its draft. */
   sceneId: string | null;
   revisionId: string | undefined;
-  /** Before the draft changes, which may lead the comparison to another revision. */
+  /** Called before the draft changes, because the change may select another revision for comparison. */
   onRestore: (revisionId: string) => void;
 }
 
-/** Puts the text of a revision back into its scene. What stands there becomes a version of its own first. */
+/** Restores the text of a scene from a revision. The current text is saved as a version first. */
 export function RestoreButton({ sceneId, revisionId, onRestore }: RestoreButtonProps) {
   const translate = useTranslate();
   const text = (name: string) => translate(`novels.diffMock.actions.${name}`);
   const client = useQueryClient();
-  /** What the writer is asked about, whatever is chosen meanwhile. */
+  /** The restore to be confirmed. It keeps its own ids, because the selection may change while the dialog is open. */
   const [asked, setAsked] = useState<{ sceneId: string; versionId: string; revisionId: string } | null>(null);
   const { isRestoring, restore, tellFailure } = useRestore();
   const ask = async (wish: { sceneId: string; revisionId: string }) => {
@@ -43,7 +43,7 @@ export function RestoreButton({ sceneId, revisionId, onRestore }: RestoreButtonP
         variant="contained"
         startIcon={<Restore />}
         disabled={!sceneId || !revisionId}
-        // Disabled, it would lose the focus that comes back to it from the dialog.
+        // The dialog returns the focus to this button. A disabled button would lose it.
         aria-disabled={isRestoring}
         onClick={() => sceneId && revisionId && !isRestoring && ask({ sceneId, revisionId })}
       >

@@ -12,17 +12,17 @@ import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import type { NovelStructure } from '../../novel/novel-structure';
 import { ComparedTexts } from '../compared-texts';
 import { useRevisionHistory } from '../history';
+import { objectId } from '../object-id';
 import { SaveRevisionButton } from '../SaveRevisionButton';
-import { stampOf } from '../stamps';
 import { CompareControls } from './CompareControls';
 import { ComparedSides } from './ComparedSides';
 import { usePartLabels } from './part-labels';
 import { RestoreButton } from './RestoreButton';
 import { readComparison } from './read-comparison';
 import { useScopeOptions } from './scope-options';
-import { useCompareChoice, useNamedRevisions } from './use-compare-choice';
+import { useCompareChoice, useRevisionsInAddress } from './use-compare-choice';
 
-/** Two states of the novel side by side, and the way back for a scene. */
+/** Compares two revisions of the novel, or one with the draft. A single scene can be restored from here. */
 export function RevisionCompareScreen() {
   useFromTheTop();
   const { novelStructure, isLoading, error } = useNovelStructure();
@@ -33,7 +33,7 @@ export function RevisionCompareScreen() {
 }
 
 function Revisions({ novel }: { novel: NovelStructure }) {
-  const { history, error, showOlder } = useRevisionHistory(novel.id, useNamedRevisions(novel.id));
+  const { history, error, showOlder } = useRevisionHistory(novel.id, useRevisionsInAddress(novel.id));
   if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;
   if (!history) return <Loading />;
   return <Comparison novel={novel} history={history} showOlder={showOlder} />;
@@ -59,11 +59,11 @@ function Comparison({ novel, history, showOlder }: ComparisonProps) {
   const obstacle =
     (choice.rightId && 'restoreCurrentOnly') || (scope.type !== 'scene' && 'restoreScopeOnlyScene');
 
-  const { note } = choice;
+  const { rememberFound } = choice;
   const foundId = choice.leftId ? undefined : compared?.left.id;
   // biome-ignore lint/correctness/useExhaustiveDependencies: noted once for each that is found
   useEffect(() => {
-    if (foundId) note(foundId);
+    if (foundId) rememberFound(foundId);
   }, [foundId]);
   return (
     <Box sx={{ pt: 'calc(var(--tamber-appbar-height, 70px) + 24px)', pb: 6 }}>
@@ -89,7 +89,7 @@ function Comparison({ novel, history, showOlder }: ComparisonProps) {
         />
         <RestoreButton
           sceneId={scope.type === 'scene' && !choice.rightId ? scope.partId : null}
-          // What still stands on the screen may belong to the last choice.
+          // While another comparison loads, the old one is still shown. Its revision must not be restored.
           revisionId={choice.leftId ?? (isPlaceholderData ? undefined : compared?.left.id)}
           onRestore={choice.chooseLeft}
         />
@@ -120,7 +120,7 @@ function Comparison({ novel, history, showOlder }: ComparisonProps) {
   );
 }
 
-interface ComparisonWish {
+interface ComparisonRequest {
   novel: NovelStructure;
   history: RevisionEntry[];
   scope: ReturnType<typeof useScopeOptions>[number];
@@ -128,7 +128,7 @@ interface ComparisonWish {
   labels: ReturnType<typeof usePartLabels>;
 }
 
-function useComparison({ novel, history, scope, choice, labels }: ComparisonWish) {
+function useComparison({ novel, history, scope, choice, labels }: ComparisonRequest) {
   const client = useQueryClient();
   const [locale] = useLocaleState();
   const [texts] = useState(() => new ComparedTexts());
@@ -142,7 +142,7 @@ function useComparison({ novel, history, scope, choice, labels }: ComparisonWish
       leftId,
       rightId,
       history[0]?.id,
-      stampOf(novel.acts),
+      objectId(novel.acts),
     ],
     queryFn: () => readComparison({ novel, history, scope, leftId, rightId }, { client, texts, labels }),
     enabled: history.length > 0,

@@ -4,7 +4,7 @@ import { buildRevisionComparison, type ComparedSide } from './comparison';
 import { flattenNovelStructure } from './flat-structure';
 import { parseDiffScope } from './scopes';
 
-/** A novel of one act: the texts of its scenes, by chapter. */
+/** Builds a novel of one act from the texts of its scenes by chapter. */
 function side(chapters: Record<string, Record<string, string>>): ComparedSide {
   const act: NovelStructureSnapshot['acts'][number] = {
     id: 'act',
@@ -38,7 +38,7 @@ async function compare(scope: string, right = now) {
 }
 
 test.each([
-  // A scene that moved stands in both of its chapters.
+  // A scene that was moved is listed in both of its chapters.
   ['full', ['water one two* four*', 'salt added two*', 'ashes removed three*']],
   ['act:act', ['water one two* four*', 'salt added two*', 'ashes removed three*']],
   ['chapter:water', ['water one two* four*']],

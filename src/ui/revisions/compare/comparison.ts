@@ -1,6 +1,6 @@
-import { breathe } from '../breath';
 import { type DiffParagraph, diffParagraphs } from '../diff';
 import { type ChangeStats, countChanges } from '../revision-stats';
+import { yieldToInput } from '../yield-to-input';
 import { type FlatChapter, type FlatNovelStructure, scenesIn } from './flat-structure';
 import type { PartLabels } from './part-labels';
 import { type DiffScope, scopeEntries } from './scopes';
@@ -28,7 +28,7 @@ export interface RevisionComparison extends ChangeStats {
 
 export interface ComparedSide {
   structure: FlatNovelStructure;
-  /** Empty for a scene that does not stand there. */
+  /** Returns an empty text for a scene that this side does not have. */
   textOf: (sceneId: string) => string;
 }
 
@@ -42,7 +42,7 @@ interface Compared {
   language: string;
 }
 
-/** Both sides, scene by scene under the headings of their chapters, and what became of the one on its way to the other. */
+/** Compares two sides scene by scene, grouped by chapter. */
 export async function buildRevisionComparison(compared: Compared): Promise<RevisionComparison> {
   const { scope, now, left, right, labels, language } = compared;
   const isDraft = right.structure === now;
@@ -85,7 +85,7 @@ export async function buildRevisionComparison(compared: Compared): Promise<Revis
     for (const sceneId of scenesOfChapter(id, compared, isDraft)) {
       if (!sceneIds.has(sceneId)) continue;
       blocks.push(compareScene(sceneId));
-      await breathe();
+      await yieldToInput();
     }
     if (!blocks.length) continue;
     const chapter = after ?? then ?? (now.chapters.get(id) as FlatChapter);
@@ -94,7 +94,7 @@ export async function buildRevisionComparison(compared: Compared): Promise<Revis
   return result;
 }
 
-/** As they stood in the older side, then what has come since. A scene that moved shows in both of its chapters. */
+/** The scenes of the older side, then the new ones. A scene that was moved is listed in both of its chapters. */
 function scenesOfChapter(id: string, { scope, left, right }: Compared, isDraft: boolean): Set<string> {
   const before = scenesIn(left.structure, id).map((scene) => scene.id);
   const known = isDraft ? new Set(before) : left.structure.scenes;

@@ -12,7 +12,7 @@ export interface FlatScene extends SnapshotScene {
   chapterId: string;
 }
 
-/** The chapters and scenes of a novel in story order, as they are now or as they were in a revision. */
+/** The chapters and scenes of a draft or revision, in story order. */
 export interface FlatNovelStructure {
   chapters: ReadonlyMap<string, FlatChapter>;
   scenes: ReadonlyMap<string, FlatScene>;

@@ -15,7 +15,7 @@ interface Heading {
   title?: string | null;
 }
 
-/** How the parts of the novel are called in what is compared, by their place in one structure. */
+/** Labels for acts, chapters and scenes, numbered by their position in the draft or revision. */
 export function usePartLabels(mode: StructureMode) {
   const translate = useTranslate();
   const nameOf = usePartName();

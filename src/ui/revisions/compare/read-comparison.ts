@@ -12,7 +12,7 @@ export interface Comparing {
   novel: NovelStructure;
   history: readonly RevisionEntry[];
   scope: DiffScope;
-  /** Null lets the newest revision be found that differs from the draft. */
+  /** Null selects the newest revision that differs from the draft. */
   leftId: string | null;
   /** Null for the draft. */
   rightId: string | null;
@@ -21,11 +21,11 @@ export interface Comparing {
 export interface ComparedRevisions {
   left: RevisionEntry;
   comparison: RevisionComparison;
-  /** From when the right side is. */
+  /** The date of the right side. */
   comparisonDate: string | null;
-  /** When the draft was last written in. */
+  /** The date of the last change in the compared scenes of the draft. */
   draftDate: string | null;
-  /** The newest revision holds the draft as it is. */
+  /** Whether the newest revision equals the draft. */
   isNewestCurrent: boolean;
 }
 
@@ -36,11 +36,11 @@ interface Sources {
 }
 
 interface RevisionSide extends ComparedSide {
-  /** The revision that held a scene's text. */
+  /** The id of the scene version that the revision holds. */
   textIdOf: (sceneId: string) => string | undefined;
 }
 
-/** Reads what is compared, and nothing else of the novel; only then the texts meet. */
+/** Loads the texts in the scope and compares them. */
 export async function readComparison(
   { novel, history, scope, leftId, rightId }: Comparing,
   { client, texts, labels }: Sources,

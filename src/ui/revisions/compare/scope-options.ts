@@ -7,11 +7,11 @@ import { type DiffScope, parseDiffScope } from './scopes';
 
 export interface DiffScopeOption extends DiffScope {
   label: string;
-  /** How deep it stands in the novel. */
+  /** The indentation in the menu: 0 for acts, 1 for chapters, 2 for scenes. */
   level: number;
 }
 
-/** The whole manuscript, then each act, chapter and scene in story order. */
+/** The options for the scope: the whole manuscript, then each act, chapter and scene in story order. */
 export function useScopeOptions(novel: NovelStructure, labels: PartLabels): DiffScopeOption[] {
   const translate = useTranslate();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the labels are new functions on every render

@@ -17,7 +17,7 @@ export function parseDiffScope(id: string | null | undefined): DiffScope {
   return isPart(type) && partId ? { id: `${type}:${partId}`, type, partId } : full;
 }
 
-/** The chapters and scenes that a scope covers, as they are now first, then what only stands in the revisions. */
+/** The chapters and scenes in a scope: those of the draft first, then those that only the revisions have. */
 export function scopeEntries(
   { type, partId }: DiffScope,
   now: FlatNovelStructure,

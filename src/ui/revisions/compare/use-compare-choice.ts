@@ -12,19 +12,19 @@ interface Choice {
   rightRevisionId?: string | null;
 }
 
-/** An empty name in the address asks for the draft, whatever was compared last time. */
+/** An empty parameter selects the draft. Without the parameter, the last choice for this novel is used. */
 const rightIdIn = (params: URLSearchParams, novelId: string) =>
   params.get('rightRevisionId') ?? localStorage.getItem(rightRevisionKey(novelId));
 
-/** Whatever revisions the page's address names, however old. */
-export function useNamedRevisions(novelId: string): string[] {
+/** The revisions in the page's address. They may be older than the loaded part of the history. */
+export function useRevisionsInAddress(novelId: string): string[] {
   const params = new URLSearchParams(useLocation().search);
   return [params.get('revisionId'), rightIdIn(params, novelId)].flatMap((id) => id || []);
 }
 
 /**
- * What the writer compares stands in the page's address. A revision there that the screen has found by itself gives way
- * when it finds another one, until the writer chooses it.
+ * The selection is stored in the page's address. A revision that was selected automatically is replaced when another
+ * one fits better; one that the writer has selected stays.
  */
 export function useCompareChoice(novelId: string, history: readonly RevisionEntry[]) {
   const { search, state } = useLocation();
@@ -36,7 +36,7 @@ export function useCompareChoice(novelId: string, history: readonly RevisionEntr
   const sceneId = params.get('sceneId');
 
   const write = (choice: Choice, found = isFound) => {
-    // Whoever has restored a text may have gone on writing before it was there.
+    // The writer may have left the page while a text was being restored. Changing the address would bring them back.
     if (!isStayingHere()) return;
     for (const [name, value] of Object.entries(choice)) {
       if (value) params.set(name, value);
@@ -55,8 +55,10 @@ export function useCompareChoice(novelId: string, history: readonly RevisionEntr
       else localStorage.removeItem(rightRevisionKey(novelId));
       write({ rightRevisionId });
     },
-    /** So that the way back leads to the same comparison. */
-    note(revisionId: string) {
+    /**
+     * Adds the automatically selected revision to the address, so that the browser's Back leads to the same comparison.
+     */
+    rememberFound(revisionId: string) {
       if (params.get('revisionId') !== revisionId) write({ revisionId }, true);
     },
   };

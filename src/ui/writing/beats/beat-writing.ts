@@ -5,7 +5,7 @@ import type { SpellcheckSettings } from '#shared/records/textcheck';
 import type { PendingPlace } from '../../editor/pending-text';
 import { texts } from '../../i18n';
 import { cancelAiJob } from '../../jobs/queue';
-import { type AiJobStartOptions, startSceneBeatJob } from '../../jobs/requests';
+import { type AiJobStartOptions, startSceneBeatJob } from '../../jobs/start-jobs';
 import { announce } from '../../kit/window-events';
 import { proseReader } from '../prose';
 import { type TakenText, TextRun } from '../text-run';

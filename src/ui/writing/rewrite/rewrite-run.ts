@@ -7,7 +7,7 @@ import { placeOfPassage } from '../../editor/pending-text';
 import type { DocumentRange } from '../../editor/transactions';
 import type { AiJobSource } from '../../jobs/job';
 import { cancelAiJob } from '../../jobs/queue';
-import { startSceneRewriteJob } from '../../jobs/requests';
+import { startSceneRewriteJob } from '../../jobs/start-jobs';
 import type { RewriteRequest, RewriteTarget } from '../../kit/window-events';
 import { tellOfTakenText } from '../beats/beat-writing';
 import { proseReader } from '../prose';

@@ -1,7 +1,7 @@
 import type { SceneSummaryRequest } from '#shared/records/ai-requests';
 import type { ModelConfig } from '#shared/records/models';
 import { texts } from '../../i18n';
-import { runSceneSummaryJob } from '../../jobs/requests';
+import { runSceneSummaryJob } from '../../jobs/start-jobs';
 
 interface SummaryOrder {
   payload: SceneSummaryRequest;

@@ -2,10 +2,10 @@ import {
   bubblesOverlap,
   clampToBounds,
   type FloaterBounds,
+  repeatUntilSettled,
   type SettleOptions,
   separateFloaters,
-  shares,
-  untilSettled,
+  sharePush,
 } from './bubbles';
 import { canChatWithCharacter, hasFloaterLabel, hasFloaterPreview, type OverlayFloater } from './floaters';
 import {
@@ -17,13 +17,13 @@ import {
   measureLabelWidth,
 } from './layout';
 
-/** The window that floaters share: where they may stand, and the font of their labels. */
+/** The space in which floaters can be placed, and the font of their labels. */
 export interface FloaterArea {
   bounds: FloaterBounds;
   font: string;
 }
 
-/** What is shown may be less than what is wanted: a card needs an entry, a bar a label. */
+/** The mode that can be shown: a card needs an entry, a bar needs a label. */
 function effectiveMode(floater: OverlayFloater) {
   if (floater.mode === 'extended' && hasFloaterPreview(floater)) return 'extended';
   return floater.mode === 'compact' && hasFloaterLabel(floater) ? 'compact' : 'minimal';
@@ -61,7 +61,7 @@ export function normalizeFloater(floater: OverlayFloater, area: FloaterArea): Ov
   };
 }
 
-/** Bubbles first, then bars: whoever the writer is moving stays, and the others make way. */
+/** Moves floaters apart, first by their bubbles and then by their bars. Locked ones stay. */
 export function settleFloaters(
   floaters: readonly OverlayFloater[],
   area: FloaterArea,
@@ -82,21 +82,21 @@ export function resolveFloaterOverlaps(
     placed[index] = normalizeFloater({ ...floater, [axis]: floater[axis] + distance }, area);
     hits[index] = layoutFloater(placed[index]!, area).hitTargetRect;
   };
-  untilSettled(placed.length, (i, j) => {
+  repeatUntilSettled(placed.length, (i, j) => {
     const [one, other] = [placed[i]!, placed[j]!];
-    const [back, forth] = shares(lockedIds.includes(one.id), lockedIds.includes(other.id));
+    const [back, forth] = sharePush(lockedIds.includes(one.id), lockedIds.includes(other.id));
     const push = choosePush([one, hits[i]!], [other, hits[j]!], area.bounds, { back, forth });
     if (!push) return false;
     if (back) move(i, push.axis, -push.distance * back);
     if (forth) move(j, push.axis, push.distance * forth);
     return back + forth > 0;
   });
-  // In a crowd some are pushed to and fro until the rounds are used up.
+  // With many floaters, some may still overlap after the last pass. They move to the nearest free position.
   for (const [index, floater] of placed.entries()) {
     const others = placed.toSpliced(index, 1);
     const otherHits = hits.toSpliced(index, 1);
     if (lockedIds.includes(floater.id) || !otherHits.some((hit) => rectsOverlap(hit, hits[index]!))) continue;
-    placed[index] = moveToNearestRoom(floater, others, otherHits, area);
+    placed[index] = moveToNearestFreePosition(floater, others, otherHits, area);
     hits[index] = layoutFloater(placed[index]!, area).hitTargetRect;
   }
   return placed;
@@ -108,11 +108,11 @@ const rectsOverlap = (one: FloaterRect, other: FloaterRect) =>
   one.top < other.top + other.height &&
   other.top < one.top + one.height;
 
-/** In pixels, between two places that are looked at. */
+/** The distance between two tested positions, in pixels. */
 const SEARCH_STEP = 20;
 
-/** It stays when the window is full. */
-function moveToNearestRoom(
+/** Returns the floater unchanged when the window is full. */
+function moveToNearestFreePosition(
   floater: OverlayFloater,
   others: OverlayFloater[],
   otherHits: FloaterRect[],
@@ -132,7 +132,7 @@ function moveToNearestRoom(
 
 type Axis = 'x' | 'y';
 
-/** The way on which two floaters part, and how far; null when they stand apart. */
+/** The direction and distance in which to push two floaters apart, or null when they do not overlap. */
 function choosePush(
   [one, hit]: [OverlayFloater, FloaterRect],
   [other, otherHit]: [OverlayFloater, FloaterRect],
@@ -146,7 +146,7 @@ function choosePush(
       Math.min(hit[start] + hit[length], otherHit[start] + otherHit[length]) -
       Math.max(hit[start], otherHit[start]);
     const direction = otherHit[start] + otherHit[length] / 2 >= hit[start] + hit[length] / 2 ? 1 : -1;
-    // The two part in opposite directions.
+    // The floaters are pushed in opposite directions.
     const roomOf = (floater: OverlayFloater, way: number) =>
       way > 0 ? max - floater[axis] : floater[axis] - min;
     const room = (moving.back && roomOf(one, -direction)) + (moving.forth && roomOf(other, direction));
@@ -157,7 +157,7 @@ function choosePush(
   };
   const [x, y] = [along('x'), along('y')];
   if (x.overlap <= 0 || y.overlap <= 0) return null;
-  // Two at one edge of the window part along it.
+  // Two floaters at the same edge of the window are pushed along this edge.
   if (y.areAtOneEdge && x.hasRoom) return x;
   if (x.areAtOneEdge && y.hasRoom) return y;
   return x.hasRoom && (!y.hasRoom || x.overlap <= y.overlap) ? x : y;

@@ -2,8 +2,8 @@ import { useLocaleState, useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
 import { formatDateTime } from './dates';
 
-/** "Revision 12 - May 2, 2026, 2:03 PM" */
-export function useRevisionOption() {
+/** Labels a revision as in "Revision 12 - May 2, 2026, 2:03 PM". */
+export function useRevisionLabel() {
   const translate = useTranslate();
   const [locale] = useLocaleState();
   return ({ number, createdAt }: RevisionEntry) =>

@@ -12,13 +12,13 @@ import { bridge } from '../kit/bridge';
 import type { AiJobEnd, AiJobInput, AiJobRunContext, AiJobSource } from './job';
 import { enqueueAiJob } from './queue';
 
-/** What the caller hears of a request. A cancelled one ends without another word. */
+/** Callbacks for a streamed answer. When the request is cancelled, only `onCancel` is called. */
 type AiStreamCallbacks<Pieces> = PageCallbacks<Pieces> & { onCancel?: () => void };
 
 export interface AiJobStartOptions<Payload> {
   payload: Payload;
   source: AiJobSource;
-  /** The connection of this model decides where the job waits. */
+  /** The model whose connection decides in which lane the job waits. */
   modelSelectionForQueue?: ModelConfig | null;
   providerLabel?: string | null;
   modelLabel?: string | null;
@@ -30,7 +30,7 @@ interface StreamOptions<Payload, Pieces> extends AiJobStartOptions<Payload> {
 
 export interface AiJobHandle {
   jobId: string;
-  /** The caller wants to hear no more. The job goes on to its end. */
+  /** Stops all callbacks. The job itself goes on. */
   cleanup: () => void;
 }
 
@@ -48,8 +48,8 @@ const labelsOf = ({
 
 type Callbacks = PageCallbacks<TextPieces> | PageCallbacks<AnswerPieces>;
 
-/** Hears one streamed answer to its end. The job knows of every piece before the caller does. */
-function hear<Told extends Callbacks>(
+/** Runs a streamed request to its end. The job's status changes before the caller gets the piece. */
+function runStream<Told extends Callbacks>(
   { signal, report }: AiJobRunContext,
   callbacks: Told,
   start: (callbacks: Told) => () => void,
@@ -82,25 +82,25 @@ function hear<Told extends Callbacks>(
   });
 }
 
-/** A caller that can be left: after that it hears nothing. */
-function leavable<Callbacks extends object>(callbacks: Callbacks) {
-  let isLeft = false;
+/** Wraps callbacks so that they can be turned off. */
+function detachable<Callbacks extends object>(callbacks: Callbacks) {
+  let isDetached = false;
   const quiet = Object.fromEntries(
     Object.entries(callbacks).map(([name, callback]) => [
       name,
-      (...pieces: unknown[]) => !isLeft && callback(...pieces),
+      (...pieces: unknown[]) => !isDetached && callback(...pieces),
     ]),
   ) as Callbacks;
-  const leave = () => {
-    isLeft = true;
+  const detach = () => {
+    isDetached = true;
   };
-  return { callbacks: quiet, leave };
+  return { callbacks: quiet, detach };
 }
 
-type Ending = Pick<AiStreamCallbacks<TextPieces>, 'onComplete' | 'onError' | 'onCancel'>;
+type EndCallbacks = Pick<AiStreamCallbacks<TextPieces>, 'onComplete' | 'onError' | 'onCancel'>;
 
-const endingFor =
-  ({ onComplete, onError, onCancel }: Ending) =>
+const toEndHandler =
+  ({ onComplete, onError, onCancel }: EndCallbacks) =>
   ({ status, error }: AiJobEnd) => {
     if (status === 'completed') onComplete();
     else if (error) onError(error);
@@ -108,13 +108,13 @@ const endingFor =
   };
 
 interface TextOptions<Payload> extends StreamOptions<Payload, TextPieces> {
-  /** Of the job and of its call; a new one unless given. */
+  /** The id of the job and of its request. By default it is generated. */
   callId?: string;
-  /** Done when the job's turn has come, before the model is asked. */
+  /** Awaited when the job starts, before the model gets the request. */
   waitForReady?: () => Promise<unknown>;
 }
 
-/** Prose or a rewritten passage. */
+/** Starts a job that writes prose or rewrites a passage. */
 function startTextJob<Payload>(
   type: AiJobInput['type'],
   ask: (payload: Payload, callbacks: PageCallbacks<TextPieces>, options: { callId: string }) => () => void,
@@ -122,7 +122,7 @@ function startTextJob<Payload>(
   options: TextOptions<Payload>,
 ): AiJobHandle {
   const { callId = crypto.randomUUID(), payload, waitForReady } = options;
-  const { callbacks, leave } = leavable(options.callbacks);
+  const { callbacks, detach } = detachable(options.callbacks);
   const jobId = enqueueAiJob({
     ...labelsOf(options),
     id: callId,
@@ -131,17 +131,17 @@ function startTextJob<Payload>(
       await waitForReady?.();
       context.signal.throwIfAborted();
       const start = (told: PageCallbacks<TextPieces>) => ask(payload, told, { callId });
-      await hear(context, callbacks, start, () => abort({ callId }));
+      await runStream(context, callbacks, start, () => abort({ callId }));
     },
-    onEnd: endingFor(callbacks),
+    onEnd: toEndHandler(callbacks),
   });
-  return { jobId, cleanup: leave };
+  return { jobId, cleanup: detach };
 }
 
 export const startSceneBeatJob = (options: TextOptions<ProseGenerationRequest>) =>
   startTextJob('scene_beat_generation', bridge.ai.generateProse, bridge.ai.abortProse, options);
 
-/** Also for notes and lore. */
+/** Rewrites a passage of a scene, a note or a codex entry. */
 export const startSceneRewriteJob = (options: TextOptions<TextEnhancementRequest>) =>
   startTextJob(
     'scene_rewrite_generation',
@@ -151,8 +151,8 @@ export const startSceneRewriteJob = (options: TextOptions<TextEnhancementRequest
   );
 
 /**
- * Writes one summary at a time on each connection. Whoever waits for it is told also when the job was cancelled; a
- * running one can't be.
+ * Queues the summary of a scene. The promise also rejects when the job is cancelled, which is possible only while it
+ * waits.
  */
 export function runSceneSummaryJob(
   options: AiJobStartOptions<SceneSummaryRequest>,
@@ -176,7 +176,7 @@ export function runSceneSummaryJob(
 
 interface ChatOptions extends StreamOptions<ChatSendRequest, AnswerPieces> {
   callbacks: AiStreamCallbacks<AnswerPieces> & {
-    /** Comes first, and again with every retry. */
+    /** Called before each request, the first one and every retry. */
     onRequest?: (request: ChatSendRequest) => void;
   };
 }
@@ -184,7 +184,7 @@ interface ChatOptions extends StreamOptions<ChatSendRequest, AnswerPieces> {
 export function startChatReplyJob(options: ChatOptions): AiJobHandle {
   const { payload } = options;
   const { conversationId } = payload;
-  const { callbacks, leave } = leavable(options.callbacks);
+  const { callbacks, detach } = detachable(options.callbacks);
   const start = (request: ChatSendRequest): string => {
     let ended: AnswerPieces['complete'];
     callbacks.onRequest?.(request);
@@ -192,28 +192,28 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
       ...labelsOf(options),
       type: 'chat_reply_generation',
       async run(context) {
-        ended = await hear(
+        ended = await runStream(
           context,
           callbacks,
           (told: PageCallbacks<AnswerPieces>) => bridge.chat.sendMessage(request, told),
           () => bridge.chat.abort({ conversationId }),
         );
       },
-      onEnd: endingFor({ ...callbacks, onComplete: () => callbacks.onComplete(ended) }),
+      onEnd: toEndHandler({ ...callbacks, onComplete: () => callbacks.onComplete(ended) }),
       async retry() {
-        const again = await requestAgain(payload);
+        const again = await buildRetryRequest(payload);
         return again && start(again);
       },
     });
   };
-  return { jobId: start(payload), cleanup: leave };
+  return { jobId: start(payload), cleanup: detach };
 }
 
 /**
- * Null when the writer has deleted the question. An answer that was written anew goes to a new branch each time, with
- * what the chat has chosen since.
+ * Builds the request for a retry, or returns null when the question was deleted. A regenerated answer gets a new
+ * branch, and the model and prompt that the chat uses now.
  */
-async function requestAgain(request: ChatSendRequest): Promise<ChatSendRequest | null> {
+async function buildRetryRequest(request: ChatSendRequest): Promise<ChatSendRequest | null> {
   const { conversationId, branchId, sourceAssistantMessageId } = request;
   if (!sourceAssistantMessageId) {
     const { data: said } = await bridge.chat.listMessages({ conversationId, branchId });

@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react';
 
-/** Dialogs and menus lie in the body beside the page while they are open. */
-const openOnes = 'body > .MuiModal-root:not(.MuiModal-hidden)';
+/** Open dialogs and menus are direct children of the body. */
+const openDialogSelector = 'body > .MuiModal-root:not(.MuiModal-hidden)';
 
-/** Floaters would take the clicks that are meant for a dialog below them. */
+/** Whether a dialog is open. Floaters must be hidden then, because they would take the clicks meant for the dialog. */
 export function useIsDialogOpen(): boolean {
   const [isOpen, setOpen] = useState(false);
   useEffect(() => {
-    const look = () => setOpen(document.querySelector(openOnes) !== null);
+    const look = () => setOpen(document.querySelector(openDialogSelector) !== null);
     look();
     const observer = new MutationObserver(look);
     observer.observe(document.body, { childList: true });

@@ -1,7 +1,7 @@
 import type { LoreEntry, LoreField } from '#shared/records/lore';
 import { bridge } from '../kit/bridge';
 
-/** What floaters show of the codex. What cannot be read is told in the log, and is not there. */
+/** Loads lore for the floaters. Errors are logged, and the record counts as missing. */
 
 export async function fetchLoreEntry(id: string): Promise<LoreEntry | null> {
   const entry = await attempt(

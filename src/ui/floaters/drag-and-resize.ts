@@ -5,10 +5,10 @@ import { hasFloaterLabel } from './floaters';
 import type { FloaterRect } from './layout';
 import type { FloaterOverlay } from './overlay';
 
-/** In pixels: a press that moves no further is a click. */
-const STILL = 4;
+/** The distance in pixels up to which a press counts as a click, not as a drag. */
+const CLICK_TOLERANCE = 4;
 
-/** Follows the pointer until it is let go, wherever it goes. */
+/** Reports the movements of the pointer until it is released, even outside the floater. */
 function followPointer(
   overlay: FloaterOverlay,
   { clientX, clientY }: PointerEvent,
@@ -20,16 +20,16 @@ function followPointer(
     document.removeEventListener('pointermove', onMove);
     document.removeEventListener('pointerup', end);
     document.removeEventListener('pointercancel', end);
-    overlay.holdMouse(false);
+    overlay.captureMouse(false);
     release?.();
   };
   document.addEventListener('pointermove', onMove);
   document.addEventListener('pointerup', end);
   document.addEventListener('pointercancel', end);
-  overlay.holdMouse(true);
+  overlay.captureMouse(true);
 }
 
-/** Moves a floater; a click on a small one opens its bar. */
+/** Drags a floater. A click on a closed one opens its bar. */
 export function useFloaterDrag({ id }: OverlayFloater, overlay: FloaterOverlay) {
   return {
     onPointerDown(event: PointerEvent) {
@@ -43,7 +43,7 @@ export function useFloaterDrag({ id }: OverlayFloater, overlay: FloaterOverlay) 
         overlay,
         event,
         (dx, dy) => {
-          hasMoved ||= Math.hypot(dx, dy) > STILL;
+          hasMoved ||= Math.hypot(dx, dy) > CLICK_TOLERANCE;
           if (hasMoved) overlay.drag(id, { x: start.x + dx, y: start.y + dy });
         },
         () => {
@@ -54,7 +54,7 @@ export function useFloaterDrag({ id }: OverlayFloater, overlay: FloaterOverlay) 
   };
 }
 
-/** The card is centred on its bar: a side follows the pointer when the card grows on both. */
+/** Resizes a card. It is centred on its bar, so its width changes by twice the distance that the pointer moves. */
 export function resizeFloater(
   event: PointerEvent,
   { id }: OverlayFloater,

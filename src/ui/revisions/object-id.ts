@@ -1,0 +1,11 @@
+const ids = new WeakMap<object, number>();
+let lastId = 0;
+
+/** Returns a number that identifies an object, for use in query keys. */
+export function objectId(object: object): number {
+  const known = ids.get(object);
+  if (known) return known;
+  lastId += 1;
+  ids.set(object, lastId);
+  return lastId;
+}
