@@ -13,7 +13,7 @@ const keys = 60;
 type Side = 'editor' | 'beside' | 'bare' | 'bareBeside';
 
 /**
- * What one key costs the page's main thread, in milliseconds, from the key press until the text is drawn again and
+ * The cost of one key for the page's main thread, in milliseconds, from the key press until the text is drawn again and
  * everything that the key has set off is done: in the editor with everything on, and in a bare one with the same text
  * in the same typography.
  */

@@ -12,7 +12,7 @@ async function busyTime(session: CDPSession): Promise<number> {
 }
 
 /**
- * What one key costs the page's main thread, in milliseconds, from the key press until the text is drawn again and
+ * The cost of one key for the page's main thread, in milliseconds, from the key press until the text is drawn again and
  * everything that the key has set off is done. The caret stands where the keys shall go.
  */
 export async function costOfKey(page: Page): Promise<number> {

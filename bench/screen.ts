@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** What stood on the screen from a moment on: one point of each square of a few pixels. */
+/** The screen from a moment on: one point of each square of a few pixels. */
 export interface Picture {
   at: number;
   points: Uint32Array;

@@ -19,7 +19,7 @@ export class StoryNews {
 
   constructor(private readonly listeners: Listeners) {}
 
-  /** What is heard in one turn of the main loop is told together. */
+  /** All changes of one turn of the main loop are told together. */
   readonly hear = (changes: RecordChange[]) => {
     this.checkAgain(changes);
     if (!this.untold.length) setImmediate(() => this.tellWindows());

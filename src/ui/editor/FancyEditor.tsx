@@ -33,7 +33,7 @@ declare module '@tiptap/core' {
 }
 
 export interface EditorUiOptions {
-  /** What a screen reader calls the text; its placeholder unless given. */
+  /** The name of the text for a screen reader; its placeholder unless given. */
   label?: string;
   placeholder?: string;
   showDragHandle?: boolean;
@@ -63,7 +63,7 @@ export interface FancyEditorProps {
   editorUi?: EditorUiOptions;
 }
 
-/** What can be added to an editor whose text is somebody else's. */
+/** Properties that can be added to an editor whose text is somebody else's. */
 export type AddedEditorProps = Omit<
   FancyEditorProps,
   | 'value'
@@ -93,7 +93,7 @@ const languageOf = ({ spellcheckSettings }: FancyEditorProps): { lang?: string }
 };
 
 const none: readonly never[] = [];
-/** What a highlight depends on. */
+/** A highlight depends on these. */
 const loreFields = ['id', 'name', 'aliases', 'aiVisibility', 'updatedAt'] as const;
 const searchFields = ['id', 'from', 'to', 'isActive'] as const;
 

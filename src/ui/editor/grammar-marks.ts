@@ -89,7 +89,7 @@ export const follow = (
   });
 
 /**
- * What is typed at the edge of a finding stays outside. Once its words have changed, the place grows with what is typed
+ * Letters typed at the edge of a finding stay outside. Once its words have changed, the place grows with what is typed
  * there, so that an undo brings them back into it.
  */
 function move(finding: DecoratedGrammarFinding, mapping: Mappable): DecoratedGrammarFinding {

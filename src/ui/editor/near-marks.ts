@@ -5,7 +5,7 @@ import { isNearTextNews, nearTextOf } from './near-text';
 import { changedRanges, type DocumentRange } from './transactions';
 
 export interface NearMarks<Source> {
-  /** What the marks are made from. A new one comes as transaction metadata: `{ source }`. */
+  /** The marks are made from it. A new one comes as transaction metadata: `{ source }`. */
   source: Source;
   decorations: DecorationSet;
 }

@@ -12,7 +12,7 @@ const nearTextKey = new PluginKey<DocumentRange>('nearText');
  */
 export const NearText = Extension.create({
   name: 'nearText',
-  // Whoever marks the text asks for it while the same transaction is applied.
+  // The plugins that mark the text ask for it while the same transaction is applied.
   priority: 1000,
 
   addProseMirrorPlugins: () => [

@@ -24,7 +24,7 @@ export function cleanPastedHtml(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   const tangled = body.querySelectorAll(tangle);
   for (const nested of tangled) nested.replaceWith(...nested.childNodes);
-  // What an editor of this program copied is whole already; any page can say that it is one.
+  // A copy from an editor of this program is whole already; any page can say that it is one.
   if (html.includes('data-pm-slice')) return tangled.length ? body.innerHTML : html;
   for (const leftover of body.querySelectorAll(leftovers)) leftover.remove();
   for (const element of body.querySelectorAll('[id]')) element.removeAttribute('id');

@@ -13,7 +13,7 @@ interface KnownText {
   /** As the program has it. */
   stored: SceneContent;
   updatedAt: string;
-  /** What the writer made of it since. */
+  /** The text as the writer has changed it since. */
   typed?: SceneContent;
   words: number;
 }
@@ -84,7 +84,7 @@ export class SceneTexts {
     return this.reading;
   }
 
-  /** What can be in view when the writer comes to this scene, whatever the list of scenes knows of it. */
+  /** The scenes that can be in view when the writer comes to this one, whatever the list of scenes knows of them. */
   readAround(scenes: readonly Stamp[], nearestTo?: string): Promise<void> {
     this.want(scenes, nearestTo);
     return this.readPiece(this.wanted.slice(0, inView));
@@ -209,7 +209,7 @@ const emptyText: EditorDocument = { type: 'doc', content: [{ type: 'paragraph' }
 
 const novels = new Map<string, SceneTexts>();
 
-/** Whoever reads, shows or saves a text of a novel has the same, whichever page is on the screen. */
+/** All that read, show or save the texts of a novel share them, whichever page is on the screen. */
 export function textsOf(novelId: string): SceneTexts {
   const texts = novels.get(novelId) ?? new SceneTexts();
   novels.set(novelId, texts);

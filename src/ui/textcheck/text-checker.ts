@@ -22,7 +22,7 @@ import { type MisspeltWords, spellcheckKey } from '../editor/spelling-marks';
 import { markPassiveUiSync, readCaret } from '../editor/transactions';
 import { bridge } from '../kit/bridge';
 
-/** What a text is, for the checks and for what is ignored in it. */
+/** The kind of a text, for the checks and for what is ignored in it. */
 export interface CheckedThing {
   novelId: string | null;
   surface: TextCheckSurface;
@@ -58,7 +58,7 @@ export class TextChecker {
   private answers = 0;
   /** How the text has changed since each reading that is out for a check. */
   private readonly readings = new Set<Mapping>();
-  /** What the writer has said of it. An answer may be older. */
+  /** Findings that the writer has set aside, and words that they have taught. An answer may be older. */
   private readonly ignored: GrammarFinding[] = [];
   private readonly learnt = new Set<string>();
 
@@ -95,7 +95,7 @@ export class TextChecker {
     reading.end(isPresent ? result : undefined);
   }
 
-  /** What the program was asked before it knew of a word or an ignored finding is no news any more. */
+  /** An answer that was asked for before the program knew of a word or an ignored finding is no news any more. */
   forget({ words = [], finding }: { words?: readonly string[]; finding?: GrammarFinding }) {
     this.answers += 1;
     if (this.isChecking) this.isDue = true;
@@ -109,7 +109,7 @@ export class TextChecker {
     this.checkSoon();
   }
 
-  /** What is marked, and what would be if its words came back. */
+  /** All marks, also those that would show if their words came back. */
   private get known() {
     const { state } = this.editor;
     const findings = grammarCheckKey.getState(state)?.source ?? [];
@@ -120,7 +120,7 @@ export class TextChecker {
     for (const change of [transaction, ...appendedTransactions]) {
       if (!change.docChanged) continue;
       for (const reading of this.readings) reading.appendMapping(change.mapping);
-      // Whoever opens a text that has no ids yet has written nothing.
+      // Ids that a text gets when it is opened are nothing that the writer has written.
       if (!change.getMeta(idTransaction)) this.checkSoon();
     }
   };

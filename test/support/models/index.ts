@@ -40,7 +40,7 @@ export async function startModels(given: Partial<Setting> = {}) {
   await player.start();
 
   const server = createServer(async (request, response) => {
-    // Who asks may have gone before the question has come whole.
+    // The client may have gone before the question has come whole.
     answering.set(response, request.url!);
     response.on('close', () => answering.delete(response));
     const body = await readBody(request).catch(() => null);
@@ -90,7 +90,7 @@ export async function startModels(given: Partial<Setting> = {}) {
     /** The answers that are not yet complete, and the sockets that are still open, each with what was asked there. */
     answering,
     address: `http://${place}`,
-    /** What it takes to connect to one of the services. */
+    /** The settings that connect to one of the services. */
     connection: (providerKey: ProviderKey): ProviderConnectionInput => ({
       providerKey,
       enabled: true,

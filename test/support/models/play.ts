@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 
-/** What a played model is asked, whatever service it plays. */
+/** A question to a played model, whatever service it plays. */
 export interface Asked {
   model: string;
   messages: { role: string; content: string }[];
@@ -19,7 +19,7 @@ export interface Answer {
 export type Play = (asked: Asked) => Answer;
 
 /**
- * What goes wrong with every answer. After `FIRST_WORDS` it breaks off or becomes an error; or it never comes, is a
+ * The fault of every answer. After `FIRST_WORDS` it breaks off or becomes an error; or it never comes, is a
  * page for browsers, something that no model would say, or one line without end; or the service lists its models and knows nothing else.
  */
 export type Fault = 'cut' | 'error' | 'silent' | 'web page' | 'nonsense' | 'endless line' | 'lists only';
@@ -33,7 +33,7 @@ export interface Setting {
   pace: number;
   /** How much of a text every model can read. */
   contextLength: number;
-  /** What Ollama says that its models can do. */
+  /** The abilities that Ollama names for its models. */
   abilities: string[];
 }
 
