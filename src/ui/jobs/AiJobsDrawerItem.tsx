@@ -1,7 +1,7 @@
 import { Box, Button, Paper, Typography } from '@mui/material';
 import type { Theme } from '@mui/material/styles';
 import { useLocale, useTranslate } from 'react-admin';
-import { workingDot } from '../models/StatePill';
+import { workingDot } from '../models/AiStatusButton';
 import type { AiJobView } from './job';
 import {
   canJumpToJobSource,

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { part } from '../kit/parts';
-import { StatePill } from '../models/StatePill';
+import { AiStatusButton } from '../models/AiStatusButton';
 import { useAiJobs } from './queue';
 
 const AiJobsDrawer = part(() => import('./AiJobsDrawer'), 'AiJobsDrawer');
@@ -11,7 +11,7 @@ export function AppStateIndicator({ onOpenProviders }: { onOpenProviders: () => 
   const [isOpen, setOpen] = useState(false);
   return (
     <>
-      <StatePill jobs={jobs} onClick={() => setOpen(true)} />
+      <AiStatusButton jobs={jobs} onClick={() => setOpen(true)} />
       <AiJobsDrawer open={isOpen} onClose={() => setOpen(false)} onOpenProviders={onOpenProviders} />
     </>
   );

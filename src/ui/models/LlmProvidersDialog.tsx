@@ -7,14 +7,14 @@ import { ConnectionEditor } from './connections/ConnectionEditor';
 import { ConnectionList } from './connections/ConnectionList';
 import { EmptyState } from './connections/EmptyState';
 import { noFilter } from './connections/model-rows';
-import { testUntested, useConnections } from './connections/use-connections';
+import { testNewConnections, useConnections } from './connections/use-connections';
 
 interface LlmProvidersDialogProps {
   open: boolean;
   onClose: () => void;
 }
 
-/** Where the writer connects the program to models and says which of them may be chosen. */
+/** The settings for connections to AI services, and for the models that the writer can choose. */
 export function LlmProvidersDialog({ open, onClose }: LlmProvidersDialogProps) {
   const translate = useTranslate();
   const notify = useNotify();
@@ -28,7 +28,7 @@ export function LlmProvidersDialog({ open, onClose }: LlmProvidersDialogProps) {
     try {
       await save.current?.();
       onClose();
-      void testUntested();
+      void testNewConnections();
     } catch (error) {
       console.error('Failed to save AI connection changes before closing', error);
       notify('ai.providers.dialog.notifications.saveError', { type: 'error' });
@@ -59,7 +59,7 @@ export function LlmProvidersDialog({ open, onClose }: LlmProvidersDialogProps) {
   );
 }
 
-/** `save` stores what is being edited. */
+/** `save` receives a function that saves the connection that is being edited. */
 function Connections({ save }: { save: { current?: () => Promise<unknown> } }) {
   const translate = useTranslate();
   const all = useConnections();
@@ -71,7 +71,7 @@ function Connections({ save }: { save: { current?: () => Promise<unknown> } }) {
   useEffect(() => void refreshModels(), [refreshModels]);
 
   const selected = connections.find(({ id }) => id === selectedId) ?? connections[0];
-  // It stays in sight when the writer puts another one first.
+  // The selected id is kept, so that the same connection stays selected when the writer changes the order.
   if (selected && selected.id !== selectedId) setSelectedId(selected.id);
   const select = (id: string) => {
     setSelectedId(id);

@@ -1,13 +1,14 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { bridge } from '../kit/bridge';
-import { modelQueries } from './use-models';
+import { MODELS_QUERY_KEY } from './use-models';
 
-/** On every page: a model that is switched off in one window leaves the menus of all of them. */
+/** Reloads connections and models after changes, also those in other windows. Every page contains it. */
 export function ModelChangeRefresher() {
   const client = useQueryClient();
   useEffect(
-    () => bridge.llmProviders?.onChange(() => void client.invalidateQueries({ queryKey: [modelQueries] })),
+    () =>
+      bridge.llmProviders?.onChange(() => void client.invalidateQueries({ queryKey: [MODELS_QUERY_KEY] })),
     [client],
   );
   return null;

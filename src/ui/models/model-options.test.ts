@@ -4,10 +4,10 @@ import {
   buildModelOptions,
   connectionDefaultModelId,
   connectionsFingerprint,
+  defaultModelOption,
   firstUsableModel,
   isModelUsable,
   type ModelChoice,
-  modelByDefault,
   resolveModelOption,
 } from './model-options';
 
@@ -38,7 +38,7 @@ describe('the models to choose from', () => {
   const keysOf = (connections: ProviderConnection[], availabilityMap: Record<string, boolean> = {}) =>
     buildModelOptions({ connections, availabilityMap }).options.map(({ key }) => key);
 
-  test('are those switched on, connection by connection, and the default one in any case', () => {
+  test('are the enabled ones of each connection, and always its default model', () => {
     const study = connection('study', {
       ...withModels(model('a'), model('b'), model('c')),
       settings: { model: 'c' },
@@ -54,12 +54,12 @@ describe('the models to choose from', () => {
     ]);
   });
 
-  test('have one entry where the server lists a model twice, and none for a nameless one', () => {
+  test('contain no duplicates and no models without an id', () => {
     const study = connection('study', withModels(model('a'), model(' a '), model(' ')));
     expect(keysOf([study], { 'study:a': true, 'study: a ': true, 'study: ': true })).toEqual(['study:a']);
   });
 
-  test('know what they can do, the writer having the last word', () => {
+  test('include their traits, corrected by the writer', () => {
     const beta = model('beta', { name: 'Beta', capabilities: { tools: true, reasoning: true } });
     const { options } = buildModelOptions({
       connections: [connection('study', { name: '', ...withModels(beta), lastStatus: 'error' })],
@@ -126,7 +126,7 @@ describe('the model that a request runs on', () => {
     expect(providerLabel).toBe(provider);
   });
 
-  test('is the preferred one even when none is offered, by the name its connection knows', () => {
+  test('is the preferred one even when no models are offered, with the name from its connection', () => {
     const choice = { ...nothing, modelOptions: [], preferredModel, activeConnection: study };
     expect(resolveModelOption(choice)).toMatchObject({
       modelForExecution: preferredModel,
@@ -162,7 +162,7 @@ describe('a stored choice', () => {
     expect(isModelUsable(choice, { connections, availability: { 'study:b': true } })).toBe(isUsable);
   });
 
-  test('is replaced by the first that can be run', () => {
+  test('is replaced by the first usable model', () => {
     expect(firstUsableModel({ connections, availability: rows })).toEqual({
       connectionId: 'study',
       modelId: 'b',
@@ -175,17 +175,17 @@ describe('a stored choice', () => {
   });
 });
 
-test('by default a request runs on the first connection that can run, also with a model that has gone since', () => {
+test('the default is the first connection that is set up, even if its enabled model is no longer listed', () => {
   const keyless = connection('keyless', { providerKey: 'openai', ...withModels(model('a')) });
   const study = connection('study', withModels(model('a'), model('b')));
   const byDefault = (switches: Record<string, boolean>) =>
-    modelByDefault([keyless, study], switches, [])?.key;
+    defaultModelOption([keyless, study], switches, [])?.key;
   expect(byDefault({ 'keyless:a': true, 'study:a': false, 'study:b': true })).toBe('study:b');
   expect(byDefault({ 'study:gone': true })).toBe('study:gone');
   expect(byDefault({})).toBeUndefined();
 });
 
-test('the fingerprint follows context lengths, not the order of the models', () => {
+test('the fingerprint depends on context lengths, not on the order of the models', () => {
   const of = (...chat: Model[]) => connectionsFingerprint([connection('study', withModels(...chat))]);
   expect(of(model('a'), model('b'))).toBe(of(model('b'), model('a')));
   expect(of(model('a', { runtimeContextLength: 4096 }))).not.toBe(

@@ -13,11 +13,11 @@ import type {
 } from '#shared/records/models';
 import type { Prompt } from '#shared/records/prompts';
 
-/** One model that the writer can choose. */
+/** A model that the writer can choose. */
 export interface ModelOption extends ModelConfig {
   key: string;
   modelName: string;
-  /** The kind of provider, as it is shown. */
+  /** The name of the kind of provider. */
   providerName: string;
   connectionName: string;
   providerStatus: ProviderConnectionStatus;
@@ -26,14 +26,14 @@ export interface ModelOption extends ModelConfig {
   reasoningControl: ReasoningCapability | null;
 }
 
-/** What is kept for single models, by the key of their option. */
-export type OfModels<Value> = Record<string, Value>;
+/** Values for single models. The keys are those of `modelOptionKey`. */
+export type ByModel<Value> = Record<string, Value>;
 type Availability =
-  OfModels<boolean> | Pick<ProviderModelAvailability, 'providerId' | 'modelId' | 'enabled'>[];
+  ByModel<boolean> | Pick<ProviderModelAvailability, 'providerId' | 'modelId' | 'enabled'>[];
 
 export const modelOptionKey = ({ connectionId, modelId }: ModelConfig) => `${connectionId}:${modelId}`;
 
-export function toAvailabilityMap(availability: Availability): OfModels<boolean> {
+export function toAvailabilityMap(availability: Availability): ByModel<boolean> {
   if (!Array.isArray(availability)) return availability;
   return Object.fromEntries(
     availability.map(({ providerId, modelId, enabled }) => [
@@ -43,7 +43,7 @@ export function toAvailabilityMap(availability: Availability): OfModels<boolean>
   );
 }
 
-/** A model that only the catalogue proposes is no default of a service that does not have it. */
+/** The default model of a connection. The catalogue's default does not count if the service does not list it. */
 export function connectionDefaultModelId(connection?: ProviderConnection | null): string | null {
   if (!connection) return null;
   const { providerKey, settings, modelsCache } = connection;
@@ -63,11 +63,11 @@ const providerNameOf = ({ providerKey }: ProviderConnection) =>
 
 interface Connected {
   connections: ProviderConnection[];
-  availabilityMap: OfModels<boolean>;
-  overrideMap?: OfModels<ModelTraits>;
+  availabilityMap: ByModel<boolean>;
+  overrideMap?: ByModel<ModelTraits>;
 }
 
-/** Of every enabled connection the models that are switched on, and the one it runs by default. */
+/** The enabled models of all enabled connections, and the default model of each. */
 export function buildModelOptions({ connections, availabilityMap, overrideMap = {} }: Connected) {
   const enabledConnections = connections.filter(({ enabled }) => enabled);
   const options = new Map<string, ModelOption>();
@@ -89,7 +89,7 @@ export function buildModelOptions({ connections, availabilityMap, overrideMap = 
 function toOption(
   connection: ProviderConnection,
   { id, name, capabilities, traits: runtimeTraits }: ProviderModel,
-  overrides: OfModels<ModelTraits>,
+  overrides: ByModel<ModelTraits>,
 ): ModelOption {
   const modelId = id.trim();
   const key = modelOptionKey({ connectionId: connection.id, modelId });
@@ -130,7 +130,7 @@ export function firstConnectionOption(
 
 const withKind = (name: string, kind: string) => (kind && kind !== name ? `${name} (${kind})` : name);
 
-/** "Study (Ollama)" */
+/** Labels the connection of a model as in "Study (Ollama)". */
 export function optionProviderLabel(option: ModelOption): string {
   const kind = option.providerName.trim();
   const name = option.connectionName.trim();
@@ -143,16 +143,16 @@ export function connectionLabel(connection: ProviderConnection): string {
 }
 
 export interface ModelChoice {
-  /** What the writer has chosen. */
+  /** The model that the writer has chosen. */
   preferredModel: ModelConfig | null;
-  /** The first model of the prompt itself; it may be one that is not offered. */
+  /** The first model of the prompt. It may not be among `modelOptions`. */
   promptDefaultOption: ModelOption | null;
   modelOptions: ModelOption[];
   activeConnection: ProviderConnection | null;
   providerDefaultModelId: string | null;
 }
 
-/** Which model a request will run on, and how it is called while it waits. */
+/** Finds the model for a request, and the labels that its job shows while it waits. */
 export function resolveModelOption(choice: ModelChoice) {
   const { preferredModel, promptDefaultOption, modelOptions, activeConnection, providerDefaultModelId } =
     choice;
@@ -192,7 +192,7 @@ export function resolveModelOption(choice: ModelChoice) {
 const cachedName = ({ modelsCache }: ProviderConnection, modelId: string) =>
   modelsCache?.chat.find(({ id }) => id === modelId)?.name || modelId;
 
-/** Whether a stored choice can still be run. */
+/** Whether a stored choice can still be used. */
 export function isModelUsable(
   selection: Partial<ModelConfig> | null | undefined,
   { connections, availability }: { connections: ProviderConnection[]; availability: Availability },
@@ -224,7 +224,7 @@ export function firstUsableModel({
   return null;
 }
 
-/** Another text whenever anything changes that bears on how much a model can read. */
+/** A text that changes whenever the context length of a model may have changed. */
 export function connectionsFingerprint(connections: ProviderConnection[]): string {
   const ofModel = ({ id, runtimeContextLength, maxContextLength }: ProviderModel) =>
     [id, runtimeContextLength, maxContextLength].join(':');
@@ -244,8 +244,8 @@ export function connectionsFingerprint(connections: ProviderConnection[]): strin
 
 type Named = ModelConfig & { name?: string };
 
-/** A model may be named that nobody offers now, as one of a connection that is switched off. */
-function optionOf(
+/** Finds a model among the offered ones. For others, such as those of a disabled connection, it builds an option. */
+function findOrBuildOption(
   { connectionId, modelId, name }: Named,
   offered: ModelOption[],
   connections: ProviderConnection[],
@@ -274,14 +274,14 @@ export function modelsOfPrompt(
   connections: ProviderConnection[],
 ): ModelOption[] {
   return models.flatMap(({ modelId, ...model }) =>
-    modelId ? [optionOf({ ...model, modelId }, offered, connections)] : [],
+    modelId ? [findOrBuildOption({ ...model, modelId }, offered, connections)] : [],
   );
 }
 
-/** What a request runs on when neither the writer nor its prompt names a model. */
-export function modelByDefault(
+/** The model for requests when neither the writer nor the prompt chooses one. */
+export function defaultModelOption(
   connections: ProviderConnection[],
-  availabilityMap: OfModels<boolean>,
+  availabilityMap: ByModel<boolean>,
   offered: ModelOption[],
 ): ModelOption | null {
   for (const connection of connections.filter((one) => one.enabled && !missingSettingOf(one))) {
@@ -290,7 +290,7 @@ export function modelByDefault(
       .filter((key) => availabilityMap[key] && key.startsWith(prefix))
       .map((key) => key.slice(prefix.length));
     const modelId = defaultModelOf(connection, switchedOn);
-    if (modelId) return optionOf({ connectionId: connection.id, modelId }, offered, connections);
+    if (modelId) return findOrBuildOption({ connectionId: connection.id, modelId }, offered, connections);
   }
   return null;
 }

@@ -2,9 +2,9 @@ import { useCallback, useEffect, useMemo } from 'react';
 import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderConnection, ProviderConnectionStatus, ProviderKey } from '#shared/records/models';
 import { messageOf } from '../kit/errors';
-import { useKnownModels } from './use-models';
+import { useLoadedModels } from './use-models';
 
-/** How a connection stood when it was last used or tested. */
+/** The status of a connection after its last use or test. */
 export interface ProviderStatusEntry {
   id: string;
   providerKey: ProviderKey;
@@ -29,13 +29,12 @@ function toEntry(connection: ProviderConnection): ProviderStatusEntry {
   };
 }
 
-/** In milliseconds. */
-const betweenLooks = 60_000;
+const REFETCH_INTERVAL_MS = 60_000;
 
-/** The connections as they stand, looked at again from time to time and whenever the writer comes back. */
+/** The status of all connections. It is loaded again every minute, and whenever the window gets the focus. */
 export function useProviderStatuses() {
-  const { data, isFetching, error, dataUpdatedAt, refetch } = useKnownModels({
-    refetchInterval: betweenLooks,
+  const { data, isFetching, error, dataUpdatedAt, refetch } = useLoadedModels({
+    refetchInterval: REFETCH_INTERVAL_MS,
   });
   const refresh = useCallback(() => refetch({ cancelRefetch: false }), [refetch]);
   useEffect(() => {
@@ -44,7 +43,7 @@ export function useProviderStatuses() {
   }, [refresh]);
   return useMemo(
     () => ({
-      /** Nothing as long as it is not known. */
+      /** Undefined until the connections are loaded. */
       providers: data?.connections.map(toEntry),
       isLoading: isFetching,
       error: error && (messageOf(error) || 'Unable to load provider status.'),

@@ -4,24 +4,24 @@ import type { ModelTraits, ProviderConnection } from '#shared/records/models';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import {
+  type ByModel,
   buildModelOptions,
   type ModelChoice,
   modelOptionKey,
-  type OfModels,
   resolveModelOption,
   toAvailabilityMap,
 } from './model-options';
 
-/** All that a page knows of connections is one answer under this name; `ModelChangeRefresher` asks for it anew. */
-export const modelQueries = 'llmProviders';
+/** The query key for connections and models. `ModelChangeRefresher` invalidates it. */
+export const MODELS_QUERY_KEY = 'llmProviders';
 
-export interface KnownModels {
+export interface LoadedModels {
   connections: ProviderConnection[];
-  availabilityMap: OfModels<boolean>;
-  overrideMap: OfModels<ModelTraits>;
+  availabilityMap: ByModel<boolean>;
+  overrideMap: ByModel<ModelTraits>;
 }
 
-async function readModels(): Promise<KnownModels> {
+async function readModels(): Promise<LoadedModels> {
   const [connections, availability, overrides] = await Promise.all([
     bridge.llmProviders.list(),
     bridge.llmProviderModelAvailability.list(),
@@ -39,24 +39,24 @@ async function readModels(): Promise<KnownModels> {
   };
 }
 
-const none: KnownModels = { connections: [], availabilityMap: {}, overrideMap: {} };
+const noModels: LoadedModels = { connections: [], availabilityMap: {}, overrideMap: {} };
 
-/** Every generation control of a page asks for the same list. */
-const offered = new WeakMap<KnownModels, ReturnType<typeof buildModelOptions>>();
+/** Options by loaded data. They are shared, because a page has many controls that need them. */
+const optionsCache = new WeakMap<LoadedModels, ReturnType<typeof buildModelOptions>>();
 
-function offeredBy(known: KnownModels) {
-  const built = offered.get(known) ?? buildModelOptions(known);
-  offered.set(known, built);
+function optionsFor(known: LoadedModels) {
+  const built = optionsCache.get(known) ?? buildModelOptions(known);
+  optionsCache.set(known, built);
   return built;
 }
 
-export const useKnownModels = (options: { refetchInterval?: number } = {}) =>
-  useQuery({ queryKey: [modelQueries], queryFn: readModels, ...options });
+export const useLoadedModels = (options: { refetchInterval?: number } = {}) =>
+  useQuery({ queryKey: [MODELS_QUERY_KEY], queryFn: readModels, ...options });
 
-/** The writer's connections and every model that can be chosen, always as they are now. */
+/** The connections and all models that can be chosen, kept up to date. */
 export function useModels() {
-  const { data = none, isLoading, error, refetch } = useKnownModels();
-  const { enabledConnections, options } = offeredBy(data);
+  const { data = noModels, isLoading, error, refetch } = useLoadedModels();
+  const { enabledConnections, options } = optionsFor(data);
   const modelError = error ? messageOf(error) : undefined;
   return useMemo(
     () => ({
@@ -67,18 +67,18 @@ export function useModels() {
       modelOptions: options,
       isModelLoading: isLoading,
       modelError,
-      /** For the moment when a menu opens after a list that could not be read. */
+      /** Loads the list again, for example when a menu opens after a failure. */
       refreshModels: refetch,
     }),
     [data, enabledConnections, options, isLoading, modelError, refetch],
   );
 }
 
-/** `resolveModelOption`, worked out anew only when something about the choice has changed. */
+/** Calls `resolveModelOption` only when a part of the choice has changed. */
 export function useResolvedModelOption(choice: ModelChoice) {
   const { preferredModel, promptDefaultOption, modelOptions, activeConnection, providerDefaultModelId } =
     choice;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the choice is a new record on every render, its parts are not
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `choice` is a new object on every render
   return useMemo(
     () => resolveModelOption(choice),
     [preferredModel, promptDefaultOption, modelOptions, activeConnection, providerDefaultModelId],

@@ -5,7 +5,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import type { ChatMessage } from '#shared/records/chat';
 import type { AiJobView } from '../../jobs/job';
 import { retryAiJob, useAiJobs } from '../../jobs/queue';
-import { ProvidersDialog } from '../../models/offered';
+import { ProvidersDialog } from '../../models/providers-dialog';
 import { chatRoleLabel } from '../role-label';
 import { getChatStreamState } from '../streaming-store';
 import type { Thread } from './use-thread';

@@ -4,7 +4,7 @@ import { useTranslate } from 'react-admin';
 import { providerDefinitions } from '#shared/models/providers';
 import type { FeatureBadge, ProviderKey } from '#shared/records/models';
 import { useWebLink } from '../../kit/link';
-import { readableChip } from './ConnectionList';
+import { readableChipSx } from './ConnectionList';
 import { providerSummary } from './connection-labels';
 import { ProviderBadge } from './ProviderBadge';
 import type { Connections } from './use-connections';
@@ -34,7 +34,7 @@ export function AddProvider({ all, onAdded, onBack }: AddProviderProps) {
         <Typography variant="h6" component="h2">
           {text('heading', 'action_behavior')}
         </Typography>
-        {/* The button that led here may have gone, and the keys go on from this one through the cards. */}
+        {/* This button takes the focus, because the one that led here may be gone. Tab leads on to the cards. */}
         <Button autoFocus onClick={onBack}>
           {text('backButton', 'action_command')}
         </Button>
@@ -59,7 +59,7 @@ export function AddProvider({ all, onAdded, onBack }: AddProviderProps) {
 
 interface ProviderAddCardProps {
   providerKey: ProviderKey;
-  /** The connections of this kind that there are already. */
+  /** The number of existing connections of this kind. */
   count: number;
   isBusy: boolean;
   onAdd: () => void;
@@ -119,9 +119,9 @@ const WebLink = ({ address, text }: { address: string; text: string }) => (
   </Button>
 );
 
-/** The names of the badges are keys without their spaces. */
+/** Translates a badge. Its translation key is its name without spaces. */
 function FeatureChip({ label, color }: FeatureBadge) {
   const translate = useTranslate();
   const text = translate(`ai.providers.badges.${label.replace(/\W/g, '')}`, { _: label });
-  return <Chip size="small" variant="outlined" color={color} label={text} sx={readableChip} />;
+  return <Chip size="small" variant="outlined" color={color} label={text} sx={readableChipSx} />;
 }

@@ -16,20 +16,20 @@ import {
   type ConnectionForm,
   connectionToForm,
   formToPatch,
-  hasReadableAddress,
-  leadsElsewhere,
+  hasValidAddress,
+  mayChangeServer,
   missingFields,
 } from './connection-form';
-import { providerSummary, shownTime } from './connection-labels';
+import { formatTimestamp, providerSummary } from './connection-labels';
 import type { ModelFilter } from './model-rows';
 import type { Connections } from './use-connections';
 
 interface ConnectionEditorProps {
   connection: ProviderConnection;
-  /** The writer has just added it and goes on with its fields. */
+  /** Whether the writer has just added the connection. The first field gets the focus then. */
   isNew: boolean;
   all: Connections;
-  /** Learns how to store what is being edited. */
+  /** Receives a function that saves the connection. */
   save: { current?: () => Promise<unknown> };
   filter: ModelFilter;
   onFilter: (filter: ModelFilter) => void;
@@ -62,23 +62,23 @@ export function ConnectionEditor({ connection, isNew, all, save, filter, onFilte
     const text = (name: string) => translate(`ai.providers.dialog.${name}`);
     if (missing.length > 0) {
       const failure = `${text('errors.missingFields')} ${missing.join(', ')}`;
-      return all.refuse(
+      return all.showFailure(
         id,
         failure,
         translate('ai.providers.dialog.notifications.testMissingFields', instruction),
       );
     }
-    if (!hasReadableAddress(connection, edited)) return all.refuse(id, text('errors.address'));
+    if (!hasValidAddress(connection, edited)) return all.showFailure(id, text('errors.address'));
     await all.test(id, flush);
   };
-  /** It shows at once whether it works. */
+  /** Switches the connection on and tests it, so that the writer sees at once whether it works. */
   const switchOn = (edited: ConnectionForm) => {
     const enabled = { ...edited, enabled: true };
     form.change(enabled);
     return test(enabled);
   };
   const remove = async () => {
-    // With the connection goes the button that has the focus; the keys stay with the dialog.
+    // The focused button is deleted with the connection. The dialog gets the focus, so that its keys go on working.
     const dialog = document.activeElement?.closest<HTMLElement>('.MuiDialog-container');
     form.discard();
     await all.remove(id);
@@ -120,7 +120,7 @@ export function ConnectionEditor({ connection, isNew, all, save, filter, onFilte
         all={all}
         isOutdated={
           !connection.modelsCache ||
-          leadsElsewhere(connection, form.value) ||
+          mayChangeServer(connection, form.value) ||
           all.statusOf(connection) === 'error'
         }
         filter={filter}
@@ -149,7 +149,7 @@ function Header({ connection, all, onTest, onDelete }: HeaderProps) {
   const text = (key: string, context?: string, values?: object) =>
     translate(`ai.providers.dialog.${key}`, { context, ...values });
   const command = 'settings_action_command';
-  const timestamp = shownTime(locale, lastTestedAt);
+  const timestamp = formatTimestamp(locale, lastTestedAt);
   return (
     <Box>
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1, mb: 2 }}>
@@ -162,7 +162,7 @@ function Header({ connection, all, onTest, onDelete }: HeaderProps) {
             <span>
               <Button
                 variant="contained"
-                // Who has pressed it with the keyboard stays there.
+                // Disabled, the button would lose the focus of a writer who uses the keyboard.
                 aria-disabled={isTesting}
                 onClick={() => isTesting || onTest()}
                 sx={isTesting ? { opacity: 0.6, cursor: 'default' } : undefined}

@@ -13,7 +13,7 @@ interface ConnectionFieldsProps {
   isNew: boolean;
   form: ConnectionForm;
   onChange: (change: (form: ConnectionForm) => ConnectionForm) => void;
-  /** Something else than the name has changed. */
+  /** Called after a change of any field except the name. */
   onSetting: () => void;
 }
 
@@ -49,7 +49,7 @@ export function ConnectionFields({ connection, isNew, form, onChange, onSetting 
               value={form.values[row.key]}
               onChange={(value) => setValues({ [row.key]: value })}
               onLeave={() => {
-                // An address copied from elsewhere brings its port along.
+                // The writer may have pasted an address with a port.
                 const { host, port } = splitHost(form.values.host ?? '');
                 if (row.key === 'host' && port) setValues({ host, port });
               }}
@@ -142,7 +142,7 @@ function Choice({ row, connection, value = '', onChange }: FieldProps) {
   );
 }
 
-/** What the server has, and before it what is chosen although the server has it no more. */
+/** The models of the server. A chosen model that the server no longer has is listed first. */
 function modelSelectOptions(
   translate: (key: string, values?: object) => string,
   { required }: ProviderConnectionField,

@@ -18,7 +18,7 @@ interface ConnectionListProps {
 
 const handle = 'connection-drag-handle';
 
-/** The first connection is the one that runs what nobody has chosen a model for. */
+/** The list of connections. The first one is the default for requests without a chosen model. */
 export function ConnectionList({ all, selectedId, onSelect, onAdd }: ConnectionListProps) {
   const translate = useTranslate();
   const text = (name: string, context: string) => translate(`ai.providers.dialog.${name}`, { context });
@@ -57,7 +57,7 @@ const column = {
   p: 2,
   borderRight: { md: 1 },
   borderBottom: { xs: 1, md: 0 },
-  // The lines above would bring a colour of their own.
+  // The border widths above reset the border colour, so it is set for the same screen sizes.
   borderColor: { xs: 'divider', md: 'divider' },
 } as const;
 
@@ -108,8 +108,8 @@ function ConnectionRow({ connection, status, isSelected, onSelect }: ConnectionR
   );
 }
 
-/** The colour is in the outline: letters in it would be pale. */
-export const readableChip = { '& .MuiChip-label': { color: 'text.primary' } } as const;
+/** Black text in a coloured outline. Coloured text would be too pale to read. */
+export const readableChipSx = { '& .MuiChip-label': { color: 'text.primary' } } as const;
 
 export function StatusChip({ status }: { status: ShownStatus }) {
   const translate = useTranslate();
@@ -119,7 +119,7 @@ export function StatusChip({ status }: { status: ShownStatus }) {
       variant="outlined"
       color={providerStatusChips(status)}
       label={providerStatusLabel(translate, status)}
-      sx={readableChip}
+      sx={readableChipSx}
     />
   );
 }

@@ -16,8 +16,8 @@ import {
 import { useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { ProviderConnection } from '#shared/records/models';
-import { readableChip } from './ConnectionList';
-import { reasoningCapabilityChipLabel, shownTime } from './connection-labels';
+import { readableChipSx } from './ConnectionList';
+import { formatTimestamp, reasoningCapabilityChipLabel } from './connection-labels';
 import { ModelTraitsEditor } from './ModelTraitsEditor';
 import {
   buildProviderModelRows,
@@ -30,20 +30,20 @@ import type { Connections } from './use-connections';
 interface ConnectionModelsProps {
   connection: ProviderConnection;
   all: Connections;
-  /** Another server may answer now than the one that was asked. */
+  /** Whether the list may be out of date, because the connection has changed or does not work. */
   isOutdated: boolean;
   filter: ModelFilter;
   onFilter: (filter: ModelFilter) => void;
 }
 
-/** The models of a connection, and which of them the writer wants to choose from. */
+/** The models of a connection. The writer selects those that menus offer. */
 export function ConnectionModels({ connection, all, isOutdated, filter, onFilter }: ConnectionModelsProps) {
   const text = useModelTexts();
   const [locale] = useLocaleState();
   const [editedId, setEditedId] = useState<string | null>(null);
   const rows = buildProviderModelRows(connection, all);
   const shown = filterProviderModels(rows, filter);
-  const timestamp = shownTime(locale, connection.modelsCache?.fetchedAt);
+  const timestamp = formatTimestamp(locale, connection.modelsCache?.fetchedAt);
   return (
     <Box component="section" aria-label={text('heading')}>
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1, mb: 1 }}>
@@ -54,7 +54,13 @@ export function ConnectionModels({ connection, all, isOutdated, filter, onFilter
           {timestamp ? text('fetchedAt', { timestamp }) : text('notFetched')}
         </Typography>
         {isOutdated && rows.length > 0 && (
-          <Chip size="small" variant="outlined" color="warning" label={text('outdated')} sx={readableChip} />
+          <Chip
+            size="small"
+            variant="outlined"
+            color="warning"
+            label={text('outdated')}
+            sx={readableChipSx}
+          />
         )}
       </Box>
       {isOutdated && rows.length > 0 && (
@@ -162,8 +168,8 @@ function ModelRow({ row, onSwitch, onForget, onConfigure }: ModelRowProps) {
   const translate = useTranslate();
   const { modelId, displayName, isMissing, isEnabled } = row;
   const [isPending, setPending] = useState(false);
-  /** The control keeps the focus, and does nothing more until the answer is here. */
-  const once = (act: () => Promise<void>) => async () => {
+  /** Ignores further clicks until the action is done. Disabled, the control would lose the focus. */
+  const ignoreWhilePending = (act: () => Promise<void>) => async () => {
     if (isPending) return;
     setPending(true);
     await act();
@@ -175,7 +181,7 @@ function ModelRow({ row, onSwitch, onForget, onConfigure }: ModelRowProps) {
     <ListItem disableGutters sx={{ gap: 1, borderBottom: 1, borderColor: 'divider' }}>
       <Checkbox
         checked={isEnabled}
-        onChange={once(() => onSwitch(!isEnabled))}
+        onChange={ignoreWhilePending(() => onSwitch(!isEnabled))}
         slotProps={{
           input: { 'aria-label': text('selectionLabel', { model: displayName }), 'aria-busy': isPending },
         }}
@@ -193,7 +199,7 @@ function ModelRow({ row, onSwitch, onForget, onConfigure }: ModelRowProps) {
       <ModelChips row={row} />
       {isMissing ? (
         <Tooltip title={forget}>
-          <IconButton size="small" onClick={once(onForget)}>
+          <IconButton size="small" onClick={ignoreWhilePending(onForget)}>
             <Delete fontSize="small" />
           </IconButton>
         </Tooltip>

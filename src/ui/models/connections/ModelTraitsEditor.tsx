@@ -15,7 +15,12 @@ import { useLocaleState, useTranslate } from 'react-admin';
 import { resolveModelTraits } from '#shared/models/traits';
 import type { ModelTraits } from '#shared/records/models';
 import { modelOptionKey } from '../model-options';
-import { describeReasoningOptions, knownState, reasoningStateText, shownTime } from './connection-labels';
+import {
+  capabilityLabel,
+  describeReasoningOptions,
+  formatTimestamp,
+  reasoningStateText,
+} from './connection-labels';
 import type { ProviderModelRow } from './model-rows';
 import { TraitOverrides } from './TraitOverrides';
 import { useTraitTexts } from './trait-texts';
@@ -24,13 +29,13 @@ import { useTraitsDraft } from './use-traits-draft';
 
 interface ModelTraitsEditorProps {
   connectionId: string;
-  /** Nothing when the model has left the list in the meantime. */
+  /** Undefined when the model was removed from the list while the editor was open. */
   row?: ProviderModelRow;
   all: Connections;
   onClose: () => void;
 }
 
-/** What is known of a model, and where the writer knows better. */
+/** The detected traits of a model, and the writer's corrections. */
 export function ModelTraitsEditor({ connectionId, row, all, onClose }: ModelTraitsEditorProps) {
   const translate = useTranslate();
   const text = useTraitTexts();
@@ -104,13 +109,13 @@ function ReasoningMetadata({ row: { capabilities } }: { row: ProviderModelRow })
   );
 }
 
-/** As they hold now: what is being changed comes in once it is saved. */
+/** The traits that apply now. Unsaved changes are not included. */
 function EffectiveTraits({ row, overrides }: { row: ProviderModelRow; overrides?: ModelTraits }) {
   const translate = useTranslate();
   const text = useTraitTexts();
   const [locale] = useLocaleState();
   const { modelId, displayName, capabilities, traits, traitsDetectedAt, isMissing } = row;
-  const timestamp = shownTime(locale, traitsDetectedAt);
+  const timestamp = formatTimestamp(locale, traitsDetectedAt);
   const { family, reasoningWrapper, reasoningTag, ...supports } = resolveModelTraits({
     candidates: [modelId, displayName],
     capabilities,
@@ -138,9 +143,9 @@ function EffectiveTraits({ row, overrides }: { row: ProviderModelRow; overrides?
         name="reasoningTag"
         value={reasoningTag ? `${reasoningTag.start} … ${reasoningTag.end}` : text('values.none')}
       />
-      <Fact name="reasoningEffort" value={knownState(translate, supports.supportsReasoningEffort)} />
-      <Fact name="tools" value={knownState(translate, supports.supportsTools)} />
-      <Fact name="vision" value={knownState(translate, supports.supportsVision)} />
+      <Fact name="reasoningEffort" value={capabilityLabel(translate, supports.supportsReasoningEffort)} />
+      <Fact name="tools" value={capabilityLabel(translate, supports.supportsTools)} />
+      <Fact name="vision" value={capabilityLabel(translate, supports.supportsVision)} />
     </Section>
   );
 }

@@ -3,7 +3,7 @@ import type { ModelTraits, ReasoningWrapper } from '#shared/records/models';
 import { useTraitTexts } from './trait-texts';
 
 interface TraitOverridesProps {
-  /** Only what the writer has decided. */
+  /** The writer's corrections only, without detected traits. */
   traits: ModelTraits;
   onChange: (traits: ModelTraits) => void;
 }

@@ -1,20 +1,20 @@
 import type { ProviderKey } from '#shared/records/models';
 
-/** One row of a connection's form. Texts are keys. */
+/** A field in the form of a connection. All texts are translation keys. */
 export interface ProviderConnectionField {
-  /** The setting that the row edits. */
+  /** The name of the setting. */
   key: string;
   label: string;
   type: 'text' | 'password' | 'select';
-  /** Shown while the row is empty: an example, or a hint in words. */
+  /** Shown while the field is empty: an example as it is, or a hint to be translated. */
   placeholder?: string;
   hint?: string;
   helperText?: string;
-  /** Must say something before the connection can be tested. */
+  /** Whether the field must be filled before the connection can be tested. */
   required?: boolean;
-  /** Kept with the others, but not shown. */
+  /** Hidden fields are saved with the others, but not shown. */
   hidden?: boolean;
-  /** The choices of a select that does not choose a model. */
+  /** The options of a select. When it chooses a model, the connection's models are used instead. */
   options?: { value: string; label: string }[];
 }
 

@@ -3,7 +3,7 @@ import type { ProviderConnection, ProviderKey } from '#shared/records/models';
 import {
   connectionToForm,
   formToPatch,
-  leadsElsewhere,
+  mayChangeServer,
   missingFields,
   normalizeProviderEndpoint,
   splitHost,
@@ -54,7 +54,7 @@ test.each([
   expect(splitHost(text)).toEqual(parts);
 });
 
-test('a new connection shows the address that it uses, and an edit of it leads to another', () => {
+test('a new connection shows its default address, which can be edited', () => {
   const ollama = connection('ollama');
   const form = connectionToForm(ollama);
   expect(form.values).toMatchObject({ host: 'http://127.0.0.1', port: '11434', model: '' });
@@ -64,13 +64,13 @@ test('a new connection shows the address that it uses, and an edit of it leads t
     host: 'tower',
     settings: { endpoint: 'http://tower:11434/' },
   });
-  expect(leadsElsewhere(ollama, moved)).toBe(true);
+  expect(mayChangeServer(ollama, moved)).toBe(true);
   const pasted = { ...form, values: { ...form.values, host: 'tower:99' } };
   expect(formToPatch(ollama, pasted).settings?.endpoint).toBe('http://tower:99/');
-  expect(leadsElsewhere(ollama, { ...form, values: { ...form.values, model: 'llama' } })).toBe(false);
+  expect(mayChangeServer(ollama, { ...form, values: { ...form.values, model: 'llama' } })).toBe(false);
 });
 
-test('a stored key is neither shown nor sent nor missing; a new one is sent', () => {
+test('a stored key is not shown, not sent again and does not count as missing; a new one is sent', () => {
   const openai = connection('openai', { hasApiKey: true });
   const form = connectionToForm(openai);
   expect(missingFields(openai, form)).toEqual([]);

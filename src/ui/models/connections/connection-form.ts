@@ -2,25 +2,26 @@ import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderConnection, ProviderConnectionPatch, ProviderKey } from '#shared/records/models';
 import { choosesModel, type ProviderConnectionField, providerConnectionFields } from './connection-fields';
 
-/** What the writer edits of a connection. */
 export interface ConnectionForm {
   name: string;
   enabled: boolean;
   enableStreaming: boolean;
   moderated: boolean;
-  /** By the key of the row. A key that is stored is not known here: without a text of its own it stays. */
+  /** Values by field. The stored key is never sent to the page: undefined leaves it unchanged. */
   values: Record<string, string | undefined>;
 }
 
-/** These stand beside a connection's settings. */
-const besideSettings = ['host', 'port', 'url'] as const;
+/** Fields that are stored in the connection itself, not in its settings. */
+const connectionFields = ['host', 'port', 'url'] as const;
 
 export function connectionToForm(connection: ProviderConnection): ConnectionForm {
   const { providerKey, name, enabled, enableStreaming, moderated, settings } = connection;
   const known: Record<string, string | null | undefined> = {
     ...providerDefinitions[providerKey]?.defaultSettings,
     ...settings,
-    ...Object.fromEntries(besideSettings.flatMap((key) => (connection[key] ? [[key, connection[key]]] : []))),
+    ...Object.fromEntries(
+      connectionFields.flatMap((key) => (connection[key] ? [[key, connection[key]]] : [])),
+    ),
   };
   const address = !known.host && !known.port ? splitEndpoint(known.endpoint) : {};
   const rows = providerConnectionFields[providerKey] ?? [];
@@ -59,12 +60,12 @@ const hasEndpoint = (providerKey: ProviderKey) => providerKey === 'lmstudio' || 
 
 function endpointOf(providerKey: ProviderKey, { values }: ConnectionForm): string | null {
   if (!hasEndpoint(providerKey)) return null;
-  // It may be saved before the writer leaves the field, and the port gets its own.
+  // The form may be saved while the writer is still typing, before the port has moved to its own field.
   const { host, port = values.port ?? '' } = splitHost(values.host ?? '');
   return normalizeProviderEndpoint(providerKey, host, port);
 }
 
-/** The address of a server on which models run, in the one way in which it is spoken to; null when it is none. */
+/** Builds the URL for a model server from host and port, with the scheme that the provider uses. Null when invalid. */
 export function normalizeProviderEndpoint(
   providerKey: ProviderKey,
   host: string,
@@ -72,8 +73,8 @@ export function normalizeProviderEndpoint(
 ): string | null {
   const [, scheme = '', rest = ''] = /^(?:([a-z][a-z\d+.-]*):\/\/)?[/:]*(.*)$/i.exec(host.trim()) ?? [];
   const isSecure = /^(https|wss)$/i.test(scheme);
-  const spoken = providerKey === 'lmstudio' ? 'ws' : 'http';
-  const text = `${spoken}${isSecure ? 's' : ''}://${rest}`;
+  const protocol = providerKey === 'lmstudio' ? 'ws' : 'http';
+  const text = `${protocol}${isSecure ? 's' : ''}://${rest}`;
   if (!rest || !/^\d{1,5}$/.test(port.trim()) || Number(port) > 65535 || !URL.canParse(text)) return null;
   const address = new URL(text);
   address.port = port.trim();
@@ -83,14 +84,14 @@ export function normalizeProviderEndpoint(
   return address.href;
 }
 
-/** "localhost:1234" is a host with a port. */
+/** Separates the port from a text such as "localhost:1234". */
 export function splitHost(text: string): { host: string; port?: string } {
   const [, host, port] =
     /^((?:[a-z][a-z\d+.-]*:\/\/)?(?:\[[^\]]*\]|[^/:]+)):(\d{1,5})\/?$/i.exec(text.trim()) ?? [];
   return host && port ? { host, port } : { host: text.trim() };
 }
 
-/** The rows that must say something first. */
+/** The required fields that are empty. */
 export function missingFields(
   connection: ProviderConnection,
   form: ConnectionForm,
@@ -101,12 +102,11 @@ export function missingFields(
   });
 }
 
-/** Whether the address leads anywhere at all. */
-export const hasReadableAddress = ({ providerKey }: ProviderConnection, form: ConnectionForm) =>
+export const hasValidAddress = ({ providerKey }: ProviderConnection, form: ConnectionForm) =>
   !hasEndpoint(providerKey) || endpointOf(providerKey, form) !== null;
 
-/** Whether another server may answer now than the one whose models are listed. */
-export function leadsElsewhere(connection: ProviderConnection, form: ConnectionForm): boolean {
+/** Whether the edited settings may lead to another server than the one whose models are listed. */
+export function mayChangeServer(connection: ProviderConnection, form: ConnectionForm): boolean {
   const stored = connectionToForm(connection).values;
   return providerConnectionFields[connection.providerKey].some(
     (row) => !choosesModel(row) && stored[row.key] !== form.values[row.key],

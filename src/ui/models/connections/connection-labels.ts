@@ -6,7 +6,7 @@ import type {
 } from '#shared/records/models';
 
 type Translate = (key: string, options?: Record<string, unknown>) => string;
-/** While a test runs, a page knows more than what is stored. */
+/** The stored status, or "testing" while this page runs a test. */
 export type ShownStatus = ProviderConnection['lastStatus'] | 'testing';
 
 const statuses = ['connected', 'disconnected', 'error', 'testing'];
@@ -25,7 +25,7 @@ export const providerStatusChips = (status: string) => chipColors[status] ?? 'de
 export const providerSummary = (translate: Translate, providerKey: ProviderKey) =>
   translate(`ai.providers.kinds.${providerKey}`);
 
-/** "LM Studio" is "LS". */
+/** The initials of the first two words: "LM Studio" becomes "LS". */
 export const initialsOf = (name: string) =>
   name
     .split(/\s+/)
@@ -38,8 +38,8 @@ export function parseTimestamp(text?: string | null): number | null {
   return Number.isNaN(time) ? null : time;
 }
 
-/** Nothing for a text that is no date. */
-export function shownTime(locale: string, text?: string | null): string | null {
+/** Returns null when the text is not a date. */
+export function formatTimestamp(locale: string, text?: string | null): string | null {
   const time = parseTimestamp(text);
   const format = new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' });
   return time === null ? null : format.format(time);
@@ -52,7 +52,7 @@ export function formatModelOptionLabel({ id, name }: Pick<ProviderModel, 'id' | 
 
 type Reasoning = ModelCapabilities['reasoning'];
 
-/** "medium/low/high", what is used by default first. */
+/** Lists the options as in "medium/low/high". The default option comes first. */
 export function describeReasoningOptions(reasoning: Reasoning): string | null {
   if (typeof reasoning !== 'object') return null;
   const { allowedOptions, defaultOption } = reasoning;
@@ -66,12 +66,12 @@ export function reasoningCapabilityChipLabel(translate: Translate, reasoning: Re
   return translate('ai.providers.dialog.models.capabilities.reasoningState', { options });
 }
 
-/** Whether something is so, not so, or not known. */
-export function knownState(translate: Translate, state: boolean | undefined): string {
+/** Labels a capability as enabled, disabled or unknown. */
+export function capabilityLabel(translate: Translate, state: boolean | undefined): string {
   const name = state === undefined ? 'unknown' : state ? 'enabled' : 'disabled';
   return translate(`ai.providers.dialog.modelTraits.values.${name}`);
 }
 
 export const reasoningStateText = (translate: Translate, reasoning: Reasoning) =>
   describeReasoningOptions(reasoning) ||
-  knownState(translate, typeof reasoning === 'boolean' ? reasoning : undefined);
+  capabilityLabel(translate, typeof reasoning === 'boolean' ? reasoning : undefined);

@@ -14,7 +14,7 @@ const models = [
 const study = { id: 'study', modelsCache: { fetchedAt: '', chat: models } };
 const shown = (rows: ProviderModelRow[]) => rows.map(({ modelId }) => modelId);
 
-test('what the writer decided about a model stays in the list when the server has it no more', () => {
+test('models with settings stay in the list when the server no longer has them', () => {
   const rows = buildProviderModelRows(study, {
     availabilityMap: { 'study:zephyr:7b': false, 'study:gpt-4o-mini': true, 'attic:other': true },
     overrideMap: { 'study:mistral': { supportsTools: true } },
@@ -40,7 +40,7 @@ test.each<[string, { reasoningOnly?: boolean; toolsOnly?: boolean }, string[]]>(
   expect(shown(filterProviderModels(rows, { ...all, ...filter }))).toEqual(found);
 });
 
-test('labels say what is known and nothing twice', () => {
+test('labels leave out unknown and repeated parts', () => {
   expect(formatModelOptionLabel({ id: 'a', name: ' A ' })).toBe('A (a)');
   expect(formatModelOptionLabel({ id: 'a', name: 'a ' })).toBe('a');
   expect(

@@ -1,22 +1,22 @@
 import type { ModelTraits, ProviderConnection, ProviderModel } from '#shared/records/models';
-import type { OfModels } from '../model-options';
+import type { ByModel } from '../model-options';
 
-/** A model of one connection, as its list shows it. */
+/** A row in the list of a connection's models. */
 export interface ProviderModelRow extends Partial<Omit<ProviderModel, 'id' | 'name'>> {
   modelId: string;
   displayName: string;
-  /** The writer has decided something about it, and the server has it no more. */
+  /** Whether the server no longer has the model. It is listed because the writer has settings for it. */
   isMissing: boolean;
   isEnabled: boolean;
   hasOverride: boolean;
 }
 
 interface Decisions {
-  availabilityMap: OfModels<boolean>;
-  overrideMap: OfModels<ModelTraits>;
+  availabilityMap: ByModel<boolean>;
+  overrideMap: ByModel<ModelTraits>;
 }
 
-/** What the server has, in its order, then what it has no more. */
+/** The models of the server in its order, then the missing ones. */
 export function buildProviderModelRows(
   { id: connectionId, modelsCache }: Pick<ProviderConnection, 'id' | 'modelsCache'>,
   { availabilityMap, overrideMap }: Decisions,
@@ -58,7 +58,7 @@ export function filterProviderModels(rows: ProviderModelRow[], filter: ModelFilt
   });
 }
 
-/** "Llama 8B" is llama, 8b, 8 and b. */
+/** Splits a text into words, letters and digits: "Llama 8B" becomes llama, 8b, 8 and b. */
 export function tokenizeModelSearch(text: string): string[] {
   const runs = text.toLocaleLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
   return [...new Set(runs.flatMap((run) => [run, ...(run.match(/\p{L}+|\p{N}+/gu) ?? [])]))];

@@ -8,49 +8,52 @@ import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { usePendingWork } from '../../kit/pending-work';
 import { modelOptionKey } from '../model-options';
-import { type KnownModels, modelQueries, useModels } from '../use-models';
+import { type LoadedModels, MODELS_QUERY_KEY, useModels } from '../use-models';
 import type { ShownStatus } from './connection-labels';
 
-/** What only this page knows of a connection: the test that runs, and how the last one went wrong. */
-interface Trial {
+/** The state of a connection's test on this page. `failure` is null after the writer has dismissed it. */
+interface TestState {
   isRunning?: boolean;
   failure?: string | null;
 }
 
-/** The writer's connections with all that can be done to them. Each failure is told. */
+/** The connections with all actions on them. Every failure is shown to the writer. */
 export function useConnections() {
   const models = useModels();
   const translate = useTranslate();
   const notify = useNotify();
   const client = useQueryClient();
   const track = usePendingWork('llm-providers');
-  const [trials, setTrials] = useState<Record<string, Trial>>({});
-  const setTrial = (id: string, trial: Trial) => setTrials((others) => ({ ...others, [id]: trial }));
+  const [testStates, setTestStates] = useState<Record<string, TestState>>({});
+  const setTestState = (id: string, state: TestState) =>
+    setTestStates((others) => ({ ...others, [id]: state }));
 
   const text = (name: string, context?: string) =>
     translate(`ai.providers.dialog.notifications.${name}`, { context });
-  const tell = (name: string, milliseconds: number) =>
+  const notifySuccess = (name: string, milliseconds: number) =>
     notify(text(name), { type: 'info', autoHideDuration: milliseconds });
-  const tellFailure = (name: string, error: unknown) => {
+  const notifyFailure = (name: string, error: unknown) => {
     console.error(text(name), error);
     notify(text(name), { type: 'error' });
   };
-  /** What was just done shows at once; the program's own news follow. */
-  const show = (change: (known: KnownModels) => Partial<KnownModels>) => {
-    const queryKey = [modelQueries];
-    // An answer that is still under way does not know of it.
+  /** Shows a change before the connections are loaded again. */
+  const updateCache = (change: (known: LoadedModels) => Partial<LoadedModels>) => {
+    const queryKey = [MODELS_QUERY_KEY];
+    // Data that is being loaded may not contain the change yet, and would hide it.
     client.cancelQueries({ queryKey });
-    client.setQueryData<KnownModels>(queryKey, (known) => known && { ...known, ...change(known) });
+    client.setQueryData<LoadedModels>(queryKey, (known) => known && { ...known, ...change(known) });
   };
 
   async function add(providerKey: ProviderKey): Promise<string | null> {
     try {
       const { data } = await track(bridge.llmProviders.create({ providerKey }));
-      show(({ connections }) => ({ connections: [...connections.filter(({ id }) => id !== data.id), data] }));
-      tell('createSuccess', 2000);
+      updateCache(({ connections }) => ({
+        connections: [...connections.filter(({ id }) => id !== data.id), data],
+      }));
+      notifySuccess('createSuccess', 2000);
       return data.id;
     } catch (error) {
-      tellFailure('createError', error);
+      notifyFailure('createError', error);
       return null;
     }
   }
@@ -58,54 +61,56 @@ export function useConnections() {
   async function remove(id: string) {
     try {
       await track(bridge.llmProviders.remove(id));
-      show(({ connections }) => ({ connections: connections.filter((connection) => connection.id !== id) }));
-      tell('deleteSuccess', 2000);
+      updateCache(({ connections }) => ({
+        connections: connections.filter((connection) => connection.id !== id),
+      }));
+      notifySuccess('deleteSuccess', 2000);
     } catch (error) {
-      tellFailure('deleteError', error);
+      notifyFailure('deleteError', error);
     }
   }
 
   async function reorder(connections: ProviderConnection[]) {
-    show(() => ({ connections }));
+    updateCache(() => ({ connections }));
     try {
       await track(bridge.llmProviders.reorder(connections.map(({ id }) => id)));
     } catch (error) {
-      tellFailure('reorderError', error);
+      notifyFailure('reorderError', error);
     }
   }
 
-  /** With the settings that the writer sees, so they are saved first. */
+  /** Tests a connection. The settings are saved first, because the program tests the saved ones. */
   async function test(id: string, save: () => Promise<void>) {
-    setTrial(id, { isRunning: true });
+    setTestState(id, { isRunning: true });
     try {
       await save();
     } catch {
-      setTrial(id, {});
+      setTestState(id, {});
       notify(text('testRequiresSave', 'action_instruction'), { type: 'error' });
       return;
     }
     try {
       await bridge.llmProviders.test(id);
       await models.refreshModels();
-      setTrial(id, {});
-      tell('testSuccess', 2500);
+      setTestState(id, {});
+      notifySuccess('testSuccess', 2500);
     } catch (error) {
-      // The writer has deleted it meanwhile.
+      // The writer has deleted the connection during the test.
       if (isGone(error)) return;
-      refuse(id, messageOf(error) || text('testErrorFallback'));
+      showFailure(id, messageOf(error) || text('testErrorFallback'));
     }
   }
 
-  /** A connection that cannot be tested, or whose test has failed. */
-  function refuse(id: string, failure: string, notice = failure) {
-    setTrial(id, { failure });
+  /** Shows why a connection cannot be tested, or why its test has failed. */
+  function showFailure(id: string, failure: string, notice = failure) {
+    setTestState(id, { failure });
     notify(notice, { type: 'warning' });
   }
 
   async function switchModel(providerId: string, modelId: string, enabled: boolean) {
     const key = modelOptionKey({ connectionId: providerId, modelId });
     const showAs = (isEnabled?: boolean) =>
-      show(({ availabilityMap: { [key]: _, ...others } }) => ({
+      updateCache(({ availabilityMap: { [key]: _, ...others } }) => ({
         availabilityMap: isEnabled === undefined ? others : { ...others, [key]: isEnabled },
       }));
     const before = models.availabilityMap[key];
@@ -114,7 +119,7 @@ export function useConnections() {
       await track(bridge.llmProviderModelAvailability.upsert({ providerId, modelId, enabled }));
     } catch (error) {
       showAs(before);
-      tellFailure('modelAvailabilityError', error);
+      notifyFailure('modelAvailabilityError', error);
     }
   }
 
@@ -126,37 +131,37 @@ export function useConnections() {
         track(bridge.llmProviderModelOverrides.remove(model)),
       ]);
     } catch (error) {
-      tellFailure('removeMissingModelError', error);
+      notifyFailure('removeMissingModelError', error);
     }
     await models.refreshModels();
   }
 
   const statusOf = ({ id, lastStatus }: ProviderConnection): ShownStatus => {
-    const { isRunning, failure } = trials[id] ?? {};
+    const { isRunning, failure } = testStates[id] ?? {};
     if (isRunning) return 'testing';
     if (failure) return 'error';
-    // The writer has seen the failure and put it aside.
+    // A failure that the writer has dismissed is not shown as an error any more.
     return failure === null && lastStatus === 'error' ? 'disconnected' : lastStatus;
   };
   return {
     ...models,
     statusOf,
-    failureOf: (id: string) => trials[id]?.failure,
-    dismissFailure: (id: string) => setTrial(id, { failure: null }),
-    /** It was about other settings than those that the writer enters now. */
-    forgetFailure: (id: string) => trials[id]?.failure && setTrial(id, {}),
+    failureOf: (id: string) => testStates[id]?.failure,
+    dismissFailure: (id: string) => setTestState(id, { failure: null }),
+    /** Removes the failure after the settings have changed, because it no longer applies. */
+    forgetFailure: (id: string) => testStates[id]?.failure && setTestState(id, {}),
     add,
     remove,
     reorder,
     test,
-    refuse,
+    showFailure,
     switchModel,
     forgetModel,
   };
 }
 
-/** For whoever leaves without a test. How it went shows in the state of the connection. */
-export async function testUntested() {
+/** Tests new connections when the writer closes the dialog without testing them. Results appear as their status. */
+export async function testNewConnections() {
   const { data: connections } = await bridge.llmProviders.list();
   for (const connection of connections)
     if (connection.enabled && !connection.lastTestedAt && !missingSettingOf(connection))

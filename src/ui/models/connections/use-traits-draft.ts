@@ -5,7 +5,7 @@ import { isEmptyModelTraits } from '#shared/models/traits';
 import type { ModelTraits } from '#shared/records/models';
 import { bridge } from '../../kit/bridge';
 import { useSavingRegister } from '../../kit/SavingStatusProvider';
-import { modelQueries } from '../use-models';
+import { MODELS_QUERY_KEY } from '../use-models';
 
 interface OverriddenModel {
   connectionId: string;
@@ -14,8 +14,8 @@ interface OverriddenModel {
 }
 
 /**
- * The writer's decisions about one model, until they are saved or put aside. Closing the window saves them; closing
- * the editor drops them.
+ * The writer's unsaved corrections to the traits of a model. They are saved when the window closes, and discarded when
+ * only the editor closes.
  */
 export function useTraitsDraft({ connectionId, modelId, stored }: OverriddenModel) {
   const notify = useNotify();
@@ -26,7 +26,7 @@ export function useTraitsDraft({ connectionId, modelId, stored }: OverriddenMode
 
   const store = async () => {
     if (!draft) return;
-    const overrides = meant(draft);
+    const overrides = withoutUnusedTag(draft);
     const model = { providerId: connectionId, modelId };
     reportStatus(statusKey, 'saving');
     try {
@@ -37,7 +37,7 @@ export function useTraitsDraft({ connectionId, modelId, stored }: OverriddenMode
       reportStatus(statusKey, 'error');
       throw error;
     }
-    await client.invalidateQueries({ queryKey: [modelQueries] });
+    await client.invalidateQueries({ queryKey: [MODELS_QUERY_KEY] });
     setDraft(null);
     reportStatus(statusKey, 'saved');
   };
@@ -51,7 +51,7 @@ export function useTraitsDraft({ connectionId, modelId, stored }: OverriddenMode
       setDraft(traits);
       reportStatus(statusKey, 'dirty');
     },
-    /** Whether it worked. */
+    /** Returns whether the corrections were saved. */
     save: () =>
       store().then(
         () => true,
@@ -63,8 +63,8 @@ export function useTraitsDraft({ connectionId, modelId, stored }: OverriddenMode
   };
 }
 
-/** A tag says something only for a model that thinks between tags. */
-function meant({ reasoningTag, ...traits }: ModelTraits): ModelTraits {
+/** Removes the reasoning tag unless the model uses one. */
+function withoutUnusedTag({ reasoningTag, ...traits }: ModelTraits): ModelTraits {
   const isTagged = traits.reasoningWrapper === 'think-tag' && (reasoningTag?.start || reasoningTag?.end);
   return isTagged ? { ...traits, reasoningTag } : traits;
 }

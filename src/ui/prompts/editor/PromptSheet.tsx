@@ -5,7 +5,7 @@ import { prompts } from '#shared/channels/prompts';
 import type { Prompt, PromptModel, PromptNeed, PromptType } from '#shared/records/prompts';
 import { useAutosave } from '../../kit/autosave';
 import { requestOf } from '../../kit/last-words';
-import { PromptModelList } from '../../models/for-prompt/PromptModelList';
+import { PromptModelList } from '../../models/prompt-models/PromptModelList';
 import { PromptGeneralTab } from './PromptGeneralTab';
 import { PromptInputsTab } from './PromptInputsTab';
 import { PromptInstructionsTab } from './PromptInstructionsTab';

@@ -4,7 +4,7 @@ import { WindowControlButtons } from '../../kit/bars/WindowControlButtons';
 import { inTightBar, inWideBar } from '../../kit/bars/WindowTitleBar';
 import { part } from '../../kit/parts';
 import { usePageEvent } from '../../kit/window-events';
-import { ProvidersDialog } from '../../models/offered';
+import { ProvidersDialog } from '../../models/providers-dialog';
 import { PromptCollectionDialog } from '../../prompts/offered';
 import { SavingIndicator } from './SavingIndicator';
 import { SupportMenu } from './SupportMenu';

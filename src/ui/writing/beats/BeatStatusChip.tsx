@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { AiJobView } from '../../jobs/job';
 import { useAiJobs } from '../../jobs/queue';
-import { workingDot } from '../../models/StatePill';
+import { workingDot } from '../../models/AiStatusButton';
 
 type BeatStatus = 'queued' | 'thinking' | 'writing' | 'stopping' | 'failed';
 

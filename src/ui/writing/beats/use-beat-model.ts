@@ -7,9 +7,9 @@ import type { Prompt } from '#shared/records/prompts';
 import {
   connectionDefaultModelId,
   connectionLabel,
+  defaultModelOption,
   findModelOption,
   type ModelOption,
-  modelByDefault,
   modelOptionKey,
   modelsOfPrompt,
 } from '../../models/model-options';
@@ -46,7 +46,7 @@ export function useBeatModel(own: ModelConfig | null, prompt: Prompt | null) {
   );
   const promptDefaultOption = promptModelOptions[0] ?? null;
   const providerDefaultOption = useMemo(
-    () => modelByDefault(connections, availabilityMap, modelOptions),
+    () => defaultModelOption(connections, availabilityMap, modelOptions),
     [connections, availabilityMap, modelOptions],
   );
   const selected = findModelOption(modelOptions, preferredModel);

@@ -8,7 +8,7 @@ import {
   defaultAutoSummarySettings,
 } from '#shared/records/preferences';
 import { modelOptionKey } from '../../../models/model-options';
-import { useKnownModels } from '../../../models/use-models';
+import { useLoadedModels } from '../../../models/use-models';
 import { PromptCollectionDialog } from '../../../prompts/offered';
 import { usePrompts } from '../../../prompts/use-prompts';
 import { type AutoSummaryModel, autoSummaryModels } from './auto-summary-models';
@@ -138,7 +138,7 @@ interface ModelChoiceProps {
 function ModelChoice({ model, onChange }: ModelChoiceProps) {
   const text = useAutoSummaryTexts();
   const notify = useNotify();
-  const { data: known } = useKnownModels();
+  const { data: known } = useLoadedModels();
   const options = known && autoSummaryModels(known);
   const chosen = model && options?.find(({ key }) => key === modelOptionKey(model));
   const isGone = Boolean(model && options && !chosen);

@@ -1,5 +1,5 @@
 import type { ModelConfig, ProviderConnection } from '#shared/records/models';
-import { connectionDefaultModelId, modelOptionKey, type OfModels } from '../../../models/model-options';
+import { type ByModel, connectionDefaultModelId, modelOptionKey } from '../../../models/model-options';
 
 export interface AutoSummaryModel extends ModelConfig {
   key: string;
@@ -11,7 +11,7 @@ export interface AutoSummaryModel extends ModelConfig {
 
 interface Known {
   connections: ProviderConnection[];
-  availabilityMap: OfModels<boolean>;
+  availabilityMap: ByModel<boolean>;
 }
 
 /** What can write summaries by itself: of every enabled connection its default, then the models switched on. */

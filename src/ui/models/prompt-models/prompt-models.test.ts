@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { firstChoice, withModel } from './prompt-model';
-import { generationSettingFields, readSetting, samplingParameterFields } from './setting-fields';
+import { defaultModelChoice, withModel } from './prompt-model';
+import { generationSettingFields, parseSetting, samplingParameterFields } from './setting-fields';
 
 test.each<[string, string, number | null | undefined]>([
   ['minP', '1.5', 1],
@@ -14,20 +14,23 @@ test.each<[string, string, number | null | undefined]>([
   ['temperature', 'warm', undefined],
 ])('%s typed as "%s" is %s', (key, text, number) => {
   const field = [...generationSettingFields, ...samplingParameterFields].find((one) => one.key === key)!;
-  expect(readSetting(field, text)).toBe(number);
+  expect(parseSetting(field, text)).toBe(number);
 });
 
 const connection = (id: string, ...ids: string[]) =>
   ({ id, modelsCache: { fetchedAt: '', chat: ids.map((id) => ({ id, name: '', traits: {} })) } }) as never;
 
-test('a prompt starts with a connection that has something to offer', () => {
+test('the first model of a prompt is from a connection with enabled models', () => {
   const connections = [connection('study', 'a'), connection('attic', 'b', 'c')];
-  expect(firstChoice(connections, { 'attic:c': true })).toEqual({ connectionId: 'attic', modelId: 'c' });
-  expect(firstChoice(connections, {})).toEqual({ connectionId: 'study', modelId: null });
-  expect(firstChoice([], {})).toBeNull();
+  expect(defaultModelChoice(connections, { 'attic:c': true })).toEqual({
+    connectionId: 'attic',
+    modelId: 'c',
+  });
+  expect(defaultModelChoice(connections, {})).toEqual({ connectionId: 'study', modelId: null });
+  expect(defaultModelChoice([], {})).toBeNull();
 });
 
-test('a choice takes the name of its model only as long as it has none', () => {
+test('an entry takes the name of its model only if it has no name', () => {
   const draft = { name: ' ', connectionId: 'study', modelId: null, settings: {} };
   expect(withModel(draft, { id: 'a', name: 'Alpha ' })).toMatchObject({ name: 'Alpha', modelId: 'a' });
   expect(withModel({ ...draft, name: 'Draft' }, { id: 'a', name: 'Alpha' })).toMatchObject({ name: 'Draft' });

@@ -1,4 +1,4 @@
 import { part } from '../kit/parts';
 
-/** Opens wherever a model is missing. */
+/** The dialog for connections. It is loaded when it is first opened. */
 export const ProvidersDialog = part(() => import('./LlmProvidersDialog'), 'LlmProvidersDialog');

@@ -1,6 +1,6 @@
 import type { ProviderStatusEntry } from './provider-statuses';
 
-/** What the indicator looks at in a piece of work that a model does or did. */
+/** The parts of an AI job that the indicator needs. */
 export interface IndicatedJob {
   status: 'queued' | 'running' | 'cancelling' | 'completed' | 'failed' | 'cancelled';
   providerConnectionId: string | null;
@@ -9,7 +9,7 @@ export interface IndicatedJob {
 
 type Translate = (key: string, values?: object) => string;
 
-/** Whether a model works, cannot work, could work, or is missing; in this order. */
+/** Derives the state of the indicator. Running jobs come first, then errors, then whether a model is available. */
 export function indicatorState(jobs: IndicatedJob[], providers: ProviderStatusEntry[]) {
   const running = jobs.filter(({ status }) => status === 'running' || status === 'cancelling').length;
   const queued = jobs.filter(({ status }) => status === 'queued').length;

@@ -6,9 +6,9 @@ import type { PromptModel } from '#shared/records/prompts';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { useModels } from '../use-models';
 import { modelHandle, PromptModelCard } from './PromptModelCard';
-import { firstChoice, type PromptModelDraft } from './prompt-model';
+import { defaultModelChoice, type PromptModelDraft } from './prompt-model';
 
-/** Each tells its failures itself, but for `update`, which then fails. */
+/** Changes to the models of a prompt. All report their errors to the writer, except `update`, which rejects. */
 export interface PromptModelChanges {
   create: (model: Pick<PromptModelDraft, 'connectionId' | 'modelId' | 'name' | 'settings'>) => unknown;
   update: (id: string, model: PromptModelDraft, undoGroupId: string) => Promise<void>;
@@ -18,12 +18,11 @@ export interface PromptModelChanges {
 }
 
 interface PromptModelListProps {
-  /** In their order. */
   models: PromptModel[];
   changes: PromptModelChanges;
 }
 
-/** The models that a prompt brings along, each with settings of its own. */
+/** The models that a prompt recommends, each with its own settings. */
 export function PromptModelList({ models, changes }: PromptModelListProps) {
   const translate = useTranslate();
   const notify = useNotify();
@@ -34,7 +33,7 @@ export function PromptModelList({ models, changes }: PromptModelListProps) {
   const text = (name: string) => translate(`prompts.models.${name}`);
 
   const add = () => {
-    const first = firstChoice(enabledConnections, availabilityMap);
+    const first = defaultModelChoice(enabledConnections, availabilityMap);
     if (first) changes.create({ name: '', settings: {}, ...first });
     else notify(text('needsProvider'), { type: 'warning' });
   };
@@ -85,11 +84,11 @@ export function PromptModelList({ models, changes }: PromptModelListProps) {
   );
 }
 
-/** The last model is open at first, and again whenever the list changes while none is. */
+/** Expands the last model at first, and after a change of the list if no model is expanded. */
 function useExpanded(models: PromptModel[]) {
   const [expandedId, setExpandedId] = useState<string | null>(null);
   const ids = models.map(({ id }) => id).join();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of the list decides, not a click on a card
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only changes of the list count, not clicks on a card
   useEffect(() => {
     if (!models.some(({ id }) => id === expandedId)) setExpandedId(models.at(-1)?.id ?? null);
   }, [ids]);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type IndicatedJob, indicatorLabel, indicatorState } from './indicator';
+import { type IndicatedJob, indicatorLabel, indicatorState } from './ai-status';
 import type { ProviderStatusEntry } from './provider-statuses';
 
 const provider = (

@@ -6,7 +6,7 @@ import type { PromptModel } from '#shared/records/prompts';
 import { useTypedText } from '../../kit/typed-text';
 import {
   generationSettingFields,
-  readSetting,
+  parseSetting,
   type SamplingParameterField,
   samplingParameterFields,
 } from './setting-fields';
@@ -20,7 +20,7 @@ interface ModelSettingRowsProps {
   visit: { onFocus: () => void; onBlur: () => void };
 }
 
-/** How a model should write for this prompt: kept for whoever reads the prompt, and in no request. */
+/** Recommended settings for a model. They are stored with the prompt as information, and not sent with requests. */
 export function ModelSettingRows({ settings, onChange, visit }: ModelSettingRowsProps) {
   const translate = useTranslate();
   const [isAdvanced, setAdvanced] = useState(false);
@@ -67,19 +67,19 @@ interface SettingRowProps {
 
 function SettingRow({ field, setting = { enabled: false, value: null }, onChange, visit }: SettingRowProps) {
   const translate = useTranslate();
-  /** Switched on, and waiting for its number: until then the setting stays as it is stored. */
-  const [isWaiting, setWaiting] = useState(false);
-  const isEnabled = isWaiting || setting.enabled;
+  /** Whether the setting was switched on without a number. It is saved only when a number is entered. */
+  const [needsNumber, setNeedsNumber] = useState(false);
+  const isEnabled = needsNumber || setting.enabled;
   const label = translate(`prompts.modelSettings.${field.key}.label`);
 
   const toggle = () => {
     if (setting.value != null) onChange({ ...setting, enabled: !isEnabled });
-    setWaiting(!isEnabled && setting.value == null);
+    setNeedsNumber(!isEnabled && setting.value == null);
   };
-  const text = useTypedText(isWaiting ? '' : String(setting.value ?? ''), (typed) => {
-    const value = readSetting(field, typed);
+  const text = useTypedText(needsNumber ? '' : String(setting.value ?? ''), (typed) => {
+    const value = parseSetting(field, typed);
     if (value === undefined) return;
-    setWaiting(value === null);
+    setNeedsNumber(value === null);
     if (value !== null) onChange({ enabled: true, value });
   });
   return (
@@ -99,14 +99,14 @@ function SettingRow({ field, setting = { enabled: false, value: null }, onChange
         size="small"
         type="number"
         disabled={!isEnabled}
-        error={isWaiting}
+        error={needsNumber}
         slotProps={{
           htmlInput: { 'aria-label': label, min: field.min, max: field.max, step: field.step ?? 0.1 },
         }}
       />
       <Typography variant="caption" color="text.secondary">
         {translate(
-          isWaiting ? 'prompts.modelSettings.needsNumber' : `prompts.modelSettings.${field.key}.hint`,
+          needsNumber ? 'prompts.modelSettings.needsNumber' : `prompts.modelSettings.${field.key}.hint`,
         )}
       </Typography>
     </Box>

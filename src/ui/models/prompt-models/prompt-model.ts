@@ -1,9 +1,9 @@
 import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderConnection, ProviderModel } from '#shared/records/models';
 import type { PromptModel } from '#shared/records/prompts';
-import { modelOptionKey, type OfModels } from '../model-options';
+import { type ByModel, modelOptionKey } from '../model-options';
 
-/** What the writer edits of a model that a prompt brings along. */
+/** The editable fields of a prompt's model. */
 export type PromptModelDraft = Pick<PromptModel, 'name' | 'connectionId' | 'modelId' | 'settings'>;
 
 type Translate = (key: string, values?: object) => string;
@@ -30,24 +30,24 @@ export function modelDisplayLabel(
 
 export const nameOf = ({ id, name }: Pick<ProviderModel, 'id' | 'name'>) => name.trim() || id;
 
-/** The models of a connection that are switched on. */
-export const allowedModels = (
+/** The enabled models of a connection. */
+export const enabledModels = (
   connection: ProviderConnection | undefined,
-  availabilityMap: OfModels<boolean>,
+  availabilityMap: ByModel<boolean>,
 ) =>
   (connection?.modelsCache?.chat ?? []).filter(
     ({ id }) => availabilityMap[modelOptionKey({ connectionId: connection!.id, modelId: id })],
   );
 
-/** What a prompt is given first: a connection that has a model to offer, if there is one. */
-export function firstChoice(connections: ProviderConnection[], availabilityMap: OfModels<boolean>) {
+/** The default for a new entry: the first connection with an enabled model, or else the first connection. */
+export function defaultModelChoice(connections: ProviderConnection[], availabilityMap: ByModel<boolean>) {
   const connection =
-    connections.find((one) => allowedModels(one, availabilityMap).length > 0) ?? connections[0];
+    connections.find((one) => enabledModels(one, availabilityMap).length > 0) ?? connections[0];
   if (!connection) return null;
-  return { connectionId: connection.id, modelId: allowedModels(connection, availabilityMap)[0]?.id ?? null };
+  return { connectionId: connection.id, modelId: enabledModels(connection, availabilityMap)[0]?.id ?? null };
 }
 
-/** A choice without a name is called like its model. */
+/** Sets the model. An entry without a name takes the name of the model. */
 export function withModel(
   draft: PromptModelDraft,
   model?: Pick<ProviderModel, 'id' | 'name'>,

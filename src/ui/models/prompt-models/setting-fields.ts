@@ -2,12 +2,12 @@ import type { ModelSettings } from '#shared/records/prompts';
 
 export type NumberSetting = Exclude<keyof ModelSettings, 'streaming' | 'custom'>;
 
-/** One number that shapes how a model writes. Its texts stand under its key. */
+/** A numeric setting of a model. Its label is translated by its key. */
 export interface SamplingParameterField {
   key: NumberSetting;
   min?: number;
   max?: number;
-  /** 0.1 unless given. */
+  /** By default 0.1. */
   step?: number;
   isInteger?: boolean;
 }
@@ -20,7 +20,7 @@ export const generationSettingFields: SamplingParameterField[] = [
   { key: 'presencePenalty', min: -2, max: 2 },
 ];
 
-/** For those who know what they do. */
+/** Settings that are only shown under "advanced". */
 export const samplingParameterFields: SamplingParameterField[] = [
   { key: 'minP', min: 0, max: 1, step: 0.05 },
   { key: 'topK', min: 0, step: 1, isInteger: true },
@@ -28,8 +28,8 @@ export const samplingParameterFields: SamplingParameterField[] = [
   { key: 'repetitionPenalty', min: 0, step: 0.05 },
 ];
 
-/** The number that is meant by what was typed: null when nothing is, undefined when it is no number. */
-export function readSetting(field: SamplingParameterField, text: string): number | null | undefined {
+/** Parses the entered number and moves it into range. Null for an empty text, undefined for an invalid one. */
+export function parseSetting(field: SamplingParameterField, text: string): number | null | undefined {
   const typed = text.trim();
   if (!typed) return null;
   const number = Number(typed);

@@ -41,7 +41,7 @@ export function PromptModelCard({ model, changes, isExpanded, onToggle }: Prompt
     asRequest: (edited, __undoGroupId) => requestOf(promptModels.update, id, { ...edited, __undoGroupId }),
     onFailure: (message) => notify(message, { type: 'warning' }),
   });
-  /** A choice is made with one click; there is nothing to wait for. */
+  /** Saves a choice from a menu at once. Only typed text is saved with a delay. */
   const choose = (chosen: PromptModelDraft) => {
     draft.change(chosen);
     draft.flush().catch(() => undefined);

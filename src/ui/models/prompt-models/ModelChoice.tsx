@@ -4,8 +4,8 @@ import { useTranslate } from 'react-admin';
 import { useTypedText } from '../../kit/typed-text';
 import { useModels } from '../use-models';
 import {
-  allowedModels,
   connectionDisplayName,
+  enabledModels,
   missingModelLabel,
   nameOf,
   type PromptModelDraft,
@@ -13,7 +13,7 @@ import {
 } from './prompt-model';
 
 interface ModelChoiceProps {
-  /** Of the choice itself. */
+  /** The id of the prompt's model entry, not of the AI model. */
   modelId: string;
   draft: PromptModelDraft;
   onType: (draft: PromptModelDraft) => void;
@@ -21,22 +21,22 @@ interface ModelChoiceProps {
   onChoose: (draft: PromptModelDraft) => void;
 }
 
-/** The name of the choice, its connection and its model. */
+/** The fields for the name, the connection and the model of an entry. */
 export function ModelChoice({ modelId: id, draft, onType, visit, onChoose }: ModelChoiceProps) {
   const translate = useTranslate();
   const { enabledConnections, availabilityMap, isModelLoading, modelError } = useModels();
   const text = (name: string, context?: string) => translate(`prompts.modelEditor.${name}`, { context });
   const name = useTypedText(draft.name, (name) => onType({ ...draft, name }));
   const connection = enabledConnections.find((one) => one.id === draft.connectionId);
-  const models = allowedModels(connection, availabilityMap);
+  const models = enabledModels(connection, availabilityMap);
   const isMissing = draft.modelId && !models.some((model) => model.id === draft.modelId);
-  // Who has chosen a model that has gone can at least go back to the default.
+  // A chosen model may no longer exist. The menu stays enabled then, so that the writer can go back to the default.
   const hasChoice = models.length > 0 || Boolean(draft.modelId);
 
   const chooseConnection = (connectionId: string) => {
     if (connectionId === draft.connectionId) return;
     const chosen = enabledConnections.find((one) => one.id === connectionId);
-    onChoose(withModel({ ...draft, connectionId }, allowedModels(chosen, availabilityMap)[0]));
+    onChoose(withModel({ ...draft, connectionId }, enabledModels(chosen, availabilityMap)[0]));
   };
   const chooseModel = (modelId: string) => {
     if (modelId === (draft.modelId ?? '')) return;

@@ -3,11 +3,11 @@ import { keyframes, type Theme } from '@mui/material/styles';
 import { useTranslate } from 'react-admin';
 import { inWideBar, noDrag } from '../kit/bars/WindowTitleBar';
 import { useSavingStatus } from '../kit/SavingStatusProvider';
-import { type IndicatedJob, type IndicatorState, indicatorLabel, indicatorState } from './indicator';
+import { type IndicatedJob, type IndicatorState, indicatorLabel, indicatorState } from './ai-status';
 import { useProviderStatuses } from './provider-statuses';
 
-/** Tells at a glance whether a model is there to write with, and whether one does. */
-export function StatePill({ jobs, onClick }: { jobs: IndicatedJob[]; onClick: () => void }) {
+/** The status of the AI as a coloured dot, with words if there is room. */
+export function AiStatusButton({ jobs, onClick }: { jobs: IndicatedJob[]; onClick: () => void }) {
   const translate = useTranslate();
   const { globalStatus } = useSavingStatus();
   const { providers, error } = useProviderStatuses();
@@ -64,7 +64,6 @@ const pulse = keyframes({
 
 const dot = { width: 8, height: 8, flexShrink: 0, borderRadius: '50%' } as const;
 
-/** Glows while a model is at work. */
 export const workingDot = {
   ...dot,
   backgroundColor: 'info.main',
