@@ -22,8 +22,9 @@ beforeAll(async () => {
   storeLongNovel(dataDir);
   program = await startProgram({ scripted: false, dataDir });
   await program.page.setViewport({ width: 1300, height: 900 });
-  for (let number = 1; number <= 200; number += 1)
-    await call('labels.create', { label: `Label ${number}`, color: 'blue' });
+  for (const seed of seeds)
+    for (let count = 1; count <= steps; count += 1)
+      await call('labels.create', { label: `Label ${seed * 100 + count}`, color: 'blue' });
 });
 afterAll(async () => {
   await program?.stop();
@@ -153,11 +154,12 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
         const box = await button.boundingBox();
         if (!box || box.y < 140 || box.y > 850) continue;
         await button.click();
-        const choice = await page.waitForSelector('[role=menuitem][aria-label^="Assign label: "]');
-        const name = (await choice!.evaluate((item) => item.textContent))!;
+        count += 1;
+        const name = `Label ${seed * 100 + count}`;
         trail.push(name);
-        await choice!.click();
+        await page.locator(`[aria-label="Assign label: ${name}"]`).click();
         await page.waitForSelector(`.MuiChip-root ::-p-text(${name})`);
+        await page.waitForFunction(() => document.activeElement !== document.body);
         await page.keyboard.press('Escape');
         await page.waitForSelector('[role=menu]', { hidden: true });
         done.push(name);

@@ -158,7 +158,9 @@ export class EditSaver<Value> {
 
   readonly change = (next: Value | ((current: Value) => Value), stepped?: HistoryStep) => {
     const value = next instanceof Function ? next(this.value) : next;
-    if ((stepped && !this.stepped) || takesMuchAway(this.value, value)) this.saveAsItWas();
+    // What the writer has undone stays undone when they go on from there.
+    if (Boolean(stepped) !== Boolean(this.stepped)) this.saveAsItWas(this.stepped);
+    else if (takesMuchAway(this.value, value)) this.saveAsItWas();
     this.stepped = stepped;
     this.show(value);
     this.edited();
