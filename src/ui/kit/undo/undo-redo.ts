@@ -232,15 +232,21 @@ export class UndoRedo {
     if (aiScene) return this.enqueue(direction, () => this.undoAiApply(aiScene));
     const text = isLocal ? this.textSteps.latestBeside(this.editor!, direction) : null;
     const since = text && this.changeSince(direction, text);
+    const stepThroughStory = () => this.stepThroughStory(direction, asked, anchorEl);
     // Who sets a label by the mouse stays in their text, and takes back the label before the words that came first.
     if (since && isSeenBesideText(since))
-      return this.enqueue(direction, () => this.stepBeside(direction, since));
+      return this.enqueue(direction, async () => {
+        await this.surroundings.saveAll();
+        const entry = await this.restore(direction, { id: since.id, isOneStep: true });
+        // Another window may have done so already.
+        if (!entry) await stepThroughStory();
+      });
     const isNext = text && stepsIn(text, direction) > 0 && (text === this.editor || !since);
     // At once: the next letter already belongs to the text as it is then.
     if (isNext && !this.lastRequest) {
       this.textSteps.take(text, direction);
       this.checkEditor();
-    } else await this.enqueue(direction, () => this.stepThroughStory(direction, asked, anchorEl));
+    } else await this.enqueue(direction, stepThroughStory);
   }
 
   /** The writer means what they were in when they asked, although they may have gone on elsewhere since. */
@@ -307,11 +313,6 @@ export class UndoRedo {
     return at > this.textSteps.timeOfNext(text, direction) && !entry?.performedByChatTool ? entry : undefined;
   }
 
-  private async stepBeside(direction: Direction, { id }: UndoHistoryEntry) {
-    await this.surroundings.saveAll();
-    await this.restore(direction, { id, isOneStep: true });
-  }
-
   /** The insertion is a version of its own. That, and what was typed and undone since, may still be on its way there. */
   private async undoAiApply(sceneId: string) {
     this.aiApplied = null;
@@ -347,6 +348,9 @@ export class UndoRedo {
   private async restore(direction: Direction, request: UndoRedoRequest) {
     const { data: entry } = await bridge.undoHistory[direction](request);
     const taken: Promise<unknown>[] = [];
+    // Only the newest entry of a list is read again.
+    const list = `${direction}Entries` as const;
+    this.set({ [list]: this.state[list].filter(({ id }) => id !== entry?.id) });
     if (entry) {
       const entries = await changedWith(entry);
       announce('tamberlyn:storyRestored', { entries, waitFor: (work) => taken.push(work) });
