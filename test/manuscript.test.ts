@@ -2056,3 +2056,99 @@ test('who writes in a scene while it is moved from chapter to chapter loses no l
   await eventually(async () => expect(await shown(page, sceneId)).toBe(`Two.${typed}End.`));
   expect(await shown(page, sceneIds[0]!)).toBe('One.');
 });
+
+test('a click on the empty page below the last scene goes to its end, also while the caret is in sight', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'), paragraphs('Fog.'));
+  const [first, last] = sceneIds as [string, string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, last);
+  await putCaretAfter(page, first, 'Low');
+  await page.mouse.click(700, 790);
+  await page.keyboard.type(' Rain.');
+  expect(await shown(page, last)).toBe('Fog. Rain.');
+});
+
+test('a novel that gets its acts back by an undo, or loses them by a redo, stays at the line where the writer is', async () => {
+  const { page, call } = program;
+  const texts = [paragraphs(...longNight), paragraphs(...longNight), paragraphs(...longNight)];
+  const { novelId, sceneIds } = await writeNovel(program, ...texts);
+  const last = sceneIds[2]!;
+  await call('novels.update', novelId, { structureMode: 'scenes_only' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, last);
+  await putCaretAfter(page, last, 'Line 25');
+  await page.keyboard.press('Shift');
+  // What comes to life above takes another height.
+  await eventually(async () => {
+    await page.$eval(textIn(last), (text) => text.children[20]!.scrollIntoView({ block: 'start' }));
+    expect(await topLine(page, last)).toEqual({ text: longNight[20], top: 0 });
+  });
+  const before = await topLine(page, last);
+  for (const [step, headings] of [
+    ['undo', 2],
+    ['redo', 0],
+  ] as const) {
+    await page.click(`[aria-label="Open ${step} history"]`);
+    await page.locator('[role=menuitem] ::-p-text(Changed structure mode)').click();
+    await page.waitForFunction(
+      (count) => document.querySelectorAll('.heading').length === count,
+      {},
+      headings,
+    );
+    await eventually(async () => expect(await topLine(page, last)).toEqual(before));
+    await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+    await page.keyboard.type('!');
+  }
+  expect(await shown(page, last)).toContain('Line 25!!');
+});
+
+test('older steps follow while the menu of the history is scrolled', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await call('novels.update', novelId, { structureMode: 'scenes_only' });
+  for (let number = 1; number <= 60; number += 1)
+    await call('labels.create', { label: `Tide ${number}`, color: 'blue' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.click('[aria-label="Open undo history"]');
+  await (await page.waitForSelector('[role=menuitem]'))!.hover();
+  const isThere = () => page.$('[role=menuitem] ::-p-text(to "Scenes only")');
+  await eventually(async () => {
+    await page.mouse.wheel({ deltaY: 1000 });
+    expect(await isThere()).not.toBeNull();
+  });
+  await (await isThere())!.click();
+  await page.waitForSelector('.act-heading');
+});
+
+test('what is undone in a text stays undone when the writer types on at once, and then undoes their way through the story', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'), paragraphs('Fog.'));
+  const [first, last] = sceneIds as [string, string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, last);
+  await putCaretAfter(page, first, 'tide.');
+  for (const words of [' One.', ' Two.']) {
+    await page.keyboard.type(words);
+    await press(page, 'z');
+  }
+  await page.click(textIn(last));
+  await page.click('[aria-label="Open undo history"]');
+  await page.waitForSelector('[role=menuitem]');
+  expect(await page.$('[role=menuitem] ::-p-text(Edited scene text)')).toBeNull();
+  await page.keyboard.press('Escape');
+  expect(await shown(page, first)).toBe('Low tide.');
+});
+
+test('the toolbar of a long scene that is marked from end to end stays in the window', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.keyboard.press('Shift');
+  await page.evaluate(() => window.scrollBy(0, 700));
+  await putCaretAfter(page, sceneIds[0]!, 'Line 15');
+  await press(page, 'a');
+  const toolbar = await page.waitForSelector('[data-editor-tools] [role=toolbar]');
+  await eventually(async () => {
+    const { y, height } = (await toolbar!.boundingBox())!;
+    expect(y).toBeGreaterThan(100);
+    expect(y + height).toBeLessThan(800);
+  });
+});

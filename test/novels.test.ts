@@ -301,6 +301,19 @@ describe('a novel with two chapters', () => {
     await isEverywhere(['one two', 'three four']);
   });
 
+  test('Escape puts a scene back that the mouse is dragging', async () => {
+    const from = await (await handleOf('one')).boundingBox();
+    const to = await (await handleOf('four')).boundingBox();
+    await page.mouse.move(from!.x + 10, from!.y + 10);
+    await page.mouse.down();
+    await page.mouse.move(to!.x + 20, to!.y + 30, { steps: 20 });
+    await page.waitForSelector(`[data-chapter-id="${chapters[1]}"] .place-of-carried-item`);
+    await page.keyboard.press('Escape');
+    await page.waitForSelector('.carried-item', { hidden: true });
+    await page.mouse.up();
+    await isEverywhere(['one two', 'three four']);
+  });
+
   test('the keys of its handle carry a scene, and Escape puts it back', async () => {
     await (await handleOf('two')).focus();
     for (const key of ['Space', 'ArrowRight', 'Escape'] as const) await page.keyboard.press(key);

@@ -230,20 +230,20 @@ export class UndoRedo {
     const isLocal = preferLocal && this.hasFocusedEditor();
     const aiScene = isLocal && direction === 'undo' ? this.lastChangeByAi() : null;
     if (aiScene) return this.enqueue(direction, () => this.undoAiApply(aiScene));
-    const text = isLocal ? this.textSteps.latestBeside(this.editor!, direction) : null;
+    const text =
+      isLocal && this.editorCan(direction) ? this.textSteps.latestBeside(this.editor!, direction) : null;
     const since = text && this.changeSince(direction, text);
     const stepThroughStory = () => this.stepThroughStory(direction, asked, anchorEl);
     // Who sets a label by the mouse stays in their text, and takes back the label before the words that came first.
     if (since && isSeenBesideText(since))
       return this.enqueue(direction, async () => {
-        await this.surroundings.saveAll();
+        await this.saveAll();
         const entry = await this.restore(direction, { id: since.id, isOneStep: true });
         // Another window may have done so already.
         if (!entry) await stepThroughStory();
       });
-    const isNext = text && stepsIn(text, direction) > 0 && (text === this.editor || !since);
     // At once: the next letter already belongs to the text as it is then.
-    if (isNext && !this.lastRequest) {
+    if (text && !this.lastRequest && (text === this.editor || !since)) {
       this.textSteps.take(text, direction);
       this.checkEditor();
     } else await this.enqueue(direction, stepThroughStory);

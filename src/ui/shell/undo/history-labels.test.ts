@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { StructureMode } from '#shared/records/novels';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { createTexts, texts } from '../../i18n';
 import type { NovelStructure } from '../../novel/novel-structure';
@@ -54,6 +55,18 @@ test.each([
   ['something.new', {}, 'Change'],
 ] as [string, Partial<UndoHistoryEntry>, string][])('%s %j', (actionType, more, text) => {
   expect(historyActionLabel(entry(actionType, more), translate, structure)).toContain(text);
+});
+
+test('a new order in a novel without acts or chapters names the novel', () => {
+  const reordered = (actionType: string, structureMode: StructureMode) =>
+    historyActionLabel(
+      entry(actionType, { novelId: 'mist', novelLabel: 'Mist', entityLabel: 'One' }),
+      translate,
+      { ...structure, id: 'mist', structureMode },
+    );
+  expect(reordered('chapter.reorder', 'chapters_scenes')).toBe('Reordered chapters in "Mist"');
+  expect(reordered('scene.reorder', 'chapters_scenes')).toBe('Reordered scenes in "One"');
+  expect(reordered('scene.reorder', 'scenes_only')).toBe('Reordered scenes in "Mist"');
 });
 
 test('what nobody has named yet is called so in the language of the page', async () => {
