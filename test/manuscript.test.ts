@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { acts, novelPreferences, scenes, undoHistory } from '#shared/channels/index';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
+import type { UndoHistoryEntry } from '#shared/records/undo';
 import { answerLate, holdBack } from './support/hold-back';
 import { untilCalm } from './support/inspect-page';
 import { startProgram } from './support/program';
@@ -2119,7 +2120,7 @@ test('older steps follow while the menu of the history is scrolled', async () =>
   await page.waitForSelector('.act-heading');
 });
 
-test('what is undone in a text stays undone when the writer types on at once, and then undoes their way through the story', async () => {
+test('words that are undone leave no step in the story when the writer types on at once, and undoes that too', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'), paragraphs('Fog.'));
   const [first, last] = sceneIds as [string, string];
@@ -2130,11 +2131,9 @@ test('what is undone in a text stays undone when the writer types on at once, an
     await press(page, 'z');
   }
   await page.click(textIn(last));
-  await page.click('[aria-label="Open undo history"]');
-  await page.waitForSelector('[role=menuitem]');
-  expect(await page.$('[role=menuitem] ::-p-text(Edited scene text)')).toBeNull();
-  await page.keyboard.press('Escape');
-  expect(await shown(page, first)).toBe('Low tide.');
+  await eventually(async () => expect(await stored(program, first)).toContain('"Low tide."'));
+  const { data } = (await program.call('undoHistory.list', { novelId })) as { data: UndoHistoryEntry[] };
+  expect(data.map(({ actionType }) => actionType)).not.toContain('scene.content.revision');
 });
 
 test('the toolbar of a long scene that is marked from end to end stays in the window', async () => {

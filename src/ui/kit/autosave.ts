@@ -158,9 +158,9 @@ export class EditSaver<Value> {
 
   readonly change = (next: Value | ((current: Value) => Value), stepped?: HistoryStep) => {
     const value = next instanceof Function ? next(this.value) : next;
-    // What the writer has undone stays undone when they go on from there.
-    if (Boolean(stepped) !== Boolean(this.stepped)) this.saveAsItWas(this.stepped);
-    else if (takesMuchAway(this.value, value)) this.saveAsItWas();
+    // A text that is typed on from where an undo has led would otherwise follow on the one before the undo.
+    const turns = Boolean(stepped) !== Boolean(this.stepped);
+    if (turns || takesMuchAway(this.value, value)) this.saveAsItWas();
     this.stepped = stepped;
     this.show(value);
     this.edited();

@@ -26,7 +26,7 @@ export function useClicksBesideText() {
     const enter = (event: MouseEvent) => {
       const { target } = event;
       const isOnPage = target instanceof Element && target.closest('#main-content') && !target.closest(bars);
-      // Who has marked something beside the text means to copy it.
+      // Words that are marked beside the text are meant to be copied.
       const isFree = document.activeElement === document.body && getSelection()?.isCollapsed;
       if (isOnPage && isFree && isBeside(event)) enterNearest(event);
     };

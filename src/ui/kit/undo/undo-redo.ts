@@ -21,7 +21,7 @@ interface UndoRequest {
   anchorEl?: HTMLElement | null;
 }
 
-/** What the histories need from the page around them. */
+/** The page around the histories, as far as they need it. */
 export interface UndoSurroundings {
   saveAll: () => Promise<unknown>;
   /** Reads everything on screen again, and resolves when the story stands there as it is now. */
@@ -47,7 +47,7 @@ const shownEntries = 40;
 const checkAfter = 150;
 /** In milliseconds. A sign that comes and goes at once would only disturb. */
 const tellAfter = 300;
-/** Whoever picks the newest entry of an old list takes back too much; a save that hangs must not keep the list away. */
+/** An old list offers steps that have others on top by now; but a save that hangs must not keep the menu away. */
 const longestWaitForMenu = 2000;
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
@@ -234,7 +234,7 @@ export class UndoRedo {
       isLocal && this.editorCan(direction) ? this.textSteps.latestBeside(this.editor!, direction) : null;
     const since = text && this.changeSince(direction, text);
     const stepThroughStory = () => this.stepThroughStory(direction, asked, anchorEl);
-    // Who sets a label by the mouse stays in their text, and takes back the label before the words that came first.
+    // A label that was set by the mouse has left the caret in its text, and goes back before the older words there.
     if (since && isSeenBesideText(since))
       return this.enqueue(direction, async () => {
         await this.saveAll();
@@ -273,7 +273,7 @@ export class UndoRedo {
     }
   }
 
-  /** What has gone from the page still knows which card or text it was part of. */
+  /** An element that has gone from the page still knows which card or text it was part of. */
   private async isMeant(things: ChangedThing[], asked: Element | null): Promise<boolean> {
     const isIn = (place: Element | null) =>
       things.some((thing) => isInFocus(thing, place, this.surroundings.activeNoteId));
@@ -281,13 +281,13 @@ export class UndoRedo {
     return !(asked?.isConnected && isInPage(asked)) && isIn(await focusOfNextPicture());
   }
 
-  /** Whoever has gone on has no use for it. Enter chooses there, unless it was for a text. */
+  /** The menu is of no use to a writer who has gone on. Enter chooses there, unless it was for a text. */
   private isMenuWanted(): boolean {
     const { next } = this.heldKeys;
     return !next || (next.event?.key === 'Enter' && !isText(next.event.target as Element));
   }
 
-  /** Who has taken back their last words in a new scene or subtitle, and presses once more, goes on there. */
+  /** A new scene or subtitle stays when the writer has taken back their last words in it and presses once more. */
   private isStillWrittenIn({ actionType, entityId, before }: UndoHistoryEntry): boolean {
     const isNewSubtitle =
       actionType === 'scene.subtitle' &&
@@ -298,7 +298,7 @@ export class UndoRedo {
     return hasUndoneWords || this.state.redoEntries.some((entry) => entry.entityId === entityId);
   }
 
-  /** What the writer typed after an insertion of the AI they take back first. */
+  /** Words that were typed after an insertion of the AI go back before it. */
   private lastChangeByAi(): string | null {
     const sceneId = focusedSceneId(document.activeElement);
     if (sceneId && sceneId !== this.aiApplied?.sceneId) this.aiApplied = null;
@@ -367,7 +367,7 @@ export class UndoRedo {
     return entry;
   }
 
-  /** What is not saved yet belongs to the history too, and a step that is on its way no longer does. */
+  /** Words that are not saved yet belong to the history too, and a step that is on its way no longer does. */
   private async openWholeMenu(direction: Direction, anchor?: HTMLElement | null) {
     const wish = {};
     this.awaitedMenu = wish;
@@ -388,7 +388,7 @@ export class UndoRedo {
   }
 }
 
-/** What stood above the newest has gone. */
+/** Entries that stood above the newest have gone. */
 const withNewest = ([newest]: UndoHistoryEntry[], shown: UndoHistoryEntry[]) => {
   const place = shown.findIndex(({ id }) => id === newest?.id);
   return newest ? [newest, ...shown.slice(place + 1)].slice(0, shownEntries) : [];
