@@ -80,7 +80,13 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
       styleOverrides: { root: ({ theme }: { theme: Theme }) => ({ color: theme.palette.text.primary }) },
     },
     // Half as strong as other texts, its own are hard to read.
-    RaNotFound: { styleOverrides: { root: { '& .RaNotFound-message': { opacity: 1 } } } },
+    RaNotFound: {
+      styleOverrides: {
+        root: ({ theme }: { theme: Theme }) => ({
+          '& .RaNotFound-message': { opacity: 1, color: theme.palette.text.secondary },
+        }),
+      },
+    },
     RaToolbar: { styleOverrides: { root: { backgroundColor: 'transparent', boxShadow: 'none' } } },
     MuiToolbar: {
       styleOverrides: {
