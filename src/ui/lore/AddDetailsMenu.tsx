@@ -60,7 +60,7 @@ export function AddDetailsMenu({ details, areDetailsKnown, onAdd, onManage }: Ad
               label={detail.name}
               isOpen={sideMenu === detail.id}
               setOpen={(isOpen) => setSideMenu(isOpen ? detail.id : null)}
-              opensByItself
+              opensOnHover
             >
               {detail.selectOptions?.map(({ id, label, color }) => (
                 <MenuItem

@@ -51,7 +51,7 @@ export function LoreSettingsMenu() {
           label={text('displaySettings')}
           isOpen={showsDisplay}
           setOpen={setShowsDisplay}
-          opensByItself
+          opensOnHover
         >
           {cardParts.map((part) => (
             <MenuItem

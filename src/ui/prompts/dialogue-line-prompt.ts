@@ -3,7 +3,7 @@ import type { Prompt } from '#shared/records/prompts';
 
 const libraryPromptId = 'prompt_lib_dialogue_line_default';
 
-/** The prompt that writes a line of dialogue: the novel's own choice, the library's, or the first there is. */
+/** The prompt for a line of dialogue: the novel's own choice, or the library's, or else the first one. */
 export function resolveDialogueLinePrompt<Row extends Pick<Prompt, 'id' | 'type' | 'libraryPromptId'>>(
   settings: DialogueLineSettings,
   prompts: readonly Row[],

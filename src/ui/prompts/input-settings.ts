@@ -1,7 +1,7 @@
 import type { LabelColor } from '#shared/records/labels';
 import type { PromptInput } from '#shared/records/prompts';
 
-/** What an input keeps in its `settings`, by its type. Prompts come from other writers too: any of it may be absent. */
+/** The settings of an input, by its type. Imported prompts may lack any of them. */
 
 export interface PromptDropdownOption {
   id: string;
@@ -10,13 +10,13 @@ export interface PromptDropdownOption {
 }
 
 export interface CustomContentSettings {
-  /** Any text may be entered. */
+  /** Whether a custom text can be entered. */
   allowCustom?: boolean;
-  /** One of the options may be chosen. */
+  /** Whether an option can be chosen. */
   allowDropdown?: boolean;
   options?: PromptDropdownOption[];
   placeholder?: string;
-  /** A text, the id of an option, or several of these. */
+  /** A text, the id of an option, or several ids. */
   defaultValue?: string | string[] | null;
 }
 
@@ -24,7 +24,7 @@ export interface CheckboxInputSettings {
   defaultValue?: boolean | null;
 }
 
-/** The kinds of content that can be handed to a prompt, in the order in which they are offered. */
+/** The kinds of content that an input can accept, in the order of the menu. */
 export const promptScopeKinds = [
   'full_novel',
   'act',
@@ -36,15 +36,15 @@ export const promptScopeKinds = [
 ] as const;
 export type PromptScopeKind = (typeof promptScopeKinds)[number];
 
-/** What an input takes of one kind. */
+/** The content that an input accepts of one kind. */
 export interface ContentScope {
   enabled?: boolean;
-  /** Of the whole novel. */
+  /** For `full_novel` only. */
   allowOutline?: boolean;
   allowFullText?: boolean;
-  /** How an act, a chapter or a scene is told. */
+  /** For acts, chapters and scenes. */
   treatAs?: 'full_text' | 'summary_outline';
-  /** Of the lore. */
+  /** For `lore_entry` only. */
   allowedEntryTypes?: string[];
 }
 

@@ -4,7 +4,7 @@ import { useWholeList } from '../kit/whole-list';
 
 const byName = { sort: { field: 'name', order: 'ASC' } } as const;
 
-/** The writer's prompts of one type, by name; undefined while they are read. */
+/** The writer's prompts of one type, sorted by name. Undefined until they are loaded. */
 export function usePrompts(type: PromptType) {
   const { data } = useWholeList('prompts', byName);
   return useMemo(() => data?.filter((prompt) => prompt.type === type), [data, type]);

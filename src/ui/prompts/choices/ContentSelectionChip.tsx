@@ -10,21 +10,21 @@ interface ContentSelectionChipProps {
   onDelete: () => void;
 }
 
-/** A piece of the story that the writer has chosen, by the name under which it was chosen. */
+/** A chip for a part of the story that the writer has selected. */
 export function ContentSelectionChip({ item, story, onDelete }: ContentSelectionChipProps) {
   const translate = useTranslate();
   const content = findContent(story, item);
   const missing = story.isLoading ? '…' : translate('prompts.contentSelectionMenu.missing');
-  const amount = content?.isKept ? translate('lore.notSent') : content?.amount;
+  const amount = content?.isHiddenFromAi ? translate('lore.notSent') : content?.amount;
   const label = content ? [content.name, amount].filter(Boolean).join(': ') : missing;
   const Icon = content?.icon;
   return (
-    <Tooltip title={content?.isKept ? translate('lore.keptFromAi') : (content?.place ?? '')}>
+    <Tooltip title={content?.isHiddenFromAi ? translate('lore.keptFromAi') : (content?.place ?? '')}>
       <Chip
         size="small"
         icon={Icon && <Icon />}
         label={label}
-        {...(content?.isKept && { variant: 'outlined', color: 'warning' })}
+        {...(content?.isHiddenFromAi && { variant: 'outlined', color: 'warning' })}
         onDelete={() => {
           goOnBeside(document.activeElement);
           onDelete();

@@ -17,13 +17,13 @@ interface ContentSelectionMenuProps {
   onChange: (value: ContentSelectionItem[]) => void;
 }
 
-/** With more entries than this a group is searched. */
-const longList = 10;
+/** The number of entries above which a group gets a search field. */
+const SEARCH_THRESHOLD = 10;
 
 const storyGroups: ContentGroup[] = ['acts', 'chapters', 'scenes'];
 const loreGroups: ContentGroup[] = ['loreEntries', 'entriesByType', 'entriesByDetail', 'entriesByTag'];
 
-/** Hands parts of the story to the model. The menu stays open, so that several can be picked in a row. */
+/** Selects parts of the story to send to the model. The menu stays open, so that several can be selected in a row. */
 export function ContentSelectionMenu({ input, value, onChange }: ContentSelectionMenuProps) {
   const translate = useTranslate();
   const text = (name: string) => translate(`prompts.contentSelectionMenu.${name}`);
@@ -45,12 +45,12 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
       />
     ));
   const groupMenu = (group: ContentGroup) => {
-    const isLong = groups[group].length > longList;
+    const isLong = groups[group].length > SEARCH_THRESHOLD;
     return (
       <SideMenuItem
         key={group}
         label={text(group)}
-        opensByItself
+        opensOnHover
         inset
         isOpen={sideMenu === group}
         setOpen={(isOpen) => setSideMenu(isOpen ? group : null)}
@@ -84,7 +84,7 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
         {settingsOf('content_selection', input).displayName?.trim() || text('context')}
       </Button>
       <Menu
-        // The button moves aside as chips come before it; the next entry stays under the pointer.
+        // The menu keeps its position while the button moves aside to make room for new chips.
         anchorReference="anchorPosition"
         anchorPosition={place ?? undefined}
         open={Boolean(place)}
@@ -131,7 +131,7 @@ function SearchedChoices({ contents, onEnter, children }: SearchedChoicesProps) 
   const found = contents.filter(({ name, place, otherNames = [] }) =>
     isFound(search, name, place, ...otherNames),
   );
-  const first = found.find(({ isKept }) => !isKept);
+  const first = found.find(({ isHiddenFromAi }) => !isHiddenFromAi);
   return (
     <>
       <MenuSearch
@@ -152,21 +152,21 @@ interface ChoiceProps {
   content: Content;
   isChosen: boolean;
   onChoose: () => void;
-  /** Given by the menu to the entry where the keys begin. */
+  /** Set by the menu on the entry that gets the focus first. */
   autoFocus?: boolean;
   tabIndex?: number;
 }
 
-function Choice({ content, isChosen, onChoose, ...given }: ChoiceProps) {
+function Choice({ content, isChosen, onChoose, ...menuProps }: ChoiceProps) {
   const translate = useTranslate();
-  const { name, place, isKept } = content;
+  const { name, place, isHiddenFromAi } = content;
   return (
     <MenuItem
-      {...given}
+      {...menuProps}
       role="menuitemcheckbox"
       aria-checked={isChosen}
-      // What was chosen before can still be taken away.
-      disabled={isKept && !isChosen}
+      // An entry that was selected before it was hidden from the AI can still be removed.
+      disabled={isHiddenFromAi && !isChosen}
       onClick={onChoose}
     >
       {isChosen && (
@@ -177,7 +177,7 @@ function Choice({ content, isChosen, onChoose, ...given }: ChoiceProps) {
       <ListItemText
         inset={!isChosen}
         primary={name}
-        secondary={isKept ? translate('lore.keptFromAi') : place}
+        secondary={isHiddenFromAi ? translate('lore.keptFromAi') : place}
         slotProps={{
           primary: { variant: 'body2', noWrap: true },
           secondary: { variant: 'caption', noWrap: true },

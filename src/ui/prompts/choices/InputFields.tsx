@@ -19,7 +19,7 @@ import { ContentSelectionMenu } from './ContentSelectionMenu';
 import { contentItemsOf, freeTextOf, isSameItem } from './input-values';
 import { useStoryContent } from './story-content';
 
-/** The controls with which the writer fills out what a prompt asks for. `value` is what the prompt would run with. */
+/** The controls for the inputs of a prompt. `value` is the entered value, or else the default. */
 export interface InputFieldProps {
   input: PromptInput;
   value: unknown;
@@ -52,18 +52,19 @@ const optionSx =
   ({ color }: PromptDropdownOption) =>
   (theme: Theme) => {
     const shades = color ? colorPalette[color] : undefined;
-    // The pure colours are too pale for letters.
-    const ink = shades && `color-mix(in srgb, ${shades.backgroundColor} 45%, ${theme.palette.text.primary})`;
+    // The pure label colours are too pale for text.
+    const textColor =
+      shades && `color-mix(in srgb, ${shades.backgroundColor} 45%, ${theme.palette.text.primary})`;
     return {
       py: 0.5,
       textTransform: 'none',
       ...(shades && {
-        color: ink,
-        // The tint alone is hardly seen, of a dark colour on a dark page least of all.
+        color: textColor,
+        // The tint alone is hard to see, most of all for a dark colour in dark mode.
         '&.Mui-selected, &.Mui-selected:hover': {
-          color: ink,
+          color: textColor,
           backgroundColor: shades.tint,
-          boxShadow: `inset 0 -3px ${ink}`,
+          boxShadow: `inset 0 -3px ${textColor}`,
         },
       }),
     } as const;
@@ -85,13 +86,13 @@ export function FreeText({ input, value, onChange, rows }: InputFieldProps & { r
   );
 }
 
-/** One of the options, or a text of the writer's own. */
+/** A choice between the options and a custom text. */
 export function OptionsOrText({ input, value, onChange }: InputFieldProps) {
   const translate = useTranslate();
   const text = useTypedText(freeTextOf(input, value), onChange);
   const name = translate('prompts.inputsRenderer.customValue', { name: input.name });
   return (
-    <Box sx={wrappingRow}>
+    <Box sx={wrappingRowSx}>
       <OptionButtons input={input} value={value} onChange={onChange} />
       <Typography variant="body2" color="text.secondary">
         {translate('prompts.tweaker.or')}
@@ -122,7 +123,7 @@ export function ContentField({ input, value, onChange }: InputFieldProps) {
   const items = contentItemsOf(value);
   const story = useStoryContent({ enabled: items.length > 0 });
   return (
-    <Box sx={wrappingRow}>
+    <Box sx={wrappingRowSx}>
       {items.map((item) => (
         <ContentSelectionChip
           key={item.type + item.id}
@@ -136,4 +137,4 @@ export function ContentField({ input, value, onChange }: InputFieldProps) {
   );
 }
 
-export const wrappingRow = { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 } as const;
+export const wrappingRowSx = { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 } as const;

@@ -8,7 +8,7 @@ import { tamberPromptEditorTheme } from '../language/theme';
 
 const markup = LRLanguage.define({ name: 'markup', parser });
 
-/** A text for models, to be read and copied, with its markup in colours. */
+/** A read-only view of a text for models, with coloured markup. */
 export function MarkupView({ text, label }: { text: string; label: string }) {
   const theme = useTheme();
   const place = useRef<HTMLDivElement>(null);

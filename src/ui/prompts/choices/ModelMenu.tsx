@@ -1,9 +1,9 @@
 import { Divider, ListItemText, Menu, MenuItem } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { closingAfter, modelItems } from './model-items';
+import { closeOnSelect, modelItems } from './model-items';
 import type { SelectorMenuProps } from './PromptMenu';
 
-/** The menu of a selector that chooses only a model. */
+/** The menu of a selector that offers only models. */
 export function ModelMenu(props: SelectorMenuProps) {
   const { anchor, onClose, texts } = props;
   const translate = useTranslate();
@@ -24,7 +24,7 @@ export function ModelMenu(props: SelectorMenuProps) {
         </MenuItem>,
         <Divider key="after the prompt" />,
       ]}
-      {modelItems(translate, closingAfter(props, onClose))}
+      {modelItems(translate, closeOnSelect(props, onClose))}
     </Menu>
   );
 }

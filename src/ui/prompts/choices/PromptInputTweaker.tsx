@@ -9,14 +9,14 @@ import {
   OptionButtons,
   OptionsOrText,
 } from './InputFields';
-import { inOrder, resolvePromptInputValue } from './input-values';
+import { resolvePromptInputValue, sortByPosition } from './input-values';
 import type { PromptInputsProps } from './PromptInputsInline';
 
-/** Everything that a prompt asks for and that the row of the generation control has no room for. */
+/** The inputs of a prompt that have too little room in the generation control, such as long texts. */
 export function PromptInputTweaker({ inputs, values, onValueChange }: PromptInputsProps) {
   return (
     <Stack sx={{ gap: 3, alignItems: 'stretch' }}>
-      {inOrder(inputs).map((input) => (
+      {sortByPosition(inputs).map((input) => (
         <TweakedInput
           key={input.id}
           input={input}
@@ -44,7 +44,7 @@ function TweakedInput(field: InputFieldProps) {
 function textOrOptions(field: InputFieldProps) {
   const { allowCustom, allowDropdown } = settingsOf('custom_content', field.input);
   if (allowCustom) return allowDropdown ? <OptionsOrText {...field} /> : <FreeText {...field} rows={3} />;
-  // Options alone fit into the row, unless the prompt wants them only here.
+  // Options without a custom text are shown in the generation control, unless the prompt wants them only here.
   const isOnlyHere = field.input.showInTweakerOnly && optionsOf(field.input).length > 0;
   return isOnlyHere ? <OptionButtons {...field} /> : null;
 }

@@ -11,13 +11,13 @@ import {
   type InputFieldProps,
   OptionButtons,
   OptionsOrText,
-  wrappingRow,
+  wrappingRowSx,
 } from './InputFields';
 import {
   freeTextOf,
-  inOrder,
   type PromptInputValues,
   resolvePromptInputValue,
+  sortByPosition,
   summarizePromptInputValue,
 } from './input-values';
 
@@ -28,21 +28,21 @@ export interface PromptInputsProps {
 }
 
 interface PromptInputsInlineProps extends PromptInputsProps {
-  /** With it the row stays short: what needs room is entered in the tweaker. */
+  /** Opens the dialog in which long texts are entered. Without it, they are entered here. */
   onOpenTweaker?: () => void;
 }
 
-/** What the selected prompt asks for, inside a generation control. */
+/** The inputs of the selected prompt, inside a generation control. */
 export function PromptInputsInline({
   inputs,
   values,
   onValueChange,
   onOpenTweaker,
 }: PromptInputsInlineProps) {
-  const shown = inOrder(inputs).filter((input) => !(onOpenTweaker && input.showInTweakerOnly));
+  const shown = sortByPosition(inputs).filter((input) => !(onOpenTweaker && input.showInTweakerOnly));
   if (shown.length === 0) return null;
   return (
-    <Box sx={{ ...wrappingRow, gap: 1.5, alignItems: onOpenTweaker ? 'center' : 'flex-end' }}>
+    <Box sx={{ ...wrappingRowSx, gap: 1.5, alignItems: onOpenTweaker ? 'center' : 'flex-end' }}>
       {shown.map((input) => (
         <InlineInput
           key={input.id}
@@ -70,7 +70,7 @@ function InlineInput({ onOpenTweaker, ...field }: InputFieldProps & { onOpenTwea
       );
     }
     return (
-      <Box sx={wrappingRow}>
+      <Box sx={wrappingRowSx}>
         <OptionButtons {...field} />
         <TweakButton text={freeTextOf(input, value)} onClick={onOpenTweaker} />
       </Box>
@@ -88,7 +88,7 @@ function InlineInput({ onOpenTweaker, ...field }: InputFieldProps & { onOpenTwea
   );
 }
 
-/** Leads to where a text can be entered. */
+/** Opens the dialog in which the text is entered. */
 function TweakButton({ text, onClick }: { text: string; onClick: () => void }) {
   const hint = useTranslate()('prompts.inputsRenderer.enterCustomValue');
   if (!text) {

@@ -2,8 +2,8 @@ import { Chip, Divider, Menu, MenuItem, Typography } from '@mui/material';
 import { useEffect, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useLocation, useNavigate } from 'react-router';
-import { PromptCollectionDialog } from '../offered';
-import { closingAfter, modelItems, promptModelItems } from './model-items';
+import { PromptCollectionDialog } from '../prompt-collection';
+import { closeOnSelect, modelItems, promptModelItems } from './model-items';
 import type { PromptSelectorProps } from './PromptSelector';
 import { SideMenuItem } from './SideMenuItem';
 import type { SelectorTexts } from './selector-texts';
@@ -14,7 +14,7 @@ export interface SelectorMenuProps extends PromptSelectorProps {
   onClose: () => void;
 }
 
-/** The prompts, and what else can be chosen for the next text. */
+/** The menu for the prompt, its settings and the model. */
 export function PromptMenu(props: SelectorMenuProps) {
   const { anchor, texts, prompts, selectedPromptId, modelError, promptModelOptions, onOpenTweaker } = props;
   const translate = useTranslate();
@@ -71,7 +71,7 @@ export function PromptMenu(props: SelectorMenuProps) {
           disabled={Boolean(modelError)}
           {...sideMenuProps('models')}
         >
-          {modelItems(translate, closingAfter(props, close))}
+          {modelItems(translate, closeOnSelect(props, close))}
         </SideMenuItem>
         <SideMenuItem
           label={translate('prompts.selector.promptModels')}
@@ -79,7 +79,7 @@ export function PromptMenu(props: SelectorMenuProps) {
           disabled={promptModelOptions.length === 0}
           {...sideMenuProps('promptModels')}
         >
-          {promptModelItems(translate, closingAfter({ ...props, modelOptions: promptModelOptions }, close))}
+          {promptModelItems(translate, closeOnSelect({ ...props, modelOptions: promptModelOptions }, close))}
         </SideMenuItem>
         <MenuItem onClick={closeAnd(collection.open)}>{translate('prompts.selector.manage')}</MenuItem>
       </Menu>
@@ -88,7 +88,7 @@ export function PromptMenu(props: SelectorMenuProps) {
   );
 }
 
-/** A window that holds a chat stays with it: there the collection opens over the chat. */
+/** Opens the collection of prompts. The window of a chat has no other pages, so there it opens in a dialog. */
 function usePromptCollection() {
   const navigate = useNavigate();
   const isChatWindow = useLocation().pathname.startsWith('/chat-window');

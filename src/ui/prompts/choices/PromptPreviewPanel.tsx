@@ -18,26 +18,26 @@ export interface PreviewRequest {
   model: ModelConfig | null;
 }
 
-/** So begins what is told of a component that a prompt includes and that cannot be had. */
-const aboutComponent = 'Prompt component';
+/** The beginning of every error message about a component that is missing or cannot be rendered. */
+const COMPONENT_ERROR_PREFIX = 'Prompt component';
 
-/** Stands above a message that could not be rendered. */
-const whyNotRendered = /^--- TAMBERPROMPT RENDER ERROR: .+ ---$/gm;
+/** The line above a message that could not be rendered, with the reason. */
+const renderErrorLine = /^--- TAMBERPROMPT RENDER ERROR: .+ ---$/gm;
 
-/** What the model would read, word for word. */
+/** The exact text that the model would get. */
 export function PromptPreviewPanel(request: PreviewRequest) {
   const { sceneId, beatNodeId, promptId, inputValues, model } = request;
   const { ensureSaved } = useSavingRegister();
   const { data, error, isLoading } = useQuery({
     queryKey: ['promptPreview', { sceneId, beatNodeId, promptId, inputValues, model }],
-    // The prompt is rendered from what is stored: the last typed words belong to it.
+    // The program renders the saved prompt, so unsaved edits must be saved first.
     queryFn: async () => {
       await ensureSaved();
       return (await bridge.ai.previewPrompt(request)).data;
     },
     enabled: Boolean(sceneId && beatNodeId && promptId),
-    retry: (failures, reason) => failures < 2 && !wordsOf(reason).includes(aboutComponent),
-    // Nothing of it is kept: the story may be another one the next time.
+    retry: (failures, reason) => failures < 2 && !wordsOf(reason).includes(COMPONENT_ERROR_PREFIX),
+    // The preview is not cached, because the story may change before the next one.
     gcTime: 0,
     refetchOnWindowFocus: false,
   });
@@ -54,7 +54,7 @@ export function PromptPreviewPanel(request: PreviewRequest) {
 
 function Failure({ words }: { words: string }) {
   const translate = useTranslate();
-  const at = words.indexOf(aboutComponent);
+  const at = words.indexOf(COMPONENT_ERROR_PREFIX);
   const reason = inWritersLanguage(words) || translate('prompts.preview.unknownError');
   return (
     <Alert severity="error">
@@ -88,7 +88,7 @@ function Rendered({ messages, missingComponents, warnings }: PromptRenderResult)
       {messages.map(({ role, content }, index) => (
         <PromptPreviewMessage
           key={index}
-          message={{ role, content: content.replace(whyNotRendered, (reason) => inWritersLanguage(reason)) }}
+          message={{ role, content: content.replace(renderErrorLine, (reason) => inWritersLanguage(reason)) }}
         />
       ))}
     </Stack>

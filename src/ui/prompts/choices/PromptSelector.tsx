@@ -5,57 +5,56 @@ import type { ReasoningCapability, ReasoningEffort } from '#shared/records/model
 import type { Prompt } from '#shared/records/prompts';
 import type { ModelOption } from '../../models/model-options';
 import { ModelMenu } from './ModelMenu';
-import type { OfferedModels } from './model-items';
+import type { ModelChoices } from './model-items';
 import { PromptMenu } from './PromptMenu';
 import { PromptWarningIcon } from './PromptWarningIcon';
 import { ReasoningButton } from './ReasoningButton';
 import { MainButton, MenuButton } from './SelectorButtons';
 import { selectorTexts } from './selector-texts';
 
-export interface PromptSelectorProps extends OfferedModels {
-  /** In the order of the menu. */
+export interface PromptSelectorProps extends ModelChoices {
+  /** The prompts in the order of the menu. */
   prompts: Pick<Prompt, 'id' | 'name' | 'nsfw'>[];
   isLoading: boolean;
   selectedPromptId: string | null;
   onSelect: (promptId: string) => void;
-  /** Offers "Tweak and Preview". */
+  /** Opens "Tweak and Preview". Without it, the menu does not offer that. */
   onOpenTweaker?: () => void;
   onGenerate: () => void;
   isGenerateDisabled: boolean;
   generateDisabledReason?: string;
-  /** What the main button does. */
   primaryAction?: 'generate' | 'menu';
   showPlayIcon?: boolean;
   selectedModelLabel?: string;
-  /** Where the model comes from that will run; shown under the prompt's name. */
+  /** Tells where the model comes from. It is shown under the name of the prompt. */
   modelSourceLabel?: string;
   promptDefaultLabel?: string;
-  /** The model that "Provider default" stands for. */
+  /** The name of the model that "Provider default" stands for. */
   providerDefaultLabel?: string;
-  /** The provider of the model that will run, when it restricts what may be written. */
+  /** The provider of the model, if it moderates content. */
   moderatedProviderLabel?: string | null;
-  /** The models that the selected prompt brings along. */
+  /** The models that the selected prompt recommends. */
   promptModelOptions: ModelOption[];
-  /** The caller may read its models anew. */
+  /** Called when the menu opens, so that the caller can load the models again. */
   onModelMenuOpen?: () => void;
-  /** What the model that will run accepts; null when there is nothing to choose. */
+  /** The reasoning options of the model, or null when it has none. */
   reasoningControl: ReasoningCapability | null;
   reasoningEffort: ReasoningEffort;
   onReasoningEffortChange: (effort: ReasoningEffort) => void;
-  /** Nothing can be chosen now, for example while a reply is written. */
+  /** Disables all choices, for example while a reply is written. */
   isDisabled?: boolean;
-  /** In pixels. */
+  /** The width in pixels. */
   minButtonWidth?: number;
-  /** As wide as its content, up to the whole width of its place. */
+  /** Lets the button be as narrow as its text. */
   allowShrink?: boolean;
-  /** Only the model can be chosen. */
+  /** Hides the prompts, so that only the model can be chosen. */
   hidePromptMenu?: boolean;
   settingsTooltipLabel?: string;
 }
 
 /**
- * What to run, on which model, with how much thought; and the button that runs it. Every choice belongs to the
- * caller.
+ * A button that runs a prompt, with menus for the prompt, the model and the reasoning effort. The caller keeps the
+ * selected values.
  */
 export function PromptSelector(props: PromptSelectorProps) {
   const { hidePromptMenu = false, primaryAction = 'generate', isLoading, isDisabled = false } = props;
@@ -69,11 +68,11 @@ export function PromptSelector(props: PromptSelectorProps) {
   };
   const close = () => setAnchor(null);
   const generates = primaryAction === 'generate' && !hidePromptMenu;
-  const whyNot = (generates && props.isGenerateDisabled && props.generateDisabledReason) || '';
+  const disabledReason = (generates && props.isGenerateDisabled && props.generateDisabledReason) || '';
   const menu = { ...props, texts, anchor, onClose: close };
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, minWidth: 0, maxWidth: '100%' }}>
-      <Tooltip title={whyNot}>
+      <Tooltip title={disabledReason}>
         <ButtonGroup variant="outlined" sx={{ minWidth: 0 }}>
           <MainButton {...props} texts={texts} openMenu={openMenu} isMenuOpen={Boolean(anchor)} />
           {(generates || hidePromptMenu) && <MenuButton {...props} openMenu={openMenu} />}

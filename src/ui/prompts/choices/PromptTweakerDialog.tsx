@@ -26,13 +26,13 @@ export type TweakerTab = 'tweak' | 'preview';
 export interface PromptTweakerDialogProps extends TweakerFooterProps {
   open: boolean;
   onClose: () => void;
-  /** Whoever looks at the preview time and again finds it open. */
+  /** The shown tab. The caller keeps it, so that the dialog opens with the last one. */
   tab: TweakerTab;
   onTab: (tab: TweakerTab) => void;
   prompt: Pick<Prompt, 'id'> | null;
-  /** The prompt or the story is still on its way. */
+  /** Whether the prompt or the story is still loading. */
   isLoading: boolean;
-  /** With those of the components that the prompt includes. */
+  /** The inputs of the prompt and of all components that it includes. */
   inputDefinitions: PromptInput[];
   inputValues: PromptInputValues;
   onInputValueChange: (inputId: string, value: unknown) => void;
@@ -41,8 +41,8 @@ export interface PromptTweakerDialogProps extends TweakerFooterProps {
 }
 
 /**
- * Room for everything that a prompt asks for, and a look at what the model will read. Inputs, model and effort belong
- * to the caller, who also closes the dialog once a text is on its way.
+ * A dialog with all inputs of a prompt and a preview of the text for the model. The caller keeps all values, and closes
+ * the dialog when the generation starts.
  */
 export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
   const { open, tab, prompt } = props;

@@ -5,7 +5,7 @@ import { type PromptWarningsMode, useUIState } from '../../kit/UIStateProvider';
 
 const modes: PromptWarningsMode[] = ['all', 'moderated', 'nsfw', 'none'];
 
-/** Of what the writer is warned beside a prompt and its model. */
+/** The setting for the warnings that are shown beside a prompt. */
 export function PromptWarningsSetting() {
   const translate = useTranslate();
   const { promptWarnings, setPromptWarnings } = useUIState();

@@ -11,7 +11,7 @@ interface SelectorButtonProps extends PromptSelectorProps {
   openMenu: (button: HTMLElement) => void;
 }
 
-/** Shows what is chosen; runs it, or opens the menu. */
+/** Shows the selected prompt and model. A click runs the prompt or opens the menu, depending on `primaryAction`. */
 export function MainButton(props: SelectorButtonProps & { texts: SelectorTexts; isMenuOpen: boolean }) {
   const { texts, isLoading, isDisabled, hidePromptMenu, primaryAction = 'generate', openMenu } = props;
   const generates = primaryAction === 'generate' && !hidePromptMenu;
@@ -25,22 +25,22 @@ export function MainButton(props: SelectorButtonProps & { texts: SelectorTexts; 
       aria-label={hidePromptMenu ? model : [promptTitle, modelLine].filter(Boolean).join('. ')}
       {...(!generates && { 'aria-haspopup': 'menu', 'aria-expanded': props.isMenuOpen })}
       onClick={(event) => (generates ? props.onGenerate() : openMenu(event.currentTarget))}
-      // The group around it has a width of its own in mind.
-      sx={{ ...mainButton, '&&&': sizes(props) }}
+      // `&&&` is needed to override the width that the button group sets.
+      sx={{ ...mainButton, '&&&': buttonSize(props) }}
     >
       {isLoading ? <Loading /> : hidePromptMenu ? <Model name={model} /> : <PromptAndModel {...props} />}
     </Button>
   );
 }
 
-/** In pixels. The line of the model often comes later than the prompt's name. */
-const twoLines = 48;
+/** The height in pixels of a button with two lines. It is fixed, because the second line is often loaded later. */
+const TWO_LINES_HEIGHT = 48;
 
-function sizes({ allowShrink, hidePromptMenu, minButtonWidth = 240 }: PromptSelectorProps) {
+function buttonSize({ allowShrink, hidePromptMenu, minButtonWidth = 240 }: PromptSelectorProps) {
   const minWidth = hidePromptMenu ? 0 : minButtonWidth;
   return {
     minWidth,
-    minHeight: hidePromptMenu ? 40 : twoLines,
+    minHeight: hidePromptMenu ? 40 : TWO_LINES_HEIGHT,
     maxWidth: allowShrink ? '100%' : hidePromptMenu ? 280 : 400,
   };
 }
@@ -89,7 +89,7 @@ function PromptAndModel({ texts, showPlayIcon = true }: { texts: SelectorTexts; 
 
 const title = { fontSize: '0.75rem', fontWeight: 700, textTransform: 'uppercase' } as const;
 
-/** Beside the main button: the menu, where the main button does something else or says too little. */
+/** Opens the menu when the main button runs the prompt. With models only, it repeats the main button as an icon. */
 export function MenuButton(props: SelectorButtonProps) {
   const { hidePromptMenu, isLoading, isDisabled, modelError, settingsTooltipLabel, openMenu } = props;
   const translate = useTranslate();

@@ -5,41 +5,42 @@ import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef,
 
 interface SideMenuItemProps {
   label: string;
-  /** A second line. */
   detail?: string;
   isOpen: boolean;
   setOpen: (isOpen: boolean) => void;
-  /** Opens as soon as the pointer comes to it. */
-  opensByItself?: boolean;
-  /** Stands among entries that can have a check mark. */
+  /** Opens the side menu when the pointer enters the entry. */
+  opensOnHover?: boolean;
+  /** Indents the label, for menus in which other entries have a check mark. */
   inset?: boolean;
   disabled?: boolean;
-  /** Of the side menu, in pixels: it stays under the pointer however much of it a search leaves. */
+  /**
+   * The height of the side menu in pixels. It is fixed for a searched list, so that the menu stays under the pointer.
+   */
   height?: number;
-  /** Given by the menu to the entry where the keys begin. */
+  /** Set by the menu on the entry that gets the focus first. */
   autoFocus?: boolean;
   tabIndex?: number;
   children: ReactNode;
 }
 
-/** An entry of a menu that has a menu of its own beside it. The menu around it knows which one is open. */
+/** An entry that opens a menu beside it. The parent menu keeps which one is open. */
 export function SideMenuItem(props: SideMenuItemProps) {
-  const { label, detail, isOpen, setOpen, opensByItself, disabled = false, autoFocus, tabIndex } = props;
+  const { label, detail, isOpen, setOpen, opensOnHover, disabled = false, autoFocus, tabIndex } = props;
   const entry = useRef<HTMLElement>(null);
-  const [isKeyed, setKeyed] = useState(false);
+  const [isOpenedByKey, setOpenedByKey] = useState(false);
   useEffect(() => {
     if (autoFocus) entry.current?.focus();
   }, [autoFocus]);
 
   const open = (byKey: boolean) => {
-    setKeyed(byKey);
+    setOpenedByKey(byKey);
     setOpen(true);
   };
-  /** React tells the entry also what happens in its side menu, which stands elsewhere in the page. */
-  const isOwn = ({ target }: { target: EventTarget }) => entry.current?.contains(target as Node) ?? false;
+  /** React also sends the entry the events of its side menu, though that is elsewhere in the DOM. They are ignored. */
+  const isOnEntry = ({ target }: { target: EventTarget }) => entry.current?.contains(target as Node) ?? false;
 
   function onEntryKey(event: KeyboardEvent) {
-    if (!isOwn(event) || disabled) return;
+    if (!isOnEntry(event) || disabled) return;
     const opens = ['ArrowRight', 'Enter', ' '].includes(event.key);
     if (!opens && !(event.key === 'Escape' && isOpen)) return;
     event.preventDefault();
@@ -48,7 +49,7 @@ export function SideMenuItem(props: SideMenuItemProps) {
     else setOpen(false);
   }
   function onMenuKey(event: KeyboardEvent) {
-    // The menus around it close with it.
+    // Tab closes the parent menus too, so they must get this event.
     if (event.key === 'Tab') return;
     event.stopPropagation();
     if (event.key !== 'ArrowLeft' && event.key !== 'Escape') return;
@@ -56,8 +57,8 @@ export function SideMenuItem(props: SideMenuItemProps) {
     setOpen(false);
   }
   function onClick(event: MouseEvent) {
-    if (!isOwn(event) || disabled) return;
-    if (isOpen && !opensByItself) setOpen(false);
+    if (!isOnEntry(event) || disabled) return;
+    if (isOpen && !opensOnHover) setOpen(false);
     else open(false);
   }
 
@@ -82,7 +83,7 @@ export function SideMenuItem(props: SideMenuItemProps) {
         style: { outlineOffset: -2 },
         onClick,
         onKeyDownCapture: onEntryKey,
-        ...(opensByItself &&
+        ...(opensOnHover &&
           !disabled && {
             onMouseEnter: () => {
               entry.current?.focus();
@@ -105,7 +106,7 @@ export function SideMenuItem(props: SideMenuItemProps) {
     >
       <MenuList
         dense
-        autoFocusItem={isKeyed}
+        autoFocusItem={isOpenedByKey}
         aria-label={label}
         onKeyDown={onMenuKey}
         sx={{ height: props.height }}

@@ -16,19 +16,21 @@ import { useTranslate } from 'react-admin';
 import { chooseReasoningEffort } from '#shared/models/reasoning';
 import type { ReasoningCapability, ReasoningEffort } from '#shared/records/models';
 import { announce } from '../../kit/window-events';
-import { connectionOf, type OfferedModels } from './model-items';
+import { connectionCaption, type ModelChoices } from './model-items';
 import { reasoningEffortLabel } from './reasoning-labels';
 
-export interface TweakerFooterProps extends OfferedModels {
+export interface TweakerFooterProps extends ModelChoices {
   onGenerate: () => void;
-  /** Null while it is not known yet. */
+  /** Null until the connections are loaded. */
   hasEnabledProviders: boolean | null;
   reasoningControl: ReasoningCapability | null;
   reasoningEffort: ReasoningEffort;
   onReasoningEffortChange: (effort: ReasoningEffort) => void;
 }
 
-/** The model, its effort, and the button that begins; or the way to a model when there is none. */
+/**
+ * The choice of model and reasoning effort with the "Generate" button. Without connections, a link to their settings.
+ */
 export function TweakerFooter(props: TweakerFooterProps) {
   const translate = useTranslate();
   if (!props.isModelLoading && props.hasEnabledProviders === false) return <NoProviders />;
@@ -94,7 +96,7 @@ function ModelSelect(props: TweakerFooterProps) {
         </MenuItem>,
         ...modelOptions.map((option) => (
           <MenuItem key={option.key} value={option.key}>
-            <ListItemText primary={option.modelName} secondary={connectionOf(option)} />
+            <ListItemText primary={option.modelName} secondary={connectionCaption(option)} />
           </MenuItem>
         )),
       ]}

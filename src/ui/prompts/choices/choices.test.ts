@@ -14,15 +14,15 @@ const choice = input('custom_content', {
   defaultValue: 'dark',
 });
 
-describe('the value that an input runs with', () => {
+describe('the value of an input', () => {
   test.each<[string, ReturnType<typeof input>, unknown, unknown]>([
-    ['what was typed, as it was typed', text, ' wild ', ' wild '],
+    ['the entered text, unchanged', text, ' wild ', ' wild '],
     ['the default of a blank text', text, '  ', 'calm'],
-    ['the default of a choice that was taken back', choice, null, 'dark'],
+    ['the default of a choice that was cleared', choice, null, 'dark'],
     ['nothing, where the default is blank too', input('custom_content', { defaultValue: ' ' }), '', ''],
-    ['a tick set beforehand', input('checkbox', { defaultValue: true }), undefined, true],
-    ['a tick taken away', input('checkbox', { defaultValue: true }), false, false],
-    ['no tick', input('checkbox', null), undefined, false],
+    ['a checkbox that is checked by default', input('checkbox', { defaultValue: true }), undefined, true],
+    ['a checkbox that was unchecked', input('checkbox', { defaultValue: true }), false, false],
+    ['a checkbox without a default', input('checkbox', null), undefined, false],
     ['no content', input('content_selection', 'damaged'), undefined, undefined],
   ])('is %s', (_, asked, entered, value) => {
     expect(resolvePromptInputValue(asked, { i: entered })).toBe(value);
@@ -47,7 +47,7 @@ test('the id of an option is never shown as text', () => {
   expect(freeTextOf(choice, 'wild')).toBe('wild');
 });
 
-describe('warnings before a text is asked for', () => {
+describe('the warning beside a prompt', () => {
   const moderatedProviderLabel = 'Study';
   test.each<[PromptWarningsMode, string, boolean, string | null]>([
     ['all', moderatedProviderLabel, true, 'moderated_nsfw'],

@@ -1,7 +1,7 @@
 import type { PromptInput } from '#shared/records/prompts';
 import { optionsOf, settingsOf } from '../input-settings';
 
-/** One piece of the story that the writer hands to the model. */
+/** A part of the story that the writer sends to the model. */
 export interface ContentSelectionItem {
   type:
     | 'full_novel_text'
@@ -16,7 +16,7 @@ export interface ContentSelectionItem {
   id: string;
 }
 
-/** What the writer has entered, by the id of the input. */
+/** The entered values by the id of their input. */
 export type PromptInputValues = Record<string, unknown>;
 
 type ValuedInput = Pick<PromptInput, 'id' | 'name' | 'type' | 'settings'>;
@@ -27,7 +27,7 @@ const isEmpty = (value: unknown) =>
   (Array.isArray(value) && value.length === 0) ||
   (typeof value === 'string' && !value.trim());
 
-/** The value that an input runs with: what was entered, or else its default. */
+/** Returns the entered value, or else the default of the input. */
 export function resolvePromptInputValue(input: ValuedInput, values: PromptInputValues): unknown {
   const entered = values[input.id];
   if (!isEmpty(entered)) return entered;
@@ -37,7 +37,7 @@ export function resolvePromptInputValue(input: ValuedInput, values: PromptInputV
   return isEmpty(defaultValue) ? entered : defaultValue;
 }
 
-/** A value in one line, or nothing when there is nothing to say. */
+/** Summarizes a value in one line. Undefined when it is empty. */
 export function summarizePromptInputValue(input: ValuedInput, value: unknown): string | undefined {
   if (!value) return undefined;
   switch (input.type) {
@@ -54,7 +54,7 @@ export function summarizePromptInputValue(input: ValuedInput, value: unknown): s
   }
 }
 
-/** The value as free text: nothing when it is one of the options. */
+/** Returns the value as a text, or an empty text when the value is an option. */
 export function freeTextOf(input: ValuedInput, value: unknown): string {
   return typeof value === 'string' && !optionsOf(input).some(({ id }) => id === value) ? value : '';
 }
@@ -64,5 +64,5 @@ export const contentItemsOf = (value: unknown): ContentSelectionItem[] => (Array
 export const isSameItem = (one: ContentSelectionItem, other: ContentSelectionItem) =>
   one.type === other.type && one.id === other.id;
 
-export const inOrder = <Input extends Pick<PromptInput, 'position'>>(inputs: Input[]) =>
+export const sortByPosition = <Input extends Pick<PromptInput, 'position'>>(inputs: Input[]) =>
   inputs.toSorted((a, b) => a.position - b.position);

@@ -14,18 +14,18 @@ import type { ModelOption } from '../../models/model-options';
 
 type Translate = (key: string) => string;
 
-export interface OfferedModels {
+export interface ModelChoices {
   modelOptions: ModelOption[];
   selectedModelKey: string | null;
-  /** A model, or with null the provider's default. */
+  /** Selects a model, or with null the provider's default. */
   onSelectModel: (key: string | null) => void;
   isModelLoading: boolean;
-  /** Why there is no list. */
+  /** The reason why the models could not be loaded. */
   modelError?: string;
 }
 
-/** The same models for a menu that closes once one is chosen. */
-export const closingAfter = (offered: OfferedModels, close: () => void): OfferedModels => ({
+/** Wraps `onSelectModel` so that it also closes the menu. */
+export const closeOnSelect = (offered: ModelChoices, close: () => void): ModelChoices => ({
   ...offered,
   onSelectModel(key) {
     close();
@@ -33,32 +33,32 @@ export const closingAfter = (offered: OfferedModels, close: () => void): Offered
   },
 });
 
-/** "Study • Ollama" */
-export function connectionOf({ connectionName, providerName, connectionId }: ModelOption): string {
+/** Names the connection of a model as in "Study • Ollama". */
+export function connectionCaption({ connectionName, providerName, connectionId }: ModelOption): string {
   const names = [connectionName.trim(), providerName.trim()].filter(Boolean);
   return [...new Set(names)].join(' • ') || connectionId;
 }
 
-const fullNameOf = (option: ModelOption) => `${option.modelName} (${connectionOf(option)})`;
+const fullNameOf = (option: ModelOption) => `${option.modelName} (${connectionCaption(option)})`;
 
-/** The entries of a menu in which the writer chooses a model. */
-export function modelItems(translate: Translate, offered: OfferedModels): ReactElement[] {
+/** Menu entries for all models. */
+export function modelItems(translate: Translate, offered: ModelChoices): ReactElement[] {
   return [defaultItem(translate, offered), ...listItems(translate, offered)];
 }
 
-/** The same for the models that a prompt brings along. */
-export function promptModelItems(translate: Translate, offered: OfferedModels): ReactElement[] {
+/** Menu entries for the models that a prompt recommends. */
+export function promptModelItems(translate: Translate, offered: ModelChoices): ReactElement[] {
   const { modelOptions } = offered;
   return [
     ...(modelOptions.length > 0
       ? modelOptions.map((option) => modelItem(translate, offered, option, fullNameOf(option)))
-      : [note('none', translate('prompts.selector.promptModelsHint'))]),
+      : [messageItem('none', translate('prompts.selector.promptModelsHint'))]),
     <Divider key="after the models" />,
     defaultItem(translate, offered),
   ];
 }
 
-function listItems(translate: Translate, offered: OfferedModels): ReactElement[] {
+function listItems(translate: Translate, offered: ModelChoices): ReactElement[] {
   const { isModelLoading, modelError, modelOptions } = offered;
   if (isModelLoading) {
     return [
@@ -70,8 +70,8 @@ function listItems(translate: Translate, offered: OfferedModels): ReactElement[]
       </MenuItem>,
     ];
   }
-  if (modelError) return [note('error', modelError, 'error.main')];
-  if (modelOptions.length === 0) return [note('none', translate('prompts.selector.noCachedModels'))];
+  if (modelError) return [messageItem('error', modelError, 'error.main')];
+  if (modelOptions.length === 0) return [messageItem('none', translate('prompts.selector.noCachedModels'))];
 
   const groups = [
     { name: 'tools', options: modelOptions.filter(({ traits }) => traits.supportsTools === true) },
@@ -86,18 +86,18 @@ function listItems(translate: Translate, offered: OfferedModels): ReactElement[]
   ]);
 }
 
-const note = (key: string, text: string, color?: string) => (
+const messageItem = (key: string, text: string, color?: string) => (
   <MenuItem key={key} disabled sx={{ whiteSpace: 'normal', ...(color && { color }) }}>
     {text}
   </MenuItem>
 );
 
-function modelItem(translate: Translate, offered: OfferedModels, option: ModelOption, fullName?: string) {
+function modelItem(translate: Translate, offered: ModelChoices, option: ModelOption, fullName?: string) {
   const warning = option.providerHasError ? translate('prompts.selector.providerErrorWarning') : null;
   return choiceItem({
     key: option.key,
     name: fullName ?? option.modelName,
-    detail: fullName ? undefined : connectionOf(option),
+    detail: fullName ? undefined : connectionCaption(option),
     mark: warning ? (
       <Tooltip title={warning}>
         <Box component="span" sx={errorDot} />
@@ -109,7 +109,7 @@ function modelItem(translate: Translate, offered: OfferedModels, option: ModelOp
   });
 }
 
-const defaultItem = (translate: Translate, { selectedModelKey, onSelectModel }: OfferedModels) =>
+const defaultItem = (translate: Translate, { selectedModelKey, onSelectModel }: ModelChoices) =>
   choiceItem({
     key: 'provider default',
     name: translate('prompts.selector.providerDefault'),

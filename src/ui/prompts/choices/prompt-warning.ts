@@ -3,12 +3,12 @@ import type { PromptWarningsMode } from '../../kit/UIStateProvider';
 export type PromptWarning = 'moderated_nsfw' | 'moderated' | 'nsfw';
 
 interface Choice {
-  /** The provider of the chosen model, when it restricts what may be written. */
+  /** The provider of the selected model, if it moderates content. */
   moderatedProviderLabel?: string | null;
   isPromptNsfw: boolean;
 }
 
-/** What the writer should know before sending this prompt to this provider. */
+/** The warning for this combination of prompt and provider, as far as the writer wants to be warned. */
 export function resolvePromptWarning(
   mode: PromptWarningsMode,
   { moderatedProviderLabel, isPromptNsfw }: Choice,

@@ -11,7 +11,7 @@ type Choices = Pick<
   | 'modelOptions'
 >;
 
-/** What the selector says about the choices of its caller. */
+/** The texts of the selector for the current choices. */
 export function selectorTexts(translate: (key: string) => string, choices: Choices) {
   const { prompts, isLoading, selectedPromptId, selectedModelLabel, modelSourceLabel } = choices;
   const providerDefault = translate('prompts.selector.providerDefault');
@@ -21,9 +21,9 @@ export function selectorTexts(translate: (key: string) => string, choices: Choic
   return {
     selectedPrompt,
     promptTitle: selectedPrompt?.name ?? translate('prompts.selector.selectPrompt'),
-    /** Under the prompt's title. */
+    /** The line under the name of the prompt. */
     modelLine: isLoading ? undefined : modelSourceLabel || selectedModelLabel || defaultModel,
-    /** Where the model alone is shown. */
+    /** The name of the model, for selectors that show only the model. */
     model: selectedModelLabel || defaultModel || providerDefault,
   };
 }

@@ -10,20 +10,20 @@ import { chaptersOf, type StructureAct } from '../../novel/novel-structure';
 import { usePartName } from '../../novel/part-names';
 import { type ContentSelectionItem, isSameItem } from './input-values';
 
-/** One thing that the writer can hand to a model. */
+/** A part of the story that can be selected for a model. */
 export interface Content {
   item: ContentSelectionItem;
-  /** The same in the menu and on a chip. */
+  /** The name in the menu and on the chip. */
   name: string;
-  /** How much it holds. */
+  /** The size of the part, as in "3 scenes". */
   amount?: string;
-  /** Where it stands. */
+  /** The position in the story. */
   place?: string;
-  /** It is found by these too. */
+  /** Other names by which the search finds the part. */
   otherNames?: string[];
   icon?: ReturnType<typeof loreEntryTypeIcon>;
-  /** The writer keeps it from models: nothing of it is sent. */
-  isKept?: boolean;
+  /** Whether the writer hides the part from the AI. It is not sent then. */
+  isHiddenFromAi?: boolean;
 }
 
 export type ContentGroup =
@@ -43,7 +43,7 @@ export interface StoryContent {
 
 const loreTypes: LoreEntryType[] = ['character', 'location', 'object', 'lore', 'subplot', 'other'];
 
-/** All that the open novel has to choose from. */
+/** All parts of the open novel that can be selected. */
 export function useStoryContent({ enabled }: { enabled: boolean }): StoryContent {
   const { novelStructure } = useNovelEditor();
   const choice = { filter: { novelId: novelStructure?.id } };
@@ -51,7 +51,7 @@ export function useStoryContent({ enabled }: { enabled: boolean }): StoryContent
   const entries = useWholeList('loreEntries', choice, options);
   const fields = useWholeList('loreFields', choice, options);
   const names = useNames();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the names change only with the language, which loads the page anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the names change only with the language, which reloads the page
   const groups = useMemo(
     () => ({
       ...partsOf(novelStructure?.acts ?? [], names),
@@ -113,10 +113,10 @@ function partsOf(acts: StructureAct[], names: Names) {
 }
 
 function loreOf(entries: LoreEntry[], fields: LoreField[], names: Names) {
-  const sent = entries.filter((entry) => !isEntryKeptFromAi(entry));
-  const amountOf = (isMeant: (entry: LoreEntry) => boolean | undefined) =>
-    names.entries(sent.filter(isMeant).length);
-  const tags = [...new Set(sent.flatMap(({ tags }) => tags))].sort();
+  const visibleEntries = entries.filter((entry) => !isEntryKeptFromAi(entry));
+  const amountOf = (isMatch: (entry: LoreEntry) => boolean | undefined) =>
+    names.entries(visibleEntries.filter(isMatch).length);
+  const tags = [...new Set(visibleEntries.flatMap(({ tags }) => tags))].sort();
   return {
     loreEntries: entries.toSorted(names.byName).map((entry) => ({
       item: { type: 'lore_entry', id: entry.id },
@@ -146,7 +146,7 @@ function loreOf(entries: LoreEntry[], fields: LoreField[], names: Names) {
   } satisfies Partial<StoryContent['groups']>;
 }
 
-/** Nothing when it is no longer in the novel. */
+/** Returns undefined when the part was deleted. */
 export const findContent = ({ groups }: StoryContent, item: ContentSelectionItem) =>
   Object.values(groups)
     .flat()

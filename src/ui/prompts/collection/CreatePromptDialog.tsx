@@ -21,7 +21,7 @@ interface CreatePromptDialogProps {
   onClose: () => void;
 }
 
-/** Asks for the name; everything else is written in the editor. */
+/** Creates a prompt with a name. Everything else is entered in its editor. */
 export function CreatePromptDialog({ type, title, onCreated, onClose }: CreatePromptDialogProps) {
   const translate = useTranslate();
   const notify = useNotify();

@@ -6,14 +6,14 @@ import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 
 interface ImportPromptDialogProps {
-  /** What was pasted. Whoever closes the dialog finds it again. */
+  /** The pasted text. The caller keeps it, so that it is still there when the dialog opens again. */
   encoded: string;
   setEncoded: (encoded: string) => void;
   onImported: (promptId: string) => void;
   onClose: () => void;
 }
 
-/** Takes a prompt that another writer has exported. */
+/** Imports a prompt that was exported as a text. */
 export function ImportPromptDialog(props: ImportPromptDialogProps) {
   const { encoded, setEncoded, onImported, onClose } = props;
   const translate = useTranslate();
@@ -26,8 +26,8 @@ export function ImportPromptDialog(props: ImportPromptDialogProps) {
   const [busy, setBusy] = useState<'pasting' | 'importing' | null>(null);
   const isImporting = busy === 'importing';
   const field = useRef<HTMLTextAreaElement>(null);
-  /** A button that could not be pressed for a moment has lost the focus. */
-  const goOn = () => {
+  /** Returns the focus to the text field. The pressed button was disabled meanwhile, and has lost it. */
+  const returnFocus = () => {
     setBusy(null);
     field.current?.focus();
   };
@@ -43,7 +43,7 @@ export function ImportPromptDialog(props: ImportPromptDialogProps) {
       setFailure(`${text('errors.failedToReadClipboard')}: ${reason}`);
       notify(text('errors.couldNotAccessClipboard'), { type: 'warning' });
     }
-    goOn();
+    returnFocus();
   };
   const importPrompt = async () => {
     if (!encoded.trim()) return setFailure(text('errors.pasteRequired'));
@@ -60,7 +60,7 @@ export function ImportPromptDialog(props: ImportPromptDialogProps) {
       const reason = messageOf(error) || text('errors.failedToImport');
       setFailure(reason);
       notify(reason, { type: 'error' });
-      goOn();
+      returnFocus();
     }
   };
   return (

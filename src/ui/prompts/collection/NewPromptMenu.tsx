@@ -6,14 +6,14 @@ import type { PromptType } from '#shared/records/prompts';
 import { CreatePromptDialog } from './CreatePromptDialog';
 import { ImportPromptDialog } from './ImportPromptDialog';
 
-/** What can be made, with the names of its texts. */
+/** The kinds of prompts that can be created, with their translation keys. */
 const kinds: { type: PromptType; name: string }[] = [
   { type: 'scene_beat_completion', name: 'newPrompt' },
   { type: 'character_chat', name: 'newCharacterChatPrompt' },
   { type: 'component', name: 'newComponent' },
 ];
 
-/** `onCreated` hears of every new prompt, also of one that was pasted. */
+/** Creates or imports a prompt. `onCreated` is called in both cases. */
 export function NewPromptMenu({ onCreated }: { onCreated: (promptId: string) => void }) {
   const translate = useTranslate();
   const text = (name: string, context: string) => translate(`prompts.masterView.${name}`, { context });

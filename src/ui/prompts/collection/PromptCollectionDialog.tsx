@@ -4,7 +4,7 @@ import { useId } from 'react';
 import { useTranslate } from 'react-admin';
 import { PromptCollectionScreen } from './PromptCollectionScreen';
 
-/** The collection over whatever the writer is doing. It starts afresh each time. */
+/** The collection of prompts in a dialog. */
 export function PromptCollectionDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
   const translate = useTranslate();
   const titleId = useId();

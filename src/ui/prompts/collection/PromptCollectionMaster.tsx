@@ -31,16 +31,16 @@ const groupTitles = {
 
 export const byName = { sort: { field: 'name', order: 'ASC' } } as const;
 
-/** The writer's own prompts. */
+/** The list of the writer's own prompts. */
 export function PromptCollectionMaster({ selectedId, onSelect, search, onSearch }: PromptListProps) {
   const translate = useTranslate();
   const { data: prompts, error } = useWholeList('prompts', byName);
-  // The next key need not wait for hundreds of rows.
-  const sought = useDeferredValue(search);
+  // The list is filtered after the text field has been drawn, so that typing stays fast with hundreds of prompts.
+  const deferredSearch = useDeferredValue(search);
   const select = useEventCallback(onSelect);
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
   if (!prompts) return <Waiting />;
-  const found = prompts.filter(({ name, description }) => isFound(sought, name, description));
+  const found = prompts.filter(({ name, description }) => isFound(deferredSearch, name, description));
   return (
     <>
       <ListHead>
@@ -51,7 +51,7 @@ export function PromptCollectionMaster({ selectedId, onSelect, search, onSearch 
         />
         <NewPromptMenu onCreated={onSelect} />
       </ListHead>
-      <NothingFound search={sought} found={found} />
+      <NothingFound search={deferredSearch} found={found} />
       <PromptGroups prompts={found} selectedId={selectedId} titles={groupTitles} groupOf={({ type }) => type}>
         {(prompt, stop) => (
           <PromptListItem
@@ -70,7 +70,7 @@ export function PromptCollectionMaster({ selectedId, onSelect, search, onSearch 
 interface PromptListItemProps {
   prompt: Prompt;
   isSelected: boolean;
-  /** Whether the Tab key stops here; the arrows do anyway. */
+  /** Whether the Tab key reaches this entry. The arrow keys reach all. */
   isStop: boolean;
   onSelect: (id: string) => void;
 }

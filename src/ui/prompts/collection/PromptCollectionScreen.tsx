@@ -5,27 +5,27 @@ import { useLocation, useNavigate } from 'react-router';
 import { PromptEditor } from '../editor/PromptEditor';
 import { PromptLibraryDetail } from '../library/PromptLibraryDetail';
 import { PromptLibraryList } from '../library/PromptLibraryList';
-import { ChoosePrompt } from './ChoosePrompt';
+import { NoPromptSelected } from './NoPromptSelected';
 import { PromptCollectionMaster } from './PromptCollectionMaster';
 
 interface PromptCollectionScreenProps {
-  /** Of both panes. */
+  /** The height of the list and of the editor. */
   height?: string;
   hasHeader?: boolean;
 }
 
-type Shelf = 'my' | 'library';
+type CollectionTab = 'my' | 'library';
 const nothing = { my: '', library: '' };
 
-/** The writer's prompts and those that come with the program: a list, and the chosen one beside it. */
+/** The writer's prompts and the library, each as a list with the selected prompt beside it. */
 export function PromptCollectionScreen({
   height = 'calc(100vh - 190px)',
   hasHeader = true,
 }: PromptCollectionScreenProps) {
-  const [shelf, setShelf] = useState<Shelf>('my');
+  const [shelf, setShelf] = useState<CollectionTab>('my');
   const [selected, setSelected] = useState(nothing);
   const [searched, setSearched] = useState(nothing);
-  const show = (next: Shelf, id: string) => {
+  const show = (next: CollectionTab, id: string) => {
     setShelf(next);
     setSelected((ids) => ({ ...ids, [next]: id }));
   };
@@ -33,7 +33,7 @@ export function PromptCollectionScreen({
     setShelf('my');
     setSelected({ my: promptId, library: '' });
   };
-  useFocusOnArrival(show);
+  useLinkedPrompt(show);
 
   const list = {
     selectedId: selected[shelf],
@@ -84,10 +84,10 @@ function Header() {
   );
 }
 
-function ShelfTabs({ shelf, setShelf }: { shelf: Shelf; setShelf: (shelf: Shelf) => void }) {
+function ShelfTabs({ shelf, setShelf }: { shelf: CollectionTab; setShelf: (shelf: CollectionTab) => void }) {
   const translate = useTranslate();
   return (
-    <Tabs value={shelf} onChange={(_, next: Shelf) => setShelf(next)} variant="fullWidth">
+    <Tabs value={shelf} onChange={(_, next: CollectionTab) => setShelf(next)} variant="fullWidth">
       <Tab value="my" label={translate('prompts.tabs.myPrompts')} />
       <Tab value="library" label={translate('prompts.tabs.promptLibrary')} />
     </Tabs>
@@ -102,7 +102,7 @@ interface PanesProps {
   height: string;
 }
 
-/** Side by side, or in a narrow window one below the other. */
+/** The list and the selected prompt, side by side or, in a narrow window, one below the other. */
 function Panes({ tabs, list, detail, shownId, height }: PanesProps) {
   const isWide = useMediaQuery((theme: Theme) => theme.breakpoints.up('md'));
   const place = useRef<HTMLDivElement>(null);
@@ -139,7 +139,7 @@ interface PromptCollectionDetailProps {
 }
 
 function PromptCollectionDetail({ promptId, onSelect, onOpenLibraryPrompt }: PromptCollectionDetailProps) {
-  if (!promptId) return <ChoosePrompt hint="prompts.detailView.selectPromptDescription" />;
+  if (!promptId) return <NoPromptSelected hint="prompts.detailView.selectPromptDescription" />;
   return (
     <PromptEditor
       key={promptId}
@@ -151,17 +151,17 @@ function PromptCollectionDetail({ promptId, onSelect, onOpenLibraryPrompt }: Pro
   );
 }
 
-interface Arrival {
+interface LinkState {
   focusPromptId?: string;
   focusLibraryPromptId?: string;
 }
 
-/** Other screens send the writer here to one prompt. Coming back later does not lead there again. */
-function useFocusOnArrival(show: (shelf: Shelf, id: string) => void) {
+/** Selects the prompt that another screen has linked to. The link is removed, so that it does not apply again later. */
+function useLinkedPrompt(show: (shelf: CollectionTab, id: string) => void) {
   const { state, pathname, search } = useLocation();
   const navigate = useNavigate();
-  const { focusPromptId, focusLibraryPromptId } = (state ?? {}) as Arrival;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each arrival
+  const { focusPromptId, focusLibraryPromptId } = (state ?? {}) as LinkState;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each link
   useEffect(() => {
     const id = focusLibraryPromptId || focusPromptId;
     if (!id) return;

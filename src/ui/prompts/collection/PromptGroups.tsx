@@ -6,13 +6,13 @@ import { type ListStop, useListStops } from '../../kit/lists/stops';
 interface PromptGroupsProps<Prompt> {
   prompts: readonly Prompt[];
   selectedId: string;
-  /** The groups in their order, with the keys of their titles. */
+  /** The translation keys of the group titles, in order. */
   titles: Readonly<Record<string, string>>;
   groupOf: (prompt: Prompt) => string;
   children: (prompt: Prompt, stop: ListStop) => ReactNode;
 }
 
-/** Prompts under the titles of their groups. A group without any has no title either. */
+/** A list of prompts in groups with titles. Empty groups are left out. */
 export function PromptGroups<Prompt extends { id: string }>(props: PromptGroupsProps<Prompt>) {
   const { prompts, selectedId, titles, groupOf, children } = props;
   const translate = useTranslate();
@@ -40,7 +40,7 @@ export function PromptGroups<Prompt extends { id: string }>(props: PromptGroupsP
   );
 }
 
-/** Above the groups, whatever is scrolled. */
+/** The head of a list. It stays in place when the list is scrolled. */
 export const ListHead = ({ children }: { children: ReactNode }) => (
   <Box
     sx={{

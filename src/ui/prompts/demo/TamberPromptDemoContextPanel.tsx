@@ -8,7 +8,7 @@ interface TamberPromptDemoContextPanelProps {
   context: TemplateRecord;
 }
 
-/** The data and the functions that a template here can use. */
+/** The data and functions that the templates on this page can use. */
 export function TamberPromptDemoContextPanel({ schema, context }: TamberPromptDemoContextPanelProps) {
   const translate = useTranslate();
   const text = (name: string) => translate(`system.tamberPromptDemo.${name}`);
@@ -23,7 +23,7 @@ export function TamberPromptDemoContextPanel({ schema, context }: TamberPromptDe
       variant="outlined"
       role="region"
       aria-label={text('liveContextData')}
-      // The keys scroll it from there.
+      // With the focus, the panel can be scrolled by keyboard.
       tabIndex={0}
       sx={{ p: 2, flex: '1 1 30%', minHeight: '30%', overflow: 'auto' }}
     >

@@ -12,7 +12,7 @@ type Templates = typeof tamberPromptDemoTemplates;
 const full = { height: '100%', minHeight: '100%' };
 const short = { height: '150px', minHeight: '150px' };
 
-/** A place to try the language, with a small world of its own. */
+/** A page for trying out the template language with sample data. */
 export function TamberPromptDemoPage() {
   const translate = useTranslate();
   const [templates, setTemplates] = useState(tamberPromptDemoTemplates);
@@ -65,7 +65,7 @@ export function TamberPromptDemoPage() {
   );
 }
 
-/** What the main template says, always of the newest texts. */
+/** Renders the main template again after each change. */
 function useRenderedTemplate({ main, ...included }: Templates) {
   const [output, setOutput] = useState({ text: '', isError: false });
   const { Greeting, Closing } = included;

@@ -3,7 +3,7 @@ import type { TamberPromptEditorSchema } from '../language/schema';
 
 const user = { id: 123, name: 'Olena', isAdmin: true };
 
-/** What the page's templates can use. */
+/** The sample data for the templates. */
 export const tamberPromptDemoContext = {
   user,
   message: 'This is a live preview from within Tamberlyn.',
@@ -25,7 +25,7 @@ export const tamberPromptDemoSchema: TamberPromptEditorSchema = {
   ],
 };
 
-/** The first includes the others by name. */
+/** The main template includes the other two by their names. */
 export const tamberPromptDemoTemplates = {
   main: `{! Main Template !}
 {include("Greeting")}

@@ -20,7 +20,7 @@ interface MessageContentEditorProps {
 
 const height = { minHeight: '80px', maxHeight: '400px' };
 
-/** The text of one message, with what is wrong in it told below. */
+/** The editor for the text of a message, with a list of its problems. */
 export function MessageContentEditor({ inputs, isSystem, ...editor }: MessageContentEditorProps) {
   const translate = useTranslate();
   const [problems, setProblems] = useState<Diagnostic[]>([]);

@@ -4,27 +4,27 @@ import { useTranslate } from 'react-admin';
 import { messageOf } from '../../kit/errors';
 import { PromptOptionsMenu, type PromptOptionsMenuProps } from './PromptOptionsMenu';
 import { PromptSheet } from './PromptSheet';
-import { useMissingComponents, usePrompt, useUntold } from './use-prompt';
+import { useMissingComponents, useOmittedContext, usePrompt } from './use-prompt';
 
 interface PromptEditorProps extends Omit<PromptOptionsMenuProps, 'promptId'> {
   promptId: string;
-  /** Leads to the library's prompt that this one is a copy of. */
+  /** Opens the library prompt from which this prompt was copied. */
   onOpenLibraryPrompt?: (libraryPromptId: string) => void;
 }
 
-/** One of the writer's prompts. It saves itself. */
+/** The editor for one of the writer's prompts. Changes are saved automatically. */
 export function PromptEditor({ promptId, onOpenLibraryPrompt, ...menu }: PromptEditorProps) {
   const translate = useTranslate();
   const { data: prompt, error, isLoading } = usePrompt(promptId);
   const missingComponents = useMissingComponents(promptId);
-  const untold = useUntold(promptId);
+  const untold = useOmittedContext(promptId);
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
   if (isLoading) return <CircularProgress sx={{ display: 'block', mx: 'auto', my: 4 }} />;
   if (!prompt) return <Alert severity="info">{translate('prompts.editor.noPromptData')}</Alert>;
   const { libraryPromptId } = prompt;
   const viewInLibrary = translate('prompts.editor.viewInLibrary', { context: 'action_command' });
   return (
-    <PromptSheet prompt={prompt} missingComponents={missingComponents} untold={untold}>
+    <PromptSheet prompt={prompt} missingComponents={missingComponents} omittedContext={untold}>
       {libraryPromptId && onOpenLibraryPrompt && (
         <Tooltip title={viewInLibrary}>
           <IconButton aria-label={viewInLibrary} onClick={() => onOpenLibraryPrompt(libraryPromptId)}>

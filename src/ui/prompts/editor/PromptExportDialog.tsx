@@ -3,7 +3,7 @@ import { useId } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { messageOf } from '../../kit/errors';
 
-/** The prompt as a text that another writer can paste. */
+/** Shows a prompt as an encoded text that can be copied and imported elsewhere. */
 export function PromptExportDialog({ encoded, onClose }: { encoded: string; onClose: () => void }) {
   const translate = useTranslate();
   const notify = useNotify();

@@ -15,12 +15,12 @@ const types = {
 interface PromptGeneralTabProps {
   fields: PromptFields;
   onChange: (fields: Partial<PromptFields>) => void;
-  /** For the text field: one stay in it is one undo step. */
+  /** Event handlers for the text field. All changes between focus and blur are one undo step. */
   visit: { onFocus: () => void; onBlur: () => void };
   isReadOnly: boolean;
 }
 
-/** What the prompt is for. */
+/** The type, the description and the content warning of a prompt. */
 export function PromptGeneralTab({ fields, onChange, visit, isReadOnly }: PromptGeneralTabProps) {
   const translate = useTranslate();
   const text = (name: string, context?: string) => translate(`prompts.editor.${name}`, { context });

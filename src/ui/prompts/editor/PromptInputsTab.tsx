@@ -7,8 +7,8 @@ import type { Prompt, PromptInput } from '#shared/records/prompts';
 import { enterDrawn } from '../../kit/enter';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { inputHandle, PromptInputEditor } from '../inputs/PromptInputEditor';
+import { useOptimisticOrder } from './use-optimistic-order';
 import type { PartChanges } from './use-prompt';
-import { useShownOrder } from './use-shown-order';
 
 interface PromptInputsTabProps {
   prompt: Pick<Prompt, 'inputs'>;
@@ -19,10 +19,10 @@ interface PromptInputsTabProps {
 const none: PromptInput[] = [];
 const nameOf = ({ name }: PromptInput) => name.trim().toLowerCase();
 
-/** What the prompt asks the writer for before it runs. */
+/** The inputs that a prompt asks the writer for. */
 export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTabProps) {
   const translate = useTranslate();
-  const [inputs, showInputs] = useShownOrder(prompt.inputs ?? none);
+  const [inputs, showInputs] = useOptimisticOrder(prompt.inputs ?? none);
   const [added, setAdded] = useState<string[]>([]);
   const begin = () => {
     const name = translate('prompts.inputsTab.newInput');
@@ -37,7 +37,7 @@ export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTab
       key={input.id}
       input={input}
       changes={changes}
-      hasTakenName={isDuplicate(input)}
+      hasDuplicateName={isDuplicate(input)}
       isNew={added.includes(input.id)}
       isReadOnly={isReadOnly}
     />

@@ -5,33 +5,33 @@ import type { Prompt, PromptInput, PromptMessage, PromptNeed } from '#shared/rec
 import { enterDrawn } from '../../kit/enter';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { contentOf, messageHandle, PromptMessageRow } from './PromptMessageRow';
+import { useOptimisticOrder } from './use-optimistic-order';
 import type { PartChanges } from './use-prompt';
-import { useShownOrder } from './use-shown-order';
 
 interface PromptInstructionsTabProps {
   prompt: Pick<Prompt, 'type' | 'messages' | 'inputs'>;
   missingComponents: readonly string[];
-  untold: readonly PromptNeed[];
+  omittedContext: readonly PromptNeed[];
   changes: PartChanges<'messages'>;
   isReadOnly: boolean;
 }
 
 const noInputs: PromptInput[] = [];
 
-/** What the model is told: the system's message first, then the conversation so far. */
+/** The messages of a prompt: the system message first, then the others. */
 export function PromptInstructionsTab({
   prompt,
   missingComponents,
-  untold,
+  omittedContext,
   ...row
 }: PromptInstructionsTabProps) {
   const translate = useTranslate();
   const { messages = [], inputs = noInputs } = prompt;
   const { changes, isReadOnly } = row;
-  // It stands in the messages of others, whoever speaks there.
+  // A component is inserted into the messages of other prompts, so it needs no system message.
   const isComponent = prompt.type === 'component';
   const system = messages.find(({ role }) => role === 'system');
-  const [others, showOthers] = useShownOrder(messages, isOther);
+  const [others, showOthers] = useOptimisticOrder(messages, isOther);
   const rows = others.map((message) => (
     <PromptMessageRow key={message.id} message={message} inputs={inputs} {...row} />
   ));
@@ -43,11 +43,11 @@ export function PromptInstructionsTab({
           {missingComponents.map((name) => `"${name}"`).join(', ')}
         </Alert>
       )}
-      {untold.length > 0 && (
+      {omittedContext.length > 0 && (
         <Alert severity="warning" sx={{ mb: 2 }}>
           {translate('prompts.instructionsTab.untold')}
           <Box component="ul" sx={{ m: 0, pl: 2 }}>
-            {untold.map((need) => (
+            {omittedContext.map((need) => (
               <li key={need}>{translate(`prompts.instructionsTab.needs.${need}`)}</li>
             ))}
           </Box>

@@ -20,10 +20,10 @@ interface PromptMessageRowProps {
 
 export const messageHandle = 'message-drag-handle';
 
-/** Where a message is written. */
+/** The selector for the text field of a message. */
 export const contentOf = (messageId: string) => `[data-message="${messageId}"] .cm-content`;
 
-/** One message: who says it, and what. The system's own stays where it is. */
+/** One message with its role. The system message cannot be moved or deleted. */
 export function PromptMessageRow({ message, inputs, changes, isReadOnly }: PromptMessageRowProps) {
   const translate = useTranslate();
   const notify = useNotify();

@@ -15,7 +15,7 @@ export interface PromptOptionsMenuProps {
   onDuplicated?: (promptId: string) => void;
 }
 
-/** What can be done with a prompt as a whole. What was typed last belongs to it, so that is saved first. */
+/** Actions for a whole prompt. Unsaved changes are saved first, so that copies contain them. */
 export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptOptionsMenuProps) {
   const translate = useTranslate();
   const notify = useNotify();
@@ -52,7 +52,7 @@ export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptO
   };
   const remove = async () => {
     try {
-      // An edit that cannot be saved goes with the prompt.
+      // Unsaved changes are deleted with the prompt, so a failure to save them does not matter.
       await ensureSaved().catch(() => undefined);
       await bridge.prompts.delete(promptId);
       notify('prompts.notices.deleted', { type: 'info' });

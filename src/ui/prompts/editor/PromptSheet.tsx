@@ -16,9 +16,9 @@ export type PromptFields = Pick<Prompt, 'name' | 'description'> & { type: Prompt
 interface PromptSheetProps {
   prompt: PromptFields & Pick<Prompt, 'id' | 'messages' | 'inputs' | 'models'>;
   missingComponents?: readonly string[];
-  untold?: readonly PromptNeed[];
+  omittedContext?: readonly PromptNeed[];
   isReadOnly?: boolean;
-  /** Beside the name. */
+  /** Buttons beside the name. */
   children?: ReactNode;
 }
 
@@ -31,11 +31,11 @@ function tabsOf(type: PromptType, isReadOnly: boolean): TabName[] {
 
 const noModels: PromptModel[] = [];
 
-/** Everything that a prompt says, on a few tabs: the writer's own to be changed, the library's to be read. */
+/** The tabs of a prompt. The writer's own prompts can be edited, those of the library are read-only. */
 export function PromptSheet({
   prompt,
   missingComponents = [],
-  untold = [],
+  omittedContext = [],
   isReadOnly = false,
   children,
 }: PromptSheetProps) {
@@ -61,7 +61,7 @@ export function PromptSheet({
       <PromptInstructionsTab
         prompt={prompt}
         missingComponents={missingComponents}
-        untold={untold}
+        omittedContext={omittedContext}
         changes={changes.messages}
         isReadOnly={isReadOnly}
       />

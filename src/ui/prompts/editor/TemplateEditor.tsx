@@ -27,12 +27,12 @@ import { bridge } from '../../kit/bridge';
 import type { TamberPromptEditorSchema } from '../language/schema';
 import { tamberPromptLanguageSupport } from '../language/support';
 import { tamberPromptEditorTheme } from '../language/theme';
-import { changeTo } from './change-to';
+import { textChange } from './text-change';
 
 interface TemplateEditorProps {
   value: string;
   onChange?: (text: string) => void;
-  /** Hears what is wrong in the template whenever that may have changed. */
+  /** Called with all problems whenever they may have changed. */
   onProblems?: (problems: Diagnostic[]) => void;
   onFocus?: () => void;
   onBlur?: () => void;
@@ -43,16 +43,16 @@ interface TemplateEditorProps {
   height: { height?: string; minHeight: string; maxHeight?: string };
 }
 
-/** Marks a text that came from outside, not from the writer's keys. */
-const fromOutside = Annotation.define<boolean>();
+/** Marks changes that were not typed in this editor. They must not be reported to `onChange`. */
+const isExternalChange = Annotation.define<boolean>();
 
 const keys = keymap.of([
   { key: 'Tab', run: acceptCompletion },
   ...[closeBracketsKeymap, completionKeymap, defaultKeymap, historyKeymap, foldKeymap, lintKeymap].flat(),
 ]);
 
-/** What every template is written in, whatever its names. */
-const tools = [
+/** The extensions that never change. */
+const baseExtensions = [
   lineNumbers(),
   foldGutter(),
   highlightActiveLine(),
@@ -60,7 +60,7 @@ const tools = [
   history(),
   drawSelection(),
   closeBrackets(),
-  // Nothing opens by itself in prose, so that no key can be meant for the text below the list.
+  // `interactionDelay` is 0 because the list opens only in tags. Elsewhere it would catch keys meant for the text.
   autocompletion({ icons: false, interactionDelay: 0 }),
   keys,
   EditorView.lineWrapping,
@@ -88,29 +88,30 @@ export function TemplateEditor(props: TemplateEditorProps) {
     settings: new Compartment(),
   });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: one editor for the life of the component
+  // biome-ignore lint/correctness/useExhaustiveDependencies: creates the editor once
   useEffect(() => {
-    const hear = (update: ViewUpdate) => {
+    const onUpdate = (update: ViewUpdate) => {
       const { onChange, onProblems } = latest.current;
-      const isTyped = update.docChanged && !update.transactions.some((one) => one.annotation(fromOutside));
+      const isTyped =
+        update.docChanged && !update.transactions.some((one) => one.annotation(isExternalChange));
       if (isTyped) onChange?.(update.state.doc.toString());
       if (update.transactions.some(({ effects }) => effects.length)) onProblems?.(problemsOf(update.state));
     };
     const view = new EditorView({
       parent: place.current!,
       doc: latest.current.value,
-      extensions: [editor.settings.of(settings), tools, EditorView.updateListener.of(hear)],
+      extensions: [editor.settings.of(settings), baseExtensions, EditorView.updateListener.of(onUpdate)],
     });
     editor.view = view;
-    offerToTests(place.current!, view);
+    exposeToTests(place.current!, view);
     return () => view.destroy();
   }, []);
   useLayoutEffect(() => {
     editor.view?.dispatch({ effects: editor.settings.reconfigure(settings) });
   }, [editor, settings]);
   useLayoutEffect(() => {
-    const changes = editor.view && changeTo(value, editor.view.state);
-    if (changes) editor.view?.dispatch({ changes, annotations: fromOutside.of(true) });
+    const changes = editor.view && textChange(value, editor.view.state);
+    if (changes) editor.view?.dispatch({ changes, annotations: isExternalChange.of(true) });
   }, [editor, value]);
 
   return (
@@ -119,7 +120,7 @@ export function TemplateEditor(props: TemplateEditorProps) {
       onFocus={props.onFocus}
       onBlur={props.onBlur}
       onKeyDown={(event) => {
-        // It closes the list of the editor, not the dialog around it.
+        // Escape closes only the completion list, not the dialog around the editor.
         if (event.key === 'Escape' && event.isDefaultPrevented()) event.stopPropagation();
       }}
       sx={{
@@ -139,7 +140,7 @@ function problemsOf(state: EditorState): Diagnostic[] {
   return problems;
 }
 
-function offerToTests(place: HTMLElement, view: EditorView) {
+function exposeToTests(place: HTMLElement, view: EditorView) {
   if (!bridge.e2e) return;
   Object.assign(place, {
     __tamberPromptView: view,

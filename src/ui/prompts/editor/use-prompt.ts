@@ -20,7 +20,7 @@ export function usePrompt(promptId: string) {
   });
 }
 
-/** The components that the prompt names, itself or through others, and that nobody has. */
+/** The names of included components that do not exist, also those that are included indirectly. */
 export function useMissingComponents(promptId: string) {
   const { data = [] } = useQuery({
     queryKey: ['prompts', 'missingComponents', promptId],
@@ -29,8 +29,8 @@ export function useMissingComponents(promptId: string) {
   return data;
 }
 
-/** What the request is about, and the model is not told. */
-export function useUntold(promptId: string) {
+/** Parts of the request that the prompt does not pass on to the model. */
+export function useOmittedContext(promptId: string) {
   const { data = [] } = useQuery({
     queryKey: ['prompts', 'untold', promptId],
     queryFn: async () => (await bridge.prompts.getUntold(promptId)).data,
@@ -42,11 +42,11 @@ type PartName = 'messages' | 'inputs' | 'models';
 type PartOf<Name extends PartName> = NonNullable<Prompt[Name]>[number];
 type PatchOf<Name extends PartName> = Partial<Omit<PartOf<Name>, 'id' | 'promptId'>>;
 
-/** What can be done to the messages, the inputs or the models of a prompt. */
+/** Changes to the messages, inputs or models of a prompt. */
 export interface PartChanges<Name extends PartName> {
-  /** `undoGroupId`: the changes of one stay in a field are one step. Fails when nothing was stored. */
+  /** Rejects when nothing was saved. Changes with the same `undoGroupId` are one undo step. */
   update: (id: string, patch: PatchOf<Name>, undoGroupId: string) => Promise<void>;
-  /** It is there at once, under this id. This and the others tell a failure themselves. */
+  /** Returns the id of the new part, which is shown at once. This and the methods below report errors to the writer. */
   create: (part: Omit<PatchOf<Name>, 'position'>) => string;
   remove: (id: string) => Promise<void>;
   reorder: (parts: PartOf<Name>[]) => Promise<void>;
@@ -65,7 +65,7 @@ interface PartArea {
   delete: (id: string) => Promise<unknown>;
 }
 
-/** Everything that the editor does to a stored prompt. The page shows what was stored, without asking for it again. */
+/** All changes that the editor makes to a prompt. The stored result is put into the cache, without loading it again. */
 export function usePromptChanges(promptId: string): PromptChanges {
   const client = useQueryClient();
   const notify = useNotify();
@@ -74,12 +74,15 @@ export function usePromptChanges(promptId: string): PromptChanges {
   latest.current = { notify, track };
   return useMemo(() => {
     const queryKey = promptKey(promptId);
-    const show = (change: (prompt: Prompt) => Prompt) => {
+    const updateCache = (change: (prompt: Prompt) => Prompt) => {
       client.setQueryData<Prompt>(queryKey, (prompt) => prompt && change(prompt));
-      client.invalidateQueries({ predicate: (query) => isAboutOthers(query.queryKey) });
+      client.invalidateQueries({ predicate: (query) => isOutdatedQuery(query.queryKey) });
     };
-    /** At a click: the writer hears of it, and of a failure. */
-    const act = async <Result>(name: string, work: () => Promise<Result>): Promise<Result | undefined> => {
+    /** Runs an action and notifies the writer of its success or failure. */
+    const runAndNotify = async <Result>(
+      name: string,
+      work: () => Promise<Result>,
+    ): Promise<Result | undefined> => {
       const { notify, track } = latest.current;
       try {
         const result = await track(work());
@@ -101,7 +104,7 @@ export function usePromptChanges(promptId: string): PromptChanges {
     ): PartChanges<Name> & { add: (work: Promise<One<unknown>>) => Promise<string> } {
       type Part = PartOf<Name>;
       const showParts = (change: (parts: Part[]) => Part[]) =>
-        show((prompt) => ({ ...prompt, [name]: change((prompt[name] ?? []) as Part[]) }));
+        updateCache((prompt) => ({ ...prompt, [name]: change((prompt[name] ?? []) as Part[]) }));
       const add = async (work: Promise<One<unknown>>) => {
         const { data } = await work;
         showParts((parts) => [...parts.filter(({ id }) => id !== (data as Part).id), data as Part]);
@@ -122,18 +125,18 @@ export function usePromptChanges(promptId: string): PromptChanges {
                 : prompt,
             );
           const send = () => change(client, ['prompts'], show, () => area.create(made as never));
-          void act(`${name}Created`, () => drawAtOnce(send));
+          void runAndNotify(`${name}Created`, () => drawAtOnce(send));
           return made.id;
         },
         remove: (id) =>
-          act(`${name}Deleted`, async () => {
+          runAndNotify(`${name}Deleted`, async () => {
             await area.delete(id);
             showParts((parts) => parts.filter((part) => part.id !== id));
           }),
         reorder: (parts) =>
-          act(`${name}Reordered`, async () => {
+          runAndNotify(`${name}Reordered`, async () => {
             const ids = parts.map(({ id }) => id);
-            // An answer that is still under way would bring the old order back.
+            // An answer that is still loading would restore the old order.
             await client.cancelQueries({ queryKey });
             showParts((all) => [...all.filter(({ id }) => !ids.includes(id)), ...parts]);
             await storeOrder(ids);
@@ -147,7 +150,7 @@ export function usePromptChanges(promptId: string): PromptChanges {
     return {
       async update(patch, __undoGroupId) {
         const { data } = await bridge.prompts.update(promptId, { ...patch, __undoGroupId });
-        show((prompt) => ({ ...prompt, ...data }));
+        updateCache((prompt) => ({ ...prompt, ...data }));
       },
       messages: changesOf('messages', bridge.promptMessages, (orderedMessageIds) =>
         bridge.promptMessages.reorder({ promptId, orderedMessageIds }),
@@ -157,12 +160,12 @@ export function usePromptChanges(promptId: string): PromptChanges {
       ),
       models: {
         ...models,
-        clone: (id) => act('modelsCloned', () => models.add(bridge.promptModels.clone({ id }))),
+        clone: (id) => runAndNotify('modelsCloned', () => models.add(bridge.promptModels.clone({ id }))),
       },
     };
   }, [client, promptId]);
 }
 
-/** Lists, and the components that are missing; the prompt itself is shown already. */
-const isAboutOthers = ([resource, question]: readonly unknown[]) =>
+/** Matches lists and missing components. The prompt itself is already up to date. */
+const isOutdatedQuery = ([resource, question]: readonly unknown[]) =>
   resource === 'prompts' && question !== 'getOne';

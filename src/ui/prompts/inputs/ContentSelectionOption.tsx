@@ -37,7 +37,7 @@ const icons: Record<PromptScopeKind, typeof SvgIcon> = {
 
 type Details = (props: Omit<ContentSelectionOptionProps, 'kind'>) => React.JSX.Element;
 
-/** What can be said more closely of a kind. */
+/** Further settings for some kinds of content. */
 const details: Partial<Record<PromptScopeKind, Details>> = {
   full_novel: NovelDetails,
   act: PartDetails,

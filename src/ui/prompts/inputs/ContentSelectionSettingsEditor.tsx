@@ -13,7 +13,7 @@ interface ContentSelectionSettingsEditorProps {
   isReadOnly: boolean;
 }
 
-/** For an input that takes parts of the story: which kinds of them, and what its button is called. */
+/** The settings of an input for parts of the story: the accepted kinds, and the label of its button. */
 export function ContentSelectionSettingsEditor(props: ContentSelectionSettingsEditorProps) {
   const { settings, onChange, visit, isReadOnly } = props;
   const translate = useTranslate();

@@ -26,7 +26,7 @@ interface CustomContentSettingsEditorProps {
   isReadOnly: boolean;
 }
 
-/** For an input that takes a text, one of a few options, or either. */
+/** The settings of an input for a text, for one of several options, or for both. */
 export function CustomContentSettingsEditor(props: CustomContentSettingsEditorProps) {
   const { settings, onChange, visit, isReadOnly } = props;
   const { allowCustom = false, allowDropdown = false, options = [], placeholder = '' } = settings;
@@ -105,7 +105,7 @@ export function CustomContentSettingsEditor(props: CustomContentSettingsEditorPr
   );
 }
 
-/** What the prompt runs with when the writer leaves the input empty. */
+/** The value that is used when the writer leaves the input empty. */
 function DefaultValue({ settings, onChange, visit, allowMultiple }: CustomContentSettingsEditorProps) {
   const { allowCustom, allowDropdown, options = [], placeholder } = settings;
   const translate = useTranslate();

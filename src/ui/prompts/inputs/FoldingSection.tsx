@@ -4,11 +4,11 @@ import { type ReactNode, useId, useState } from 'react';
 
 interface FoldingSectionProps {
   title: ReactNode;
-  /** Controls beside the title, which do not fold the section. */
+  /** Controls before the title. A click on them does not fold the section. */
   before?: ReactNode;
   after?: ReactNode;
   isOpenAtFirst?: boolean;
-  /** Without them there is nothing to fold. */
+  /** The content of the section. Without it, the section cannot be unfolded. */
   children?: ReactNode;
 }
 

@@ -14,7 +14,7 @@ interface PromptDropdownOptionsManagerProps {
   options: PromptDropdownOption[];
   onChange: (options: PromptDropdownOption[]) => void;
   visit: { onFocus: () => void; onBlur: () => void };
-  /** The options are not in use, so that there is no order to put them in by hand. */
+  /** Whether the options are switched off. They cannot be sorted by hand then. */
   disabled: boolean;
 }
 
@@ -77,7 +77,7 @@ interface PromptDropdownOptionRowProps {
   onDelete: () => void;
   visit: { onFocus: () => void; onBlur: () => void };
   canMove: boolean;
-  /** The writer has just asked for it, and names it. */
+  /** Whether the option was just added. Its text field gets the focus. */
   isNew: boolean;
 }
 

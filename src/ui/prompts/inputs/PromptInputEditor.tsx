@@ -18,18 +18,18 @@ import { PromptInputFields } from './PromptInputFields';
 interface PromptInputEditorProps {
   input: PromptInput;
   changes: PartChanges<'inputs'>;
-  /** Another input of the prompt is called the same. */
-  hasTakenName: boolean;
-  /** Just added: the writer names it first. */
+  /** Whether another input of the prompt has the same name. */
+  hasDuplicateName: boolean;
+  /** Whether the input was just added. It is unfolded then. */
   isNew: boolean;
   isReadOnly: boolean;
 }
 
 export const inputHandle = 'input-drag-handle';
 
-/** One thing that a prompt asks for, and how. */
+/** The editor for one input of a prompt. */
 export function PromptInputEditor(props: PromptInputEditorProps) {
-  const { input, changes, hasTakenName, isNew, isReadOnly } = props;
+  const { input, changes, hasDuplicateName, isNew, isReadOnly } = props;
   const translate = useTranslate();
   const draft = useInputDraft(input, changes);
   const { name, required, allowMultiple } = draft.value;
@@ -60,7 +60,7 @@ export function PromptInputEditor(props: PromptInputEditorProps) {
         input={draft.value}
         onChange={(some) => draft.change((all) => withAllowedDefault({ ...all, ...some }))}
         visit={draft.visit}
-        hasTakenName={hasTakenName}
+        hasDuplicateName={hasDuplicateName}
         isReadOnly={isReadOnly}
       />
     </FoldingSection>
@@ -81,7 +81,7 @@ function useInputDraft(input: PromptInput, changes: PartChanges<'inputs'>) {
   });
 }
 
-/** What is edited here. */
+/** The fields that can be edited here. */
 const fieldsOf = ({ id: _, promptId: __, position: ___, key: ____, ...fields }: PromptInput) => fields;
 
 function InputMenu({ name, onDelete }: { name: string; onDelete: () => void }) {
@@ -101,7 +101,7 @@ function InputMenu({ name, onDelete }: { name: string; onDelete: () => void }) {
       <Menu anchorEl={anchor} open={Boolean(anchor)} onClose={() => setAnchor(null)}>
         <MenuItem
           onClick={() => {
-            // An open menu takes the focus back to its button.
+            // The menu returns the focus to its button when it closes. So it must close before the focus moves on.
             flushSync(() => setAnchor(null));
             goOnBeside(document.activeElement);
             onDelete();

@@ -17,9 +17,9 @@ import { CustomContentSettingsEditor } from './CustomContentSettingsEditor';
 export interface PromptInputFieldsProps {
   input: PromptInput;
   onChange: (fields: Partial<PromptInput>) => void;
-  /** For the text fields: one stay in one of them is one undo step. */
+  /** Event handlers for the text fields. All changes between focus and blur are one undo step. */
   visit: { onFocus: () => void; onBlur: () => void };
-  hasTakenName: boolean;
+  hasDuplicateName: boolean;
   isReadOnly: boolean;
 }
 
@@ -36,10 +36,10 @@ const typeNames = {
 } as const;
 
 export function PromptInputFields(props: PromptInputFieldsProps) {
-  const { input, onChange, visit, hasTakenName, isReadOnly } = props;
+  const { input, onChange, visit, hasDuplicateName, isReadOnly } = props;
   const translate = useTranslate();
   const text = (name: string) => translate(`prompts.inputEditor.${name}`);
-  const isTaken = hasTakenName && Boolean(input.name.trim());
+  const isTaken = hasDuplicateName && Boolean(input.name.trim());
   return (
     <Stack sx={{ gap: 2 }}>
       <LabeledField source={`${input.id}-name`} staticLabel={text('name')}>

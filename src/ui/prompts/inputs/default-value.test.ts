@@ -20,11 +20,11 @@ test.each<[string, CustomContentSettings, boolean, CustomContentSettings['defaul
   ['several where one is asked for', { ...choice, defaultValue: ['gone', 'warm', 'dry'] }, false, 'warm'],
   ['options that are all gone', { ...choice, defaultValue: ['gone'] }, true, null],
   ['nothing can be entered', { options, defaultValue: 'dry' }, false, null],
-])('the default follows what the input takes: %s', (_, settings, allowMultiple, expected) => {
+])('the default is limited to what the input accepts: %s', (_, settings, allowMultiple, expected) => {
   expect(allowedDefault(settings, allowMultiple)).toEqual(expected);
 });
 
-test('an input whose default is right is left alone, whatever its type', () => {
+test('an input with a valid default is returned unchanged', () => {
   const input = {
     type: 'custom_content',
     allowMultiple: false,

@@ -3,7 +3,7 @@ import { type CustomContentSettings, settingsOf } from '../input-settings';
 
 type DefaultValue = CustomContentSettings['defaultValue'];
 
-/** The default as the input's own settings allow it; null when nothing of it is left. */
+/** The default value, limited to what the settings allow. Null when nothing is left. */
 export function allowedDefault(
   { allowCustom, allowDropdown, options = [], defaultValue }: CustomContentSettings,
   allowMultiple: boolean,
@@ -20,7 +20,7 @@ export function allowedDefault(
   return allowCustom ? defaultValue : null;
 }
 
-/** The input after a change, its default following what it now allows. */
+/** Limits the default value after a change of the settings. */
 export function withAllowedDefault(input: PromptInput): PromptInput {
   if (input.type !== 'custom_content') return input;
   const settings = settingsOf('custom_content', input);

@@ -12,13 +12,13 @@ import {
   variableOf,
 } from './schema';
 
-/** Offers what can stand at the caret: a tag, a name, or a member of what stands before the dot. */
+/** Completes tags, names, and the members of a name after a dot. */
 export function tamberPromptCompletionSource(
   schema: TamberPromptEditorSchema,
   translate: Translate,
 ): CompletionSource {
   const variables: Completion[] = schema.listsVariables
-    ? listed(schema.variables).map((label) => ({ label, type: 'variable' }))
+    ? listedNames(schema.variables).map((label) => ({ label, type: 'variable' }))
     : [];
   const documented = [...builtInFunctionCompletions(translate), ...schema.functions].map(describe);
   const names = [...variables, ...documented];
@@ -40,7 +40,7 @@ export function tamberPromptCompletionSource(
   };
 }
 
-/** What stands between backticks in a description is written as in a template. */
+/** Shows the parts of a description that are in backticks as code. */
 function describe({ info, ...item }: TamberPromptCompletionItem): Completion {
   if (!info) return item;
   const show = () => {
@@ -55,7 +55,7 @@ function describe({ info, ...item }: TamberPromptCompletionItem): Completion {
   return { ...item, info: show };
 }
 
-const listed = (variables: Variables) =>
+const listedNames = (variables: Variables) =>
   Object.keys(variables).filter((name) => variables[name] !== 'unlisted');
 
 function isInExpression(node: SyntaxNode | null): boolean {
@@ -69,7 +69,7 @@ function isInString({ name, from, to }: SyntaxNode, { pos, state }: CompletionCo
   return pos < to || !isClosed;
 }
 
-/** `scene.previous.ti`: the members of what the names before the last dot lead to. */
+/** Completes a member, as in `scene.previous.ti`. */
 function completeMember(variables: Variables, context: CompletionContext) {
   const path = context.matchBefore(/[A-Za-z_]\w*(?:\s*\.\s*\w*)+/);
   if (!path) return null;
@@ -81,7 +81,7 @@ function completeMember(variables: Variables, context: CompletionContext) {
     if (!isVariables(next)) return null;
     owner = next;
   }
-  const options = listed(owner).map((label) => ({ label, type: 'property' }));
+  const options = listedNames(owner).map((label) => ({ label, type: 'property' }));
   return options.length ? { from: context.pos - begun.length, options, validFor: /^\w*$/ } : null;
 }
 
@@ -101,7 +101,7 @@ function keywordCompletions(translate: Translate): Completion[] {
   ].map((option, index) => ({ ...option, boost: -index }));
 }
 
-/** The editor has closed the brace already. */
+/** Inserts a whole tag. The editor may have inserted the closing brace already, so that one is replaced. */
 function applyWholeTag(view: EditorView, { label }: Completion, from: number, to: number) {
   const end = view.state.sliceDoc(to, to + 1) === '}' ? to + 1 : to;
   view.dispatch({

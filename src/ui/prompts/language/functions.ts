@@ -1,7 +1,7 @@
 import { builtInFunctions } from '#shared/prompts/language/built-in-functions';
 import type { TamberPromptCompletionItem, Translate } from './schema';
 
-/** Always right, whatever else a template knows. */
+/** Functions that every template can use. */
 export const knownTamberPromptFunctions: ReadonlySet<string> = new Set([
   ...builtInFunctions.keys(),
   'local',
@@ -20,7 +20,7 @@ const builtIn = {
   ifs: '(condition, value, ...pairs, fallback?)',
 };
 
-/** The language's own functions, with how they are called in the panel. */
+/** Completions for the functions of the language. Their signature is shown in the panel. */
 export const builtInFunctionCompletions = (translate: Translate): TamberPromptCompletionItem[] =>
   Object.entries(builtIn).map(([label, info]) => ({
     label,
@@ -38,7 +38,7 @@ const extra = {
   lastWords: '(text: string, count: number)',
 };
 
-/** The functions that a prompt has beside those, with how they are called next to their names. */
+/** Completions for the functions that only prompts have. Their signature is shown beside the name. */
 export const extraFunctionCompletions = (translate: Translate): TamberPromptCompletionItem[] =>
   Object.entries(extra).map(([label, detail]) => ({
     label,

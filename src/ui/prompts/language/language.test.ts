@@ -15,7 +15,7 @@ const schema = buildPromptEditorContext(
   translate,
 );
 
-/** `|` is the caret. */
+/** Returns the completions at the caret, which is written as `|`. */
 function complete(text: string, explicit = false) {
   const pos = text.indexOf('|');
   const state = EditorState.create({ doc: text.replace('|', ''), extensions: tamberPromptLanguage });
@@ -34,7 +34,7 @@ test.each([
   ['{scene.previous.ti|}', 'ti', sceneTree.split(' ')],
   ['{scene . previous.|}', '', sceneTree.split(' ')],
   ['{#if lore.|}', '', ['context', 'all']],
-])('at %j the editor offers what fits in place of %j', (text, replaced, labels) => {
+])('at %j the editor completes %j with the fitting names', (text, replaced, labels) => {
   expect(complete(text)).toEqual({ replaced, labels });
 });
 
@@ -46,7 +46,7 @@ test.each([
   '{scene.previous.previous.previous.previous.|}',
   '{! about| !}',
   '{constructor.|}',
-])('at %j it leaves the writer alone', (text) => {
+])('at %j nothing is offered', (text) => {
   expect(complete(text)).toBeNull();
 });
 

@@ -13,7 +13,7 @@ import { buildPromptEditorContext, isVariables, type Variables } from './schema'
 import { promptContextDocs } from './story-docs';
 import { tamberPromptLanguage } from './template-language';
 
-test('the editor finds nothing wrong with the prompts that come with the program', () => {
+test('the prompts of the library have no problems', () => {
   const { translate } = createTexts('en');
   const library = loadPromptLibraryFiles(findPromptLibrary(['resources']));
   const problems = library.promptLibraryMessages.flatMap(({ promptLibraryId, content }) => {
@@ -26,7 +26,7 @@ test('the editor finds nothing wrong with the prompts that come with the program
   expect(problems).toEqual([]);
 });
 
-test('a prompt finds in the story whatever the editor knows of it', async () => {
+test('every name that the editor knows exists when a prompt runs', async () => {
   const { db } = createTestDatabase();
   insertSmallNovel(db, { first: 'It rains.', here: 'She waits.', last: 'It burns.' });
   const request = { sceneId: 'here', beatNodeId: '', promptId: '', inputValues: {} };
@@ -42,6 +42,6 @@ test('a prompt finds in the story whatever the editor knows of it', async () => 
       }
     }
   };
-  await compare(scope, { ...promptContextDocs.documented, ...promptContextDocs.ofSomeRequests }, '');
+  await compare(scope, { ...promptContextDocs.documented, ...promptContextDocs.requestSpecific }, '');
   expect(missing).toEqual([]);
 });

@@ -7,10 +7,10 @@ import { inWritersLanguage } from '../../i18n/failures';
 import { knownTamberPromptFunctions } from './functions';
 import { isVariables, type TamberPromptEditorSchema, type Translate, variableOf } from './schema';
 
-/** Longer than any prompt takes; the rest of a longer one is checked once the editor has read it. In milliseconds. */
-const TIME_TO_READ = 100;
+/** The time limit for parsing in milliseconds. A template that takes longer is checked again when it is parsed. */
+const PARSE_TIMEOUT_MS = 100;
 
-/** What in the template does not fit the language, or names what nobody knows. */
+/** Finds syntax errors and unknown names in a template. */
 export function findProblems(
   state: EditorState,
   schema: TamberPromptEditorSchema,
@@ -36,7 +36,7 @@ export function findProblems(
     variableOf(schema.variables, name) !== undefined ||
     schema.functions.some(({ label }) => label === name);
 
-  /** Follows `scene.previous.title(…)` as far as its members are known. */
+  /** Checks a path such as `scene.previous.title(…)`, as far as its members are known. */
   const checkPath = (start: SyntaxNode) => {
     const name = textOf(start);
     if (!isKnown(name)) return report(start, 'unknown', { name });
@@ -67,7 +67,7 @@ export function findProblems(
     }
   };
 
-  const tree = ensureSyntaxTree(state, state.doc.length, TIME_TO_READ) ?? syntaxTree(state);
+  const tree = ensureSyntaxTree(state, state.doc.length, PARSE_TIMEOUT_MS) ?? syntaxTree(state);
   tree.iterate({
     mode: IterMode.IgnoreMounts | IterMode.IgnoreOverlays,
     enter: ({ type, name, node }) => {

@@ -5,7 +5,7 @@ import { promptContextDocs } from './story-docs';
 
 export type Translate = (key: string, options?: Record<string, unknown>) => string;
 
-/** A name that a template knows. An unlisted one is right where it is used, but is not offered. */
+/** A name that templates can use. An unlisted one is valid, but not offered for completion. */
 export type Variable = 'value' | 'function' | 'unlisted' | Variables;
 
 export interface Variables {
@@ -15,16 +15,16 @@ export interface Variables {
 export interface TamberPromptCompletionItem {
   label: string;
   type: 'function' | 'keyword' | 'variable' | 'property';
-  /** Beside the label. */
+  /** The text beside the label. */
   detail?: string;
-  /** In a panel of its own. */
+  /** The text in the panel next to the list. */
   info?: string;
 }
 
-/** What the editor knows of the names that a template can use. */
+/** The names that the editor knows. */
 export interface TamberPromptEditorSchema {
   variables: Variables;
-  /** Offers the variables by their names; otherwise `functions` documents them. */
+  /** Whether to complete the names of variables. Not needed when `functions` contains them with a description. */
   listsVariables?: boolean;
   functions: TamberPromptCompletionItem[];
 }
@@ -32,11 +32,11 @@ export interface TamberPromptEditorSchema {
 export const isVariables = (variable: Variable | undefined): variable is Variables =>
   typeof variable === 'object';
 
-/** The variable of that name, never anything that every object has. */
+/** Looks up a variable. Inherited names such as "constructor" do not count. */
 export const variableOf = (variables: Variables, name: string): Variable | undefined =>
   Object.hasOwn(variables, name) ? variables[name] : undefined;
 
-/** What the messages of a prompt with these inputs can say. */
+/** The names that the messages of a prompt with these inputs can use. */
 export function buildPromptEditorContext(
   inputs: readonly PromptInput[],
   translate: Translate,
@@ -56,7 +56,7 @@ export function buildPromptEditorContext(
   }));
   return {
     variables: {
-      ...promptContextDocs.ofSomeRequests,
+      ...promptContextDocs.requestSpecific,
       ...promptContextDocs.documented,
       ...Object.fromEntries(aliases.map(({ alias }) => [alias, 'value'])),
     },

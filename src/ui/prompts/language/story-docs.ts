@@ -5,7 +5,7 @@ const all = (kind: Variable, ...names: string[]): Variables =>
 
 const heading = all('value', 'title', 'name', 'number');
 
-/** A scene that another leads to, and those it leads to itself. */
+/** The members of a neighbouring scene. Its own neighbours are included up to the given depth. */
 function buildSceneDocs(depth: number): Variables {
   const neighbors = depth > 0 ? buildSceneDocs(depth - 1) : undefined;
   return {
@@ -20,7 +20,7 @@ function buildSceneDocs(depth: number): Variables {
   };
 }
 
-/** What a prompt sees of the story. */
+/** The parts of the story that a prompt can read. */
 export const promptContextDocs = {
   documented: {
     novel: {
@@ -65,8 +65,8 @@ export const promptContextDocs = {
     storyToCome: {},
     lore: { context: 'value', all: 'function' },
   },
-  /** What only a summary, a rewrite or a line of dialogue is told. */
-  ofSomeRequests: {
+  /** Names that exist only for summaries, rewrites or lines of dialogue. */
+  requestSpecific: {
     summaryUpdate: all('value', 'mode', 'existingSummary', 'appliedProse', 'sceneProseContext'),
     ...all('value', 'existingSummary', 'appliedProse', 'sceneProseContext'),
     textEnhancement: {

@@ -7,13 +7,13 @@ import { findProblems } from './lint';
 import type { TamberPromptEditorSchema, Translate } from './schema';
 import { tamberPromptLanguage, tamberPromptLanguageData } from './template-language';
 
-const follow = {
+const lintOptions = {
   delay: 0,
   needsRefresh: ({ selectionSet, focusChanged }: ViewUpdate) => selectionSet || focusChanged,
 };
-const nothing: TamberPromptEditorSchema = { variables: {}, functions: [] };
+const emptySchema: TamberPromptEditorSchema = { variables: {}, functions: [] };
 
-/** What the editor itself says, by the key of its text. */
+/** The built-in texts of the code editor, by translation key. */
 const phrases = {
   foldLine: 'Fold line',
   unfoldLine: 'Unfold line',
@@ -27,8 +27,8 @@ const phrases = {
   controlCharacter: 'Control character',
 };
 
-/** Colours, completion and checks of a template whose names the schema knows. */
-export function tamberPromptLanguageSupport(translate: Translate, schema = nothing): LanguageSupport {
+/** Highlighting, completion and checks for a template. */
+export function tamberPromptLanguageSupport(translate: Translate, schema = emptySchema): LanguageSupport {
   const data = [
     { ...tamberPromptLanguageData, autocomplete: tamberPromptCompletionSource(schema, translate) },
   ];
@@ -41,9 +41,9 @@ export function tamberPromptLanguageSupport(translate: Translate, schema = nothi
     ),
     linter(({ state, hasFocus }) => {
       const { head } = state.selection.main;
-      // What the writer is in the middle of is no mistake yet.
+      // The part at the caret is not checked, because the writer has not finished it.
       const isBeingWritten = ({ from, to }: Diagnostic) => hasFocus && from <= head && head <= to;
       return findProblems(state, schema, translate).filter((problem) => !isBeingWritten(problem));
-    }, follow),
+    }, lintOptions),
   ]);
 }

@@ -5,7 +5,7 @@ import { styleTags, tags } from '@lezer/highlight';
 import { parser as markupParser } from '@lezer/html';
 import { parser } from './template.grammar';
 
-const colored = styleTags({
+const highlighting = styleTags({
   'IfStart Elseif Else Endif': tags.keyword,
   'CommentStart CommentEnd': tags.blockComment,
   CommentContent: tags.comment,
@@ -19,7 +19,7 @@ const colored = styleTags({
   'Operator IsOperator': tags.operator,
 });
 
-/** The text between the tags is read as one, so that an element may stand around them. */
+/** Parses all text between the tags as one document, because an HTML element may contain tags of the template. */
 const withMarkup = parseMixed((node) =>
   node.type.isTop ? { parser: markupParser, overlay: ({ name }) => name === 'Markup' } : null,
 );
@@ -27,12 +27,12 @@ const withMarkup = parseMixed((node) =>
 export const tamberPromptLanguage = LRLanguage.define({
   name: 'tamberprompt',
   parser: parser.configure({
-    props: [colored, foldNodeProp.add({ 'IfStatement Comment': foldInside })],
+    props: [highlighting, foldNodeProp.add({ 'IfStatement Comment': foldInside })],
     wrap: withMarkup,
   }),
 });
 
-/** Holds in the markup too. */
+/** Settings for the whole document, including the HTML in it. */
 export const tamberPromptLanguageData = {
   closeBrackets: { brackets: ['(', '"', "'", '{'] },
   commentTokens: { block: { open: '{!', close: '!}' } },

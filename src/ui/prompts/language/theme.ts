@@ -5,7 +5,7 @@ import { tagHighlighter, tags } from '@lezer/highlight';
 import { alpha, type Theme } from '@mui/material/styles';
 import { neutralColors } from '../../kit/colors';
 
-const marked = syntaxHighlighting(
+const highlighting = syntaxHighlighting(
   tagHighlighter([
     { tag: [tags.variableName, tags.propertyName], class: 'cm-tamberprompt-variable' },
     { tag: [tags.tagName, tags.atom], class: 'cm-tamberprompt-tag' },
@@ -16,12 +16,12 @@ const marked = syntaxHighlighting(
   ]),
 );
 
-/** The code editor in the colours of the page around it. */
+/** The theme of the code editor, with the colours of the page. */
 export function tamberPromptEditorTheme({ palette, shadows, typography }: Theme): Extension {
   const isDark = palette.mode === 'dark';
   const shade = isDark ? 'light' : 'dark';
-  /** The pure colours are too pale for letters. */
-  const ink = (color: string) => `color-mix(in srgb, ${color} 75%, ${palette.text.primary})`;
+  /** Darkens or lightens a colour, because the pure colours are too pale for text. */
+  const textColor = (color: string) => `color-mix(in srgb, ${color} 75%, ${palette.text.primary})`;
   const selection = { backgroundColor: alpha(palette.primary.main, 0.3) };
   const look = EditorView.theme(
     {
@@ -75,14 +75,14 @@ export function tamberPromptEditorTheme({ palette, shadows, typography }: Theme)
       '.cm-completionDetail': { color: palette.text.secondary, marginLeft: '12px' },
       '.cm-completionInfo': { padding: '8px 12px' },
       '.cm-diagnostic': { fontFamily: typography.fontFamily as string },
-      '.cm-tamberprompt-variable': { color: ink(palette.secondary[shade]) },
-      '.cm-tamberprompt-tag': { color: ink(palette.success[shade]) },
+      '.cm-tamberprompt-variable': { color: textColor(palette.secondary[shade]) },
+      '.cm-tamberprompt-tag': { color: textColor(palette.success[shade]) },
       '.cm-tamberprompt-comment': { color: palette.text.secondary, fontStyle: 'italic' },
-      '.cm-tamberprompt-string': { color: ink(palette.warning[shade]) },
-      '.cm-tamberprompt-keyword': { color: ink(palette.primary[shade]), fontWeight: 600 },
+      '.cm-tamberprompt-string': { color: textColor(palette.warning[shade]) },
+      '.cm-tamberprompt-keyword': { color: textColor(palette.primary[shade]), fontWeight: 600 },
       '.cm-tamberprompt-operator': { color: palette.text.secondary },
     },
     { dark: isDark },
   );
-  return [look, marked];
+  return [look, highlighting];
 }

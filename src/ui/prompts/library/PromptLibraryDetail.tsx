@@ -4,7 +4,7 @@ import { useTranslate } from 'react-admin';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { Waiting } from '../../kit/lists/Waiting';
-import { ChoosePrompt } from '../collection/ChoosePrompt';
+import { NoPromptSelected } from '../collection/NoPromptSelected';
 import { PromptSheet } from '../editor/PromptSheet';
 import { AddButton, categoryTitles, LibraryChips } from './PromptLibraryList';
 import { useAddToMyPrompts } from './use-add-to-my-prompts';
@@ -14,7 +14,7 @@ interface PromptLibraryDetailProps {
   onAdded: (promptId: string) => void;
 }
 
-/** A prompt of the library, to be read and copied. */
+/** A library prompt. It is read-only, but can be copied to the writer's own prompts. */
 export function PromptLibraryDetail({ promptId, onAdded }: PromptLibraryDetailProps) {
   const translate = useTranslate();
   const { addingId, add } = useAddToMyPrompts(onAdded);
@@ -27,7 +27,7 @@ export function PromptLibraryDetail({ promptId, onAdded }: PromptLibraryDetailPr
     queryFn: async () => (await bridge.promptLibrary.getOne(promptId)).data,
     enabled: Boolean(promptId),
   });
-  if (!promptId) return <ChoosePrompt hint="prompts.library.selectPromptDescription" />;
+  if (!promptId) return <NoPromptSelected hint="prompts.library.selectPromptDescription" />;
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
   if (isLoading) return <Waiting />;
   if (!prompt) return <Alert severity="warning">{translate('prompts.library.promptNotFound')}</Alert>;

@@ -23,7 +23,7 @@ interface PromptLibraryListProps extends PromptListProps {
   onAdded: (promptId: string) => void;
 }
 
-/** The prompts that come with the program. */
+/** The list of the prompts in the library. */
 export function PromptLibraryList(props: PromptLibraryListProps) {
   const { selectedId, onSelect, search, onSearch, onAdded } = props;
   const translate = useTranslate();

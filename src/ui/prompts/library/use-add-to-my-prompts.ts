@@ -4,7 +4,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 
-/** Copies a prompt of the library, with the components it needs. One that the writer has already is used again. */
+/** Copies a library prompt with all components that it needs. Components that the writer already has are not copied. */
 export function useAddToMyPrompts(onAdded: (promptId: string) => void) {
   const translate = useTranslate();
   const notify = useNotify();

@@ -5,7 +5,7 @@ import { inTightBar, inWideBar } from '../../kit/bars/WindowTitleBar';
 import { part } from '../../kit/parts';
 import { usePageEvent } from '../../kit/window-events';
 import { ProvidersDialog } from '../../models/providers-dialog';
-import { PromptCollectionDialog } from '../../prompts/offered';
+import { PromptCollectionDialog } from '../../prompts/prompt-collection';
 import { SavingIndicator } from './SavingIndicator';
 import { SupportMenu } from './SupportMenu';
 import { ThemeToggleButton } from './ThemeToggleButton';

@@ -14,11 +14,11 @@ import {
   modelsOfPrompt,
 } from '../../models/model-options';
 import { useModels, useResolvedModelOption } from '../../models/use-models';
-import { connectionOf } from '../../prompts/choices/model-items';
+import { connectionCaption } from '../../prompts/choices/model-items';
 
 /** Connections that are deleted or switched off, and of which the writer has heard it. */
 const missed = new Set<string>();
-const labelOf = (option: ModelOption) => `${option.modelName} • ${connectionOf(option)}`;
+const labelOf = (option: ModelOption) => `${option.modelName} • ${connectionCaption(option)}`;
 
 /** On which model a beat runs: its own, that of its prompt, or whatever the writer's connections offer first. */
 export function useBeatModel(own: ModelConfig | null, prompt: Prompt | null) {

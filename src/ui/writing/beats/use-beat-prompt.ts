@@ -3,7 +3,7 @@ import { useEffect, useMemo } from 'react';
 import { useNotify } from 'react-admin';
 import { bridge } from '../../kit/bridge';
 import { useWholeList } from '../../kit/whole-list';
-import { collectPromptInputs } from '../../prompts/collected-inputs';
+import { collectPromptInputs } from '../../prompts/collect-inputs';
 
 const byName = { sort: { field: 'name', order: 'ASC' } } as const;
 const usualPrompt = 'General Prose Generation';

@@ -1,5 +1,5 @@
 import type { Prompt, PromptInput } from '#shared/records/prompts';
-import { collectPromptInputs, defaultPromptInputValues } from '../../prompts/collected-inputs';
+import { collectPromptInputs, defaultPromptInputValues } from '../../prompts/collect-inputs';
 
 interface Asked {
   source: string;

@@ -10,7 +10,7 @@ import type { AddedSceneActions } from '../../manuscript/places';
 import { useLatestNovel } from '../../novel/NovelEditorProvider';
 import type { StructureScene } from '../../novel/novel-structure';
 import { useHistoryRefresh } from '../../novel/structure-actions';
-import { defaultPromptInputValues } from '../../prompts/collected-inputs';
+import { defaultPromptInputValues } from '../../prompts/collect-inputs';
 import { rewriteKey } from '../rewrite/rewrite-run';
 import { useIsTaken } from '../runs';
 import { useScenePlaces } from '../scene-places';

@@ -10,7 +10,7 @@ import { texts } from '../../i18n';
 import { bridge } from '../../kit/bridge';
 import { readWholeList } from '../../kit/whole-list';
 import type { PageEvents } from '../../kit/window-events';
-import { defaultPromptInputValues } from '../../prompts/collected-inputs';
+import { defaultPromptInputValues } from '../../prompts/collect-inputs';
 import { summarize } from './summarize';
 
 /** A text that the writer has taken, and after which the summary of its scene shall follow. */

@@ -9,7 +9,7 @@ import {
 } from '#shared/records/preferences';
 import { modelOptionKey } from '../../../models/model-options';
 import { useLoadedModels } from '../../../models/use-models';
-import { PromptCollectionDialog } from '../../../prompts/offered';
+import { PromptCollectionDialog } from '../../../prompts/prompt-collection';
 import { usePrompts } from '../../../prompts/use-prompts';
 import { type AutoSummaryModel, autoSummaryModels } from './auto-summary-models';
 import { PromptChoice } from './PromptChoice';

@@ -2,20 +2,20 @@ import { extractIncludeReferences } from '#shared/prompts/includes';
 import type { Prompt, PromptInput } from '#shared/records/prompts';
 import { optionsOf, settingsOf } from './input-settings';
 
-type Included = Pick<Prompt, 'id' | 'name' | 'type' | 'libraryPromptId' | 'messages' | 'inputs'>;
+type PromptWithInputs = Pick<Prompt, 'id' | 'name' | 'type' | 'libraryPromptId' | 'messages' | 'inputs'>;
 
-/** All that has to be entered for a prompt: its own inputs, then those of the components that it includes. */
+/** The inputs of a prompt, followed by those of all components that it includes. */
 export function collectPromptInputs(
-  prompt: Included | null | undefined,
-  prompts: readonly Included[] = [],
+  prompt: PromptWithInputs | null | undefined,
+  prompts: readonly PromptWithInputs[] = [],
 ): PromptInput[] {
   const components = prompts.filter(({ type }) => type === 'component');
   const find = (name: string) =>
     components.findLast((component) => component.name === name) ??
     components.find(({ libraryPromptId }) => libraryPromptId === `prompt_lib_${name}`);
-  const reached = new Set<Included>(prompt ? [prompt] : []);
+  const reached = new Set<PromptWithInputs>(prompt ? [prompt] : []);
   const inputs = new Map<string, PromptInput>();
-  // A set that grows is walked to its new end.
+  // The loop also visits the components that it adds to the set.
   for (const { inputs: own = [], messages = [] } of reached) {
     for (const input of own) if (!inputs.has(input.id)) inputs.set(input.id, input);
     for (const name of messages.flatMap(({ content }) => extractIncludeReferences(content))) {
@@ -37,6 +37,6 @@ function defaultValue(input: PromptInput): unknown {
   }
 }
 
-/** What a request says where nobody was asked. Empty values get the inputs' own defaults in the program. */
+/** Values for a request that does not ask the writer. The program replaces empty ones by the defaults of the inputs. */
 export const defaultPromptInputValues = (...of: Parameters<typeof collectPromptInputs>) =>
   Object.fromEntries(collectPromptInputs(...of).map((input) => [input.id, defaultValue(input)]));

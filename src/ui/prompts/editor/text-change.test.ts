@@ -1,6 +1,6 @@
 import { EditorState } from '@codemirror/state';
 import { expect, test } from 'vitest';
-import { changeTo } from './change-to';
+import { textChange } from './text-change';
 
 test.each([
   ['One voice speaks', 'Only one voice speaks', 'Only one voice speaks'],
@@ -9,8 +9,8 @@ test.each([
 ])('%j becomes %j, and the caret stays at the end', (before, text, after) => {
   const state = EditorState.create({ doc: before });
   const atEnd = state.update({ selection: { anchor: state.doc.length } }).state;
-  const changed = atEnd.update({ changes: changeTo(text, atEnd)! }).state;
+  const changed = atEnd.update({ changes: textChange(text, atEnd)! }).state;
   expect(changed.doc.toString()).toBe(after);
   expect(changed.selection.main.head).toBe(after.length);
-  expect(changeTo(text, changed)).toBeNull();
+  expect(textChange(text, changed)).toBeNull();
 });

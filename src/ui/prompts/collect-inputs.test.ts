@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Prompt, PromptInput } from '#shared/records/prompts';
-import { collectPromptInputs, defaultPromptInputValues } from './collected-inputs';
+import { collectPromptInputs, defaultPromptInputValues } from './collect-inputs';
 
 const input = (id: string, type: PromptInput['type'], settings: object = {}) =>
   ({ id, name: id, type, settings }) as PromptInput;
@@ -38,13 +38,13 @@ const rules = {
   libraryPromptId: 'prompt_lib_rules',
 };
 
-test('components bring their inputs along, each once, however they include each other', () => {
+test('the inputs of included components are collected once each, even if components include each other', () => {
   const ids = collectPromptInputs(prose, [prose, tone, rules]).map(({ id }) => id);
   expect(ids).toEqual(['length', 'tone', 'extras', 'loud']);
   expect(collectPromptInputs(null, [tone])).toEqual([]);
 });
 
-test('what nobody was asked has the first option, or nothing', () => {
+test('inputs that the writer was not asked for get their first option or an empty value', () => {
   const unsure = prompt(
     'Unsure',
     [],

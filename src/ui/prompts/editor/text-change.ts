@@ -1,9 +1,9 @@
 import type { EditorState } from '@codemirror/state';
 
-/** What makes the editor's text this one, as one change, so that the caret stays where its words are. */
-export function changeTo(text: string, state: EditorState) {
+/** The smallest change that turns the editor's text into `text`. A larger one would move the caret. */
+export function textChange(text: string, state: EditorState) {
   const before = state.doc.toString();
-  // The editor ends its lines in its own way. Half of another system's line end would be a line of its own.
+  // The editor normalizes line breaks. Without this, half of a Windows line break would count as another one.
   const after = state.toText(text).toString();
   if (before === after) return null;
   const shorter = Math.min(before.length, after.length);

@@ -1,8 +1,8 @@
 import { Box, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 
-/** Where a prompt will stand. */
-export function ChoosePrompt({ hint }: { hint: string }) {
+/** The placeholder that is shown until a prompt is selected. */
+export function NoPromptSelected({ hint }: { hint: string }) {
   const translate = useTranslate();
   return (
     <Box sx={{ display: 'grid', placeContent: 'center', textAlign: 'center', height: 1, minHeight: 160 }}>

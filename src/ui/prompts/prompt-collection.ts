@@ -1,6 +1,6 @@
 import { part } from '../kit/parts';
 
-/** Opens wherever a prompt is chosen. */
+/** The dialog with the collection of prompts. It is loaded when it is first opened. */
 export const PromptCollectionDialog = part(
   () => import('./collection/PromptCollectionDialog'),
   'PromptCollectionDialog',
