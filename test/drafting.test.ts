@@ -1,0 +1,287 @@
+import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { KeyInput } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { floaterOverlay } from '#shared/channels/index';
+import type { DocumentNode } from '#shared/documents/index';
+import type { Act } from '#shared/records/structure';
+import { sendToWindow } from '../src/main/app/sending';
+import { createDice } from './support/dice';
+import { startModels } from './support/models';
+import { startProgram } from './support/program';
+import { eventually } from './support/waiting';
+
+/**
+ * A writer who has models draft, speak and rewrite, types into their words, at their end and elsewhere, and then decides, goes
+ * away, or loses the page or the whole program. `DAYS=1,2,3 ROUNDS=50` goes through these days, and that long.
+ */
+const days = (process.env.DAYS ?? '1').split(',').map(Number);
+const rounds = Number(process.env.ROUNDS ?? 6);
+
+const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-drafting-'));
+let models: Awaited<ReturnType<typeof startModels>>;
+let program: Awaited<ReturnType<typeof startProgram>>;
+let starts = 0;
+
+const call = async <Answer>(member: string, ...args: unknown[]) =>
+  ((await program.call(member, ...args)) as { data: Answer }).data;
+
+async function start() {
+  program = await startProgram({ scripted: false, dataDir: join(folder, `${starts}`) });
+  await program.page.setViewport({ width: 1300, height: 1000 });
+  await program.page.waitForSelector('#main-content');
+}
+beforeAll(async () => {
+  models = await startModels();
+  await start();
+  const { id } = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
+  await call('llmProviders.test', id);
+});
+afterAll(async () => {
+  await program?.stop();
+  await models?.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const paragraph = (words: string): DocumentNode => ({
+  type: 'paragraph',
+  content: [{ type: 'text', text: words }],
+});
+const beat = (id: string) => ({ type: 'beat', attrs: { id }, content: [paragraph('Ann rows.')] });
+
+/** What is bold stands between stars, whatever pieces it is in. */
+const withForm = (pieces: [words: string, isBold: boolean][]) =>
+  pieces
+    .map(([words, isBold]) => (isBold ? `*${words}*` : words))
+    .join('')
+    .replaceAll('**', '');
+
+/** Each word of the writer and of a model is another one. Half a word, where a model was stopped, is none. */
+const wordsIn = (lines: string[]): string[] => lines.join(' ').match(/\b[wm]\d{5}\b/g) ?? [];
+
+/** The words that wait for the writer's decision, or are just written. */
+const waiting = '.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing], [data-is-queued])';
+
+test.each(days)(
+  'what is drafted and typed is there once, whatever comes in between (day %i)',
+  async (day) => {
+    const { below, pick } = createDice(day);
+    const trail: string[] = [];
+    let count = 0;
+    const word = (author: 'w' | 'm') => {
+      count += 1;
+      return `${author}${10_000 + count}`;
+    };
+    const sentence = (author: 'w' | 'm', length = 4) =>
+      `${Array.from({ length }, () => word(author)).join(' ')}.`;
+
+    const { id: novelId } = await call<{ id: string }>('novels.create', { title: `Day ${day}` });
+    const [act] = await call<Act[]>('acts.getOutline', novelId);
+    const sceneId = act!.chapters![0]!.scenes![0]!.id;
+    const [one, two, three] = [1, 2, 3].map(() => paragraph(sentence('w')));
+    const content = [one, beat(`first of ${day}`), two, beat(`second of ${day}`), three];
+    await call('scenes.update', sceneId, { content: { type: 'doc', content } });
+    const speaker = { novelId, name: 'Ann', type: 'character' };
+    const { id: sourceId } = await call<{ id: string }>('loreEntries.create', speaker);
+
+    const text = `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
+    const open = async () => {
+      await program.go(`/novels/${novelId}/manuscript/all`);
+      await program.page.waitForSelector(text);
+    };
+    /** The paragraphs on the page, without the beats. */
+    const shown = async () => {
+      const lines = await program.page.$$eval(`${text} > p`, (all) =>
+        all.map((line) => {
+          const words = document.createTreeWalker(line, NodeFilter.SHOW_TEXT);
+          const pieces: [string, boolean][] = [];
+          while (words.nextNode()) {
+            const { textContent, parentElement } = words.currentNode;
+            pieces.push([textContent!, parentElement!.closest('strong') !== null]);
+          }
+          return pieces;
+        }),
+      );
+      return lines.map(withForm);
+    };
+    const stored = async () => {
+      const { content } = await call<{ content: DocumentNode }>('scenes.getOne', sceneId);
+      const isBold = ({ marks = [] }: DocumentNode) => marks.some(({ type }) => type === 'bold');
+      const lines = content.content!.filter(({ type }) => type === 'paragraph');
+      return lines.map((line) => withForm((line.content ?? []).map((piece) => [piece.text!, isBold(piece)])));
+    };
+    const exported = async () => {
+      const path = join(folder, 'novel.md');
+      program.program.desktop.askWhereToSave = async () => path;
+      await call('novelExport.exportNovel', { novelId, format: 'markdown' });
+      return readFileSync(path, 'utf8');
+    };
+
+    const pressWith = async (key: 'Control' | 'Shift', other: KeyInput) => {
+      await program.page.keyboard.down(key);
+      await program.page.keyboard.press(other);
+      await program.page.keyboard.up(key);
+    };
+    const putCaretBehind = async (known: string) => {
+      await program.page.focus(text);
+      await program.page.evaluate(
+        (selector, sought) => {
+          const texts = document.createTreeWalker(document.querySelector(selector)!, NodeFilter.SHOW_TEXT);
+          while (texts.nextNode()) {
+            const found = new RegExp(`\\b${sought}\\b`).exec(texts.currentNode.textContent!);
+            if (found) return getSelection()!.collapse(texts.currentNode, found.index + sought.length);
+          }
+        },
+        text,
+        known,
+      );
+    };
+    /** Answers the new word, which may be bold. */
+    const typeBehind = async (known: string, where: 'there' | 'at the end of its line' = 'there') => {
+      const added = word('w');
+      trail.push(`types ${added} behind ${known}, ${where}`);
+      await putCaretBehind(known);
+      if (where !== 'there') await program.page.keyboard.press('End');
+      const isBold = below(3) === 0;
+      if (isBold) await pressWith('Control', 'b');
+      await program.page.keyboard.type(` ${added}`);
+      if (isBold) await pressWith('Control', 'b');
+      return added;
+    };
+    const click = async (selector: string) => {
+      const button = await program.page.waitForSelector(selector);
+      await button!.evaluate((element) => element.scrollIntoView({ block: 'center' }));
+      await button!.click();
+    };
+    /** The buttons of a line of dialogue are there where the line is in sight. */
+    const decide = async (name: string) => {
+      await program.page.$eval(waiting, (words) => words.scrollIntoView({ block: 'center' }));
+      await program.page.locator(`button:enabled::-p-text(${name})`).click();
+    };
+
+    const ask = {
+      prose: () => click(`[data-id="${pick(['first', 'second'])} of ${day}"] button::-p-text(General Prose)`),
+      async 'a line'() {
+        await putCaretBehind(pick(wordsIn(await shown())));
+        sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId });
+      },
+      async 'a rewriting'() {
+        // From behind a word to the end of its line.
+        await putCaretBehind(pick((await shown()).flatMap((line) => wordsIn([line]).slice(0, -1))));
+        await pressWith('Shift', 'End');
+        await program.page.locator('[aria-label="Rewrite selected text"]:enabled').click();
+        await program.page.locator('[role=menuitem]::-p-text(Make longer)').click();
+      },
+    };
+    const leave = {
+      async 'goes elsewhere'() {
+        await program.go(pick(['/settings', `/novels/${novelId}/storyboard`, '/novels']));
+        await program.page.waitForSelector(text, { hidden: true });
+      },
+      async 'loads the page anew'() {
+        const { page } = program;
+        await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+        await page.waitForSelector('#main-content');
+      },
+      async 'closes the program'() {
+        await program.stop();
+        await start();
+      },
+      /** The files are as a power cut would leave them. */
+      async 'loses the program'() {
+        cpSync(program.dataDir, join(folder, `${starts + 1}`), { recursive: true });
+        await program.stop();
+        starts += 1;
+        await start();
+      },
+    };
+
+    await open();
+    for (let round = 0; round < rounds; round += 1) {
+      const before = await shown();
+      const wish = pick(['prose', 'prose', 'a line', 'a rewriting'] as const);
+      const isWhole = below(3) > 0;
+      trail.push(`asks for ${wish}${isWhole ? '' : ' that takes long'}`);
+      models.setting.pace = isWhole ? 2 : 150;
+      models.setting.play = () => {
+        const paragraphs = [1, 2].map(() => sentence('m', isWhole ? 12 : 100));
+        return { text: paragraphs.join('\n\n') };
+      };
+      await ask[wish]();
+      await program.page.waitForSelector(waiting);
+      if (isWhole) await program.page.waitForSelector('button::-p-text(Apply)');
+
+      const known = await shown();
+      const own = wordsIn(known.filter((line) => before.includes(line)));
+      const written = async () =>
+        wordsIn(await shown()).filter((each) => each.startsWith('m') && !wordsIn(before).includes(each));
+      // Of a text that has just begun there may be no whole word yet.
+      const hasWords = (await written()).length > 1;
+      const isAtEdge = hasWords && below(4) === 0;
+      const beside = isAtEdge ? [await typeBehind((await written()).at(-1)!, 'at the end of its line')] : [];
+      if (own.length && below(2)) beside.push(await typeBehind(pick(own)));
+      const inside = hasWords && below(2) ? [await typeBehind((await written())[0]!)] : [];
+      const atLast = await shown();
+
+      /** What the writer has typed beside the model's words stays, whatever becomes of those. */
+      const isBack = async () => {
+        const lines = await shown();
+        expect(
+          wordsIn(lines)
+            .filter((each) => beside.includes(each))
+            .toSorted(),
+          `${trail.slice(-8)} ${lines.join('|')}`,
+        ).toEqual(beside.toSorted());
+        const others = lines.map((line) =>
+          beside.reduce((rest, each) => rest.replace(new RegExp(`\\* ${each}\\*| ${each}\\b`), ''), line),
+        );
+        // A line that the writer has begun in a paragraph of the model keeps it.
+        expect(isAtEdge ? others.join('') : others, trail.slice(-8).join()).toEqual(
+          isAtEdge ? before.join('') : before,
+        );
+      };
+      const isAsItWas = async () => expect(await shown(), trail.slice(-8).join()).toEqual(atLast);
+
+      if (below(3) === 0) {
+        const decision = pick(['Discard', 'Apply', 'Apply and undo']);
+        trail.push(decision);
+        if (!isWhole) await decide('Stop');
+        await decide(decision.split(' ')[0]!);
+        if (decision === 'Apply and undo') {
+          await program.page.focus(text);
+          await pressWith('Control', 'z');
+        }
+        if (decision !== 'Apply') await eventually(isBack);
+        else if (isWhole) await isAsItWas();
+      } else {
+        const way = pick(Object.keys(leave) as (keyof typeof leave)[]);
+        trail.push(way);
+        const isKept = wish !== 'a rewriting' || inside.length > 0;
+        // With the power go the last two seconds.
+        if (way === 'loses the program')
+          await eventually(async () => {
+            const saved = await stored();
+            expect(wordsIn(saved)).toEqual(expect.arrayContaining(beside));
+            if (isWhole && isKept) expect(saved).toEqual(atLast);
+          });
+        await leave[way]();
+        await open();
+        if (!isKept) await isBack();
+        else if (isWhole) await isAsItWas();
+      }
+
+      const lines = await shown();
+      const words = wordsIn(lines);
+      expect(new Set(words).size, trail.slice(-8).join()).toBe(words.length);
+      await eventually(async () => expect(await stored(), trail.slice(-8).join()).toEqual(lines));
+      const file = await exported();
+      expect(wordsIn([file]), `${trail.slice(-8)} ${file} ${lines.join('|')}`).toEqual(words);
+      // Nothing waits any more.
+      await eventually(async () =>
+        expect(JSON.stringify(await call('scenes.getOne', sceneId))).not.toContain('aiInteraction'),
+      );
+    }
+  },
+  rounds * 20_000,
+);
