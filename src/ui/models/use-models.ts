@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import type { ModelTraits, ProviderConnection } from '#shared/records/models';
 import { bridge } from '../kit/bridge';
+import { useChanges } from '../kit/changes';
 import { messageOf } from '../kit/errors';
 import {
   type ByModel,
@@ -50,8 +51,10 @@ function optionsFor(known: LoadedModels) {
   return built;
 }
 
-export const useLoadedModels = (options: { refetchInterval?: number } = {}) =>
-  useQuery({ queryKey: [MODELS_QUERY_KEY], queryFn: readModels, ...options });
+export function useLoadedModels(options: { refetchInterval?: number } = {}) {
+  const select = useChanges<LoadedModels>(MODELS_QUERY_KEY);
+  return useQuery({ queryKey: [MODELS_QUERY_KEY], queryFn: readModels, select, ...options });
+}
 
 /** The connections and all models that can be chosen, kept up to date. */
 export function useModels() {

@@ -1,10 +1,10 @@
-import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { isGone } from '#shared/errors';
 import { missingSettingOf } from '#shared/models/settings';
 import type { ProviderConnection, ProviderKey } from '#shared/records/models';
 import { bridge } from '../../kit/bridge';
+import { ordered, useChange, without } from '../../kit/changes';
 import { messageOf } from '../../kit/errors';
 import { usePendingWork } from '../../kit/pending-work';
 import { modelOptionKey } from '../model-options';
@@ -22,7 +22,7 @@ export function useConnections() {
   const models = useModels();
   const translate = useTranslate();
   const notify = useNotify();
-  const client = useQueryClient();
+  const changeModels = useChange<LoadedModels>(MODELS_QUERY_KEY);
   const track = usePendingWork('llm-providers');
   const [testStates, setTestStates] = useState<Record<string, TestState>>({});
   const setTestState = (id: string, state: TestState) =>
@@ -36,20 +36,10 @@ export function useConnections() {
     console.error(text(name), error);
     notify(text(name), { type: 'error' });
   };
-  /** Shows a change before the connections are loaded again. */
-  const updateCache = (change: (known: LoadedModels) => Partial<LoadedModels>) => {
-    const queryKey = [MODELS_QUERY_KEY];
-    // Data that is being loaded may not contain the change yet, and would hide it.
-    client.cancelQueries({ queryKey });
-    client.setQueryData<LoadedModels>(queryKey, (known) => known && { ...known, ...change(known) });
-  };
-
   async function add(providerKey: ProviderKey): Promise<string | null> {
     try {
       const { data } = await track(bridge.llmProviders.create({ providerKey }));
-      updateCache(({ connections }) => ({
-        connections: [...connections.filter(({ id }) => id !== data.id), data],
-      }));
+      await models.refreshModels();
       notifySuccess('createSuccess', 2000);
       return data.id;
     } catch (error) {
@@ -59,11 +49,12 @@ export function useConnections() {
   }
 
   async function remove(id: string) {
+    const show = (models: LoadedModels) => ({
+      ...models,
+      connections: without<ProviderConnection>(id)(models.connections),
+    });
     try {
-      await track(bridge.llmProviders.remove(id));
-      updateCache(({ connections }) => ({
-        connections: connections.filter((connection) => connection.id !== id),
-      }));
+      await changeModels(show, () => bridge.llmProviders.remove(id));
       notifySuccess('deleteSuccess', 2000);
     } catch (error) {
       notifyFailure('deleteError', error);
@@ -71,9 +62,13 @@ export function useConnections() {
   }
 
   async function reorder(connections: ProviderConnection[]) {
-    updateCache(() => ({ connections }));
+    const ids = connections.map(({ id }) => id);
+    const show = (models: LoadedModels) => ({
+      ...models,
+      connections: ordered<ProviderConnection>(ids)(models.connections),
+    });
     try {
-      await track(bridge.llmProviders.reorder(connections.map(({ id }) => id)));
+      await changeModels(show, () => bridge.llmProviders.reorder(ids));
     } catch (error) {
       notifyFailure('reorderError', error);
     }
@@ -109,16 +104,15 @@ export function useConnections() {
 
   async function switchModel(providerId: string, modelId: string, enabled: boolean) {
     const key = modelOptionKey({ connectionId: providerId, modelId });
-    const showAs = (isEnabled?: boolean) =>
-      updateCache(({ availabilityMap: { [key]: _, ...others } }) => ({
-        availabilityMap: isEnabled === undefined ? others : { ...others, [key]: isEnabled },
-      }));
-    const before = models.availabilityMap[key];
-    showAs(enabled);
+    const show = (models: LoadedModels) => ({
+      ...models,
+      availabilityMap: { ...models.availabilityMap, [key]: enabled },
+    });
     try {
-      await track(bridge.llmProviderModelAvailability.upsert({ providerId, modelId, enabled }));
+      await changeModels(show, () =>
+        bridge.llmProviderModelAvailability.upsert({ providerId, modelId, enabled }),
+      );
     } catch (error) {
-      showAs(before);
       notifyFailure('modelAvailabilityError', error);
     }
   }
