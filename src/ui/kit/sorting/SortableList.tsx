@@ -1,8 +1,8 @@
 import './sorting.css';
 import { Box, type BoxProps } from '@mui/material';
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
-import { flushSync } from 'react-dom';
 import Sortable, { type Options, type SortableEvent } from 'sortablejs';
+import { drawAtOnce } from '../draw-at-once';
 import { setCarrying } from './carrying';
 import { carryByKeyboard, putAt } from './keyboard-carrying';
 
@@ -141,8 +141,8 @@ function putDown(item: HTMLElement, drop: Drop) {
   if (!source || !target || (from === to && oldIndex === newIndex)) return;
   const carried = source.list[oldIndex];
   const left = source.list.toSpliced(oldIndex, 1);
-  source.onDrop?.(drop);
-  flushSync(() => {
+  drawAtOnce(() => {
+    source.onDrop?.(drop);
     if (from !== to) source.setList?.(left);
     target.setList?.((from === to ? left : target.list).toSpliced(newIndex, 0, carried));
   });
