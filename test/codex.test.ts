@@ -539,6 +539,30 @@ test('a detail is made up, given to an entry and changed without the mouse', asy
   expect(await focused()).toBe('View details for Mara');
 });
 
+test('who refers to one entry and types on refers to the next', async () => {
+  const [mara, tom, ben] = await Promise.all(
+    ['Mara', 'Tom', 'Ben'].map((name) => call<LoreEntry>('loreEntries.create', { novelId, name })),
+  );
+  const { id: kin } = await call<LoreField>('loreFields.create', {
+    novelId,
+    name: 'Kin',
+    type: 'lore_reference',
+  });
+  await call('loreEntries.update', mara!.id, { changedFields: { [kin]: { reference: { entryIds: [] } } } });
+  await openNovel();
+  await page.locator(`[data-stop="${mara!.id}"]`).click();
+  await page.locator(field('Kin')).click();
+  for (const name of ['Tom', 'Ben']) {
+    await page.keyboard.type(name, { delay: 60 });
+    await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('Enter');
+  }
+  await eventually(async () => {
+    const { loreEntriesToLoreFields } = await call<LoreEntry>('loreEntries.getOne', mara!.id);
+    expect(loreEntriesToLoreFields?.[0]?.content).toEqual({ reference: { entryIds: [tom!.id, ben!.id] } });
+  });
+});
+
 test('a choice that is added to an entry is made at once by keys', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   await call('loreFields.create', { novelId, name: 'Guild', type: 'dropdown' });
@@ -697,14 +721,13 @@ test('a card that opens late leaves the focus to somebody who types; a press bes
   holdBack(program, loreEntries.getOne.channel, () => late);
   await page.locator(`[data-stop="${id}"]`).click();
   await page.waitForSelector('[role=dialog]');
-  const summary = '.outline-panel [aria-label^="Scene summary"]';
-  await page.hover(summary);
-  await page.focus(`${summary}[contenteditable=true]`);
-  await page.keyboard.type('She ro');
+  const search = (await page.$('aside [role=tabpanel]:not([hidden]) input[type=search]'))!;
+  await search.click();
+  await page.keyboard.type('Ma');
   release();
   await page.waitForSelector(field('Lore entry name'));
-  await page.keyboard.type('ws.');
-  expect(await page.$eval(summary, ({ textContent }) => textContent)).toBe('She rows.');
+  await page.keyboard.type('ra');
+  expect(await search.evaluate((input) => (input as HTMLInputElement).value)).toBe('Mara');
 
   await page.locator('.outline-panel .outline-title').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });

@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useCallback, useContext, useMemo, useRef, useState } from 'react';
 import { useLocation } from 'react-router';
+import { afterKeys } from './key-queue';
 import { useOpenNovelId } from './refreshers';
-import { useAfterKeys } from './undo/after-keys';
 
 type NovelSidebarState = ReturnType<typeof useActiveItems>;
 
@@ -60,8 +60,7 @@ function useActiveItems() {
 /** Which entry or note has its card on the page. The last function is for whoever is not drawing it. */
 function useCard() {
   const [id, setId] = useState<string | null>(null);
-  const afterKeys = useAfterKeys();
-  const open = useCallback((next: string | null) => afterKeys(() => setId(next)), [afterKeys]);
+  const open = useCallback((next: string | null) => afterKeys(() => setId(next)), []);
   return [id, setId, open] as const;
 }
 

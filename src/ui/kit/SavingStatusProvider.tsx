@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
 import { bridge } from './bridge';
+import { pressKeysNow } from './key-queue';
 import { arePreferencesUnsaved, preferencesSaved } from './novel-preferences';
 import { SavingRegister } from './saving-register';
 
@@ -15,7 +16,7 @@ export function SavingStatusProvider({ children }: { children: ReactNode }) {
   useEffect(() => {
     // What a page sends on its way out still arrives.
     const saveRest = () => {
-      register.heldKeys?.typeNow();
+      pressKeysNow();
       register.ensureSaved().catch(() => undefined);
     };
     window.addEventListener('beforeunload', saveRest);

@@ -2,10 +2,10 @@ import { useCallback, useEffect, useLayoutEffect, useRef } from 'react';
 import { useNotify } from 'react-admin';
 import { createPath, type NavigateOptions, useBlocker, useLocation, useNavigate } from 'react-router';
 import { bridge } from './bridge';
-import { isWriting } from './early-keys';
 import { writeOnArrival } from './enter';
 import { messageOf } from './errors';
-import { setOut } from './keys-on-the-way';
+import { afterKeys, isTaskUnderWay } from './key-queue';
+import { arrive, setOut } from './page-change';
 import { useSavingRegister } from './SavingStatusProvider';
 
 /** Holds every way out of a page until its pending work is saved; when that fails, the page stays and says why. */
@@ -18,6 +18,7 @@ export function UnsavedChangesGuard() {
     () =>
       bridge.windowControls?.onCloseRequest(async () => {
         const { confirmClose, declineClose } = bridge.windowControls;
+        await new Promise<void>(afterKeys);
         await ((await saveBeforeLeaving()) ? confirmClose() : declineClose());
       }),
     [saveBeforeLeaving],
@@ -31,8 +32,8 @@ function useSaveBeforeLeaving() {
   const notify = useNotify();
   const attempt = useRef<Promise<boolean>>(undefined);
   return useCallback(() => {
-    attempt.current ??= Promise.resolve(register.heldKeys?.typed())
-      .then(() => register.ensureSaved())
+    attempt.current ??= register
+      .ensureSaved()
       .then(
         () => true,
         (reason) => {
@@ -81,18 +82,20 @@ const isManuscript = (pathname: string) => /^\/novels\/[^/]+\/manuscript\b/.test
 
 /** Asks before the page goes to another location, by link, by code or by the history; `false` stays. */
 export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isFree: () => boolean) {
-  const arrive = useRef(() => {});
-  const { key } = useLocation();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every address is an arrival
-  useEffect(() => arrive.current(), [key]);
+  const location = useLocation();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every location is an arrival
+  useEffect(() => arrive, [location]);
+  /** Keys that wait for an undo are for the page that is left. */
+  const typed = useRef(Promise.resolve());
   const blocker = useBlocker(({ currentLocation, nextLocation, historyAction }) => {
     lastWish = createPath(nextLocation);
     wishes += 1;
     const leavesScreen = screenOf(currentLocation.pathname) !== screenOf(nextLocation.pathname);
     if (leavesScreen && historyAction === 'POP' && isManuscript(nextLocation.pathname))
       writeOnArrival('pointer');
-    if (leavesScreen && historyAction !== 'REPLACE' && isWriting()) arrive.current = setOut();
-    if (isFree()) return false;
+    const mayGoAtOnce = isFree() && !isTaskUnderWay();
+    typed.current = leavesScreen && historyAction !== 'REPLACE' ? setOut() : new Promise(afterKeys);
+    if (mayGoAtOnce) return false;
     // A screen that leads on to its first tab has nothing to show by itself.
     if (historyAction === 'REPLACE' && nextLocation.pathname.startsWith(`${currentLocation.pathname}/`))
       return false;
@@ -103,13 +106,13 @@ export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isFree: (
   useEffect(() => {
     if (blocker.state !== 'blocked') return;
     let isAsked = true;
-    mayLeave().then((mayGo) => {
+    typed.current.then(mayLeave).then((mayGo) => {
       if (!isAsked || createPath(blocker.location) !== lastWish) return;
       if (mayGo) blocker.proceed();
       else {
         lastWish = undefined;
         blocker.reset();
-        arrive.current();
+        arrive();
       }
     });
     return () => {

@@ -1,12 +1,8 @@
 import type { KeyboardEvent } from 'react';
-import { pressAgain } from './press-again';
 
-/** For a button that adds something to write in: the first letter presses it, and stands there. */
+/** For a button that adds a text and puts the writer there: a letter presses it, and the browser then types it there. */
 export const beginByTyping =
   (begin: () => void) =>
-  ({ nativeEvent: key }: KeyboardEvent) => {
-    if (key.key.length !== 1 || key.key === ' ' || key.ctrlKey || key.metaKey || key.altKey) return;
-    key.preventDefault();
-    begin();
-    pressAgain(key);
+  ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) => {
+    if (key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey) begin();
   };

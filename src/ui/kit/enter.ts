@@ -2,15 +2,9 @@ import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import type { EditorState, Selection } from '@tiptap/pm/state';
 import { isAnswerDue } from './bridge';
 import { ignoreSecondClick } from './draw-at-once';
-import {
-  forgetEarlyKeys,
-  isWriting,
-  keepEarlyKeys,
-  latestWish,
-  typeEarlyKeys,
-  type Wish,
-} from './early-keys';
+import { forgetKeysFor, holdKeys, pressKeysIn, type Wait } from './key-queue';
 import { isNameOfNew } from './names-of-new';
+import { isWriting } from './writing-place';
 
 /** The first or the last place of a text where a caret can be seen: not in what is folded. */
 export function edgeOfText({ doc, selection }: EditorState, side: 'start' | 'end'): Selection {
@@ -32,7 +26,7 @@ export function enterText(editor: Editor, position = edgeOfText(editor.state, 's
   editor.view.focus();
 }
 
-/** For what stands on the page as soon as the writer has asked for it. */
+/** For a field that stands on the page as soon as the writer has asked for it. */
 export function enterDrawn(selector: string) {
   ignoreSecondClick();
   const field = document.querySelector<HTMLElement>(selector);
@@ -42,10 +36,39 @@ export function enterDrawn(selector: string) {
   field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
 }
 
-/** The same for a place that the page draws without asking the program. */
-export function enterNext(selector: string, pictures?: number) {
-  keepEarlyKeys();
-  enterWhenThere(selector, pictures);
+/** How many pictures the page may draw without a field, and how many as long as the program still owes it an answer. */
+const longestWait = 120;
+const passed = () => (isAnswerDue() ? 0.2 : 1);
+
+/** For a field that takes a moment to come. The writer's next keys wait for it, also when they are elsewhere by then. */
+export function enterNext(selector: string) {
+  const arrival = holdKeys('field', () => Boolean(document.activeElement?.matches(selector)));
+  const lookSoon = (left: number) =>
+    requestAnimationFrame(() => {
+      if (!arrival.isOver && !enterWhenThere(selector, arrival, left <= 0)) lookSoon(left - passed());
+    });
+  lookSoon(longestWait);
+}
+
+/** Answers whether the waiting is over. */
+function enterWhenThere(selector: string, arrival: Wait, isLastLook: boolean): boolean {
+  const field = document.querySelector<HTMLElement>(selector);
+  // Nobody can write behind an open menu or dialog.
+  if (field?.closest('[aria-hidden="true"]')) return false;
+  if (field?.matches('.summary-text')) {
+    // The field of a summary comes when the pointer does.
+    field.dispatchEvent(new PointerEvent('pointerover', { bubbles: true }));
+    return false;
+  }
+  if (!field && !isLastLook) return false;
+  if (!field) forgetKeysFor(arrival);
+  else if (arrival.isLeft && isWriting()) pressKeysIn({ field, enter: () => enterField(field) }, arrival);
+  else {
+    enterField(field);
+    field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
+  }
+  arrival.end();
+  return true;
 }
 
 /** How the writer has come to the manuscript to write there; null for who only follows a link into it. */
@@ -57,7 +80,15 @@ export function writeOnArrival(
   way: WayBack = document.activeElement?.matches(':focus-visible') ? 'keys' : 'pointer',
 ) {
   wayBack = way;
-  enterNext('.scene-text .ProseMirror:focus', 300);
+  const from = document.activeElement;
+  const isWritingThere = () =>
+    document.activeElement !== from && Boolean(document.activeElement?.matches('.scene-text .ProseMirror'));
+  const arrival = holdKeys('field', isWritingThere);
+  const look = (left: number) => {
+    if (!wayBack || left < 0) arrival.end();
+    else if (!arrival.isOver) requestAnimationFrame(() => look(left - passed()));
+  };
+  look(longestWait);
 }
 
 /** Known once for each arrival. */
@@ -65,41 +96,6 @@ export function takeWayBack(): WayBack | null {
   const way = wayBack;
   wayBack = null;
   return way;
-}
-
-/** Puts the writer into something that is about to appear, at its end, unless they already write elsewhere by then. */
-export const enterWhenThere = (selector: string, pictures?: number) =>
-  enterPlace({ selector, pictures, wish: latestWish() });
-
-interface NewPlace {
-  selector: string;
-  wish: Wish;
-  /** How many more of them the page may draw without it, once it knows all that it has asked for. */
-  pictures?: number;
-}
-
-function enterPlace(place: NewPlace) {
-  const { selector, wish, pictures = 120 } = place;
-  if (wish !== latestWish()) return;
-  const field = document.querySelector<HTMLElement>(selector);
-  const tryAgain = (left: number) =>
-    void requestAnimationFrame(() => enterPlace({ ...place, pictures: left }));
-  // Nobody can write behind an open menu or dialog. What was typed before waits until it has closed.
-  if (field?.closest('[aria-hidden="true"]')) return tryAgain(pictures);
-  const isOnItsWay = field?.matches('.summary-text');
-  // The field of a summary comes when the pointer does.
-  if (isOnItsWay) field?.dispatchEvent(new PointerEvent('pointerover', { bubbles: true }));
-  if (!field || isOnItsWay) {
-    if (isAnswerDue()) return tryAgain(pictures);
-    if (pictures > 0) return tryAgain(pictures - 1);
-    return forgetEarlyKeys();
-  }
-  const enter = () => enterField(field);
-  if (!isWriting()) {
-    enter();
-    field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
-  }
-  typeEarlyKeys(field, enter);
 }
 
 function enterField(field: HTMLElement, isNew = false) {

@@ -21,8 +21,16 @@ const buttons = { Enter: 'button, a[href]', ' ': 'button, [type=checkbox], [type
 
 const isBrowserKey = (key: string): key is BrowserKey['key'] => key in BROWSER_KEYS;
 
-/** What the browser has been asked to press lies on no keyboard. */
+/** A key that the browser has been asked to press lies on no keyboard. */
 export const isPressedAgain = ({ key, code }: KeyboardEvent) => isBrowserKey(key) && !code;
+
+/** The way through the history of pages to which the browser's own keys lead. They can't be pressed again. */
+export function historyWay({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) {
+  const [back, forward] = isMacPlatform() ? ['[', ']'] : ['ArrowLeft', 'ArrowRight'];
+  const isMeant = !ctrlKey && !shiftKey && (isMacPlatform() ? metaKey && !altKey : altKey && !metaKey);
+  if (!isMeant) return undefined;
+  return key === back ? 'back' : key === forward ? 'forward' : undefined;
+}
 
 /** Presses a key that a listener has kept from the page. Answers what has to end before the next one, if it takes time. */
 export function pressAgain(key: KeyboardEvent): Promise<unknown> | undefined {

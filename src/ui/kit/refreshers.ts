@@ -37,6 +37,19 @@ function afterNews(reading: Promise<unknown>) {
  * have them read. Of what nobody tells, this asks for itself.
  */
 export async function untilRead(client: QueryClient, name: string): Promise<void> {
+  let letGo = () => {};
+  const isShownAgain = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  unread.add(letGo);
+  await Promise.race([isShownAgain, readSince(client, name)]);
+  unread.delete(letGo);
+}
+
+/** Changes that the page has not read yet. An undo may have taken them back, and has everything read. */
+const unread = new Set<() => void>();
+
+async function readSince(client: QueryClient, name: string) {
   if (!readings.size) await readAgain(client, { queryKey: [name] });
   // A reading that is overtaken by the next one ends without it.
   while (readings.size) await Promise.all(readings);
@@ -46,9 +59,11 @@ const story = ['acts', 'loreEntries', 'loreFields', 'notes', 'labels', 'prompts'
 
 /** Reads everything on the page again. Resolves when it shows the story as it is by then. */
 export async function showStoryAgain(client: QueryClient): Promise<void> {
+  const known = [...unread];
   client.invalidateQueries();
   const isOfStory = ({ queryKey }: Query) => story.includes(String(queryKey[0]));
   await client.refetchQueries({ type: 'active', predicate: isOfStory }, { cancelRefetch: false });
+  for (const letGo of known) letGo();
   // The page is drawn anew in the next turn.
   await new Promise((resolve) => setTimeout(resolve));
 }

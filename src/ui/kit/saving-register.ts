@@ -1,5 +1,4 @@
 import { Signal } from '#shared/signal';
-import type { HeldKeys } from './undo/held-keys';
 
 export type SavingStatus = 'dirty' | 'saving' | 'saved' | 'error';
 /** `idle` and `saved` both mean that nothing is pending under the key. */
@@ -18,8 +17,6 @@ export class SavingRegister {
   globalStatus: SavingStatus = 'saved';
   /** Why the last save that failed did so. */
   lastFailure = '';
-  /** Of who holds keys back: what they write is saved with the rest when the writer leaves the page. */
-  heldKeys: HeldKeys | undefined;
   private readonly statuses = new Map<string, SavingStatus>();
   private readonly handlers = new Map<string, SaveHandler>();
   private readonly changed = new Signal();

@@ -8,6 +8,7 @@ import { goOnBeside } from '../kit/go-on-beside';
 import { LabeledField } from '../kit/LabeledField';
 import { useOpenNovelId } from '../kit/refreshers';
 import { useSavingRegister } from '../kit/SavingStatusProvider';
+import { useSameValue } from '../kit/same-value';
 import { useLoreByName } from '../novel/lore-of-novel';
 import { choiceIn, type DetailContent, detailsOf, entriesIn, lineIn, textIn } from './custom-details';
 import { historyOfEntry, useDetailField, useOpenEntry } from './entry-writing';
@@ -156,18 +157,22 @@ function References({ detail, content }: ValueProps) {
     contentOf: (entryIds: string[]) => ({ reference: { entryIds } }),
   });
   const nameOf = ({ name }: LoreEntryOutline) => name || translate('lore.unnamedEntry');
+  // The field takes a new list for a new choice, and forgets what the writer types for the next one.
+  const chosen = useSameValue(
+    references.value.flatMap((id) => entries.find((other) => other.id === id) ?? []),
+  );
   return (
     <Autocomplete
       multiple
       size="small"
       options={entries}
-      value={references.value.flatMap((id) => entries.find((other) => other.id === id) ?? [])}
-      onChange={(_, chosen) => references.change(chosen.map(({ id }) => id))}
+      value={chosen}
+      onChange={(_, next) => references.change(next.map(({ id }) => id))}
       getOptionLabel={nameOf}
       getOptionKey={({ id }) => id}
       isOptionEqualToValue={(one, other) => one.id === other.id}
-      renderValue={(chosen, getItemProps) =>
-        chosen.map((other, index) => {
+      renderValue={(shown, getItemProps) =>
+        shown.map((other, index) => {
           const { key, ...chip } = getItemProps({ index });
           return <Chip key={key} size="small" label={nameOf(other)} {...chip} />;
         })

@@ -2,10 +2,10 @@ import { Alert, Box, InputBase, Tab, Tabs } from '@mui/material';
 import { type ComponentType, useEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { messageOf } from '../kit/errors';
+import { afterKeys } from '../kit/key-queue';
 import { Waiting } from '../kit/lists/Waiting';
 import { useNameFirst } from '../kit/name-first';
 import { TagsInput } from '../kit/TagsInput';
-import { useAfterKeys } from '../kit/undo/after-keys';
 import { offerNewTitle } from '../novel/heading-title';
 import { useOpenRecord } from '../novel/open-record';
 import { EntryOptionsMenu } from './EntryOptionsMenu';
@@ -95,7 +95,6 @@ const tabs: { label: string; content: ComponentType }[] = [
 function EntryTabs({ menu }: { menu: React.ReactNode }) {
   const translate = useTranslate();
   const [chosen, setChosen] = useState(0);
-  const afterKeys = useAfterKeys();
   const Content = tabs[chosen]!.content;
   return (
     <>

@@ -2,7 +2,7 @@ import { Box, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
-import { useAfterKeys } from '../kit/undo/after-keys';
+import { afterKeys } from '../kit/key-queue';
 import { backToList } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
 import { LoreSidebarList } from './LoreSidebarList';
@@ -12,7 +12,6 @@ export function LorePage() {
   const translate = useTranslate();
   const [entryId, setEntryId] = useState<string | null>(null);
   const list = useRef<HTMLDivElement>(null);
-  const afterKeys = useAfterKeys();
   const select = (id: string | null) => afterKeys(() => setEntryId(id));
   const leave = () => {
     setEntryId(null);

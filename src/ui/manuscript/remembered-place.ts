@@ -71,6 +71,8 @@ export function useRememberedPlace(place: RememberedPlace) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each arrival; the scenes may change while the writer works
   useEffect(() => {
     if (chosenScene ? place.hasArrived : isOwnPlace) return resumeCaret(novelId, chosenScene, firstScene);
+    // Nobody gives them a caret, and their keys wait for none.
+    if (place.hasArrived) takeWayBack();
   }, [place.hasArrived]);
   useKeptCaret(novelId, place.isOwnPlace);
   // biome-ignore lint/correctness/useExhaustiveDependencies: in another order the same place is saved again

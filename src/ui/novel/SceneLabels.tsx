@@ -8,10 +8,8 @@ import { useNavigate } from 'react-router';
 import { isLabelColor, type Label } from '#shared/records/labels';
 import { keepFocus } from '../kit/bars/keep-focus';
 import { ColorSwatch } from '../kit/ColorSwatch';
-import { isWriting } from '../kit/early-keys';
 import { goOnBeside } from '../kit/go-on-beside';
 import { colorPalette } from '../kit/label-colors';
-import { pressAgain } from '../kit/press-again';
 import { useWholeList } from '../kit/whole-list';
 
 interface SceneLabelChipsProps {
@@ -104,10 +102,9 @@ function LabelsMenu({ assignedLabels, onAdd, novelId, anchor, onClose }: LabelsM
   const typeOn = (event: KeyboardEvent) => {
     const { key, ctrlKey, metaKey, altKey } = event;
     if (!isChosenByMouse.current || key.length !== 1 || ctrlKey || metaKey || altKey) return;
-    event.preventDefault();
     event.stopPropagation();
+    // The focus is back in the text then, and the browser types the letter there.
     flushSync(onClose);
-    if (isWriting()) pressAgain(event.nativeEvent);
   };
   return (
     <Menu open anchorEl={anchor} onClose={onClose} onKeyDownCapture={typeOn}>

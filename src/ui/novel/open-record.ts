@@ -4,7 +4,7 @@ import type { LoreEntry } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
 import { useChangesOfOne } from '../kit/changes';
-import { setOut } from '../kit/keys-on-the-way';
+import { holdKeys } from '../kit/key-queue';
 
 interface Records {
   notes: Note;
@@ -26,7 +26,7 @@ export function useOpenRecord<Name extends keyof Records>(name: Name, id: string
     placeholderData: () => (isDraft || select(null) ? null : undefined),
   });
   const isOnItsWay = id !== null && record === undefined && !error;
-  useEffect(() => (isOnItsWay ? setOut() : undefined), [isOnItsWay]);
+  useEffect(() => (isOnItsWay ? holdKeys('record').end : undefined), [isOnItsWay]);
   const saved = useCallback(
     async (save: Promise<Row>) => {
       const { current: known } = saves;

@@ -2,8 +2,8 @@ import type { TranslateFunction } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatBranchSlot, ChatMessage } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
-import { forgetEarlyKeys, keepEarlyKeys } from '../../kit/early-keys';
-import { enterWhenThere } from '../../kit/enter';
+import { enterNext } from '../../kit/enter';
+import { holdKeys } from '../../kit/key-queue';
 import type { useAttempt } from '../attempts';
 import { editedField } from '../composer/EditedMessage';
 import type { useQuestion } from '../question';
@@ -109,11 +109,11 @@ export function buildChanges(talk: { readonly current: OpenTalk }) {
   }
 
   async function edit(said: ChatMessage) {
-    keepEarlyKeys();
+    const keys = holdKeys('field');
     const message = await asStored(said);
-    if (!message) return forgetEarlyKeys();
+    if (!message) return keys.end();
     await talk.current.editing.start(message);
-    enterWhenThere(editedField(message.id));
+    enterNext(editedField(message.id));
   }
 
   return { edit, regenerate, deleteFrom, stepBranch };

@@ -10,12 +10,12 @@ import {
 } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { bridge } from '../bridge';
+import { takeShortcuts } from '../key-queue';
 import { useNovelSidebar } from '../NovelSidebarProvider';
 import { showStoryAgain } from '../refreshers';
 import { useSavingRegister } from '../SavingStatusProvider';
 import { usePageEvent } from '../window-events';
-import { type Direction, directionOf } from './direction';
-import { undoesItself } from './focus-scope';
+import type { Direction } from './direction';
 import { UndoRedo, type UndoSurroundings } from './undo-redo';
 
 const UndoRedoContext = createContext<UndoRedo | null>(null);
@@ -28,8 +28,7 @@ export function UndoRedoProvider({ children }: { children: ReactNode }) {
   });
   useEffect(() => () => undoRedo.dispose(), [undoRedo]);
   useFreshLists(undoRedo);
-  useTypingBeforeLeaving(undoRedo);
-  useShortcuts(undoRedo);
+  useEffect(() => takeShortcuts(undoRedo.hear), [undoRedo]);
   usePageEvent('tamberlyn:sceneAiApplied', undoRedo.rememberAiApply);
   return <UndoRedoContext.Provider value={undoRedo}>{children}</UndoRedoContext.Provider>;
 }
@@ -72,44 +71,6 @@ function useFreshLists({ refreshHistory }: UndoRedo) {
       for (const end of ends) end?.();
     };
   }, [refreshHistory, saving]);
-}
-
-function useTypingBeforeLeaving({ heldKeys }: UndoRedo) {
-  const register = useSavingRegister();
-  useEffect(() => {
-    register.heldKeys = heldKeys;
-    return () => {
-      register.heldKeys = undefined;
-    };
-  }, [register, heldKeys]);
-}
-
-function useShortcuts(undoRedo: UndoRedo) {
-  useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => {
-      undoRedo.hearOf(event);
-      if (undoRedo.heldKeys.hold(event)) return;
-      const direction = directionOf(event);
-      if (undoRedo.leaveMenuWith(event, direction !== null) || !direction) return;
-      const { origin } = undoRedo.heldKeys;
-      const preferLocal = !origin && undoRedo.hasFocusedEditor();
-      const asked = origin ?? document.activeElement;
-      if (!preferLocal && undoesItself(asked)) return;
-      event.preventDefault();
-      undoRedo.request(direction, asked, { preferLocal });
-    };
-    const onMouseDown = ({ target }: MouseEvent) => {
-      undoRedo.heldKeys.stay();
-      undoRedo.leaveMenuFor(target);
-    };
-    // Before the editors see the key, which then leave it alone.
-    window.addEventListener('keydown', onKeyDown, true);
-    window.addEventListener('mousedown', onMouseDown, true);
-    return () => {
-      window.removeEventListener('keydown', onKeyDown, true);
-      window.removeEventListener('mousedown', onMouseDown, true);
-    };
-  }, [undoRedo]);
 }
 
 /** The histories without rendering again when they change, for editors; null outside a novel. */

@@ -1,17 +1,18 @@
 import type { Editor } from '@tiptap/core';
 import { isHistoryTransaction } from '@tiptap/pm/history';
 import type { Transaction } from '@tiptap/pm/state';
+import { flushSync } from 'react-dom';
 import { docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
 import type { Scene } from '#shared/records/structure';
 import type { ChangedThing, UndoHistoryEntry, UndoRedoRequest } from '#shared/records/undo';
 import { Signal } from '#shared/signal';
 import { bridge } from '../bridge';
-import { isText } from '../early-keys';
+import { afterKeys, nextTask } from '../key-queue';
 import { announce } from '../window-events';
-import type { Direction } from './direction';
-import { focusedSceneId, isInFocus, isInPage, isSeenBesideText } from './focus-scope';
-import { HeldKeys } from './held-keys';
+import { isText } from '../writing-place';
+import { type Direction, directionOf } from './direction';
+import { focusedSceneId, isInFocus, isInPage, isSeenBesideText, undoesItself } from './focus-scope';
 import { stepsIn, TextSteps } from './text-steps';
 
 interface UndoRequest {
@@ -53,7 +54,7 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /**
  * One undo for two histories: that of the text under the caret, and the program's own of the whole story. What has
- * the focus decides which one the writer means. Requests run one after another.
+ * the focus decides which one the writer means. Steps and keys do their work one after another, in the key queue.
  */
 export class UndoRedo {
   state: UndoRedoState = {
@@ -76,10 +77,9 @@ export class UndoRedo {
    */
   private aiApplied: { sceneId: string; depth: number } | null = null;
   private readonly textSteps = new TextSteps();
-  private lastRequest: Promise<unknown> | undefined;
+  private stepping = 0;
   /** The menu that the writer waits for. Whoever has gone on since gets none. */
   private awaitedMenu: object | null = null;
-  readonly heldKeys = new HeldKeys();
 
   constructor(public surroundings: UndoSurroundings) {}
 
@@ -91,31 +91,44 @@ export class UndoRedo {
   readonly registerRedoAnchor = (element: HTMLElement | null) => {
     this.anchors.redo = element;
   };
-  readonly openUndoMenu = (anchor?: HTMLElement | null) => this.openWholeMenu('undo', anchor);
-  readonly openRedoMenu = (anchor?: HTMLElement | null) => this.openWholeMenu('redo', anchor);
+  readonly openUndoMenu = (anchor?: HTMLElement | null) =>
+    afterKeys(() => void this.openWholeMenu('undo', anchor));
+  readonly openRedoMenu = (anchor?: HTMLElement | null) =>
+    afterKeys(() => void this.openWholeMenu('redo', anchor));
   readonly closeMenu = () => this.set({ menu: null });
-  /** A key that has waited was pressed before the click. */
-  readonly hearOf = ({ isTrusted, target }: KeyboardEvent) => {
-    if (isTrusted && isText(target as Element)) this.awaitedMenu = null;
+
+  /** Hears of each key and press of the mouse before the page does, and tells whether it was a step. */
+  readonly hear = (input: KeyboardEvent | MouseEvent): boolean => {
+    if (!(input instanceof KeyboardEvent)) return this.leaveMenuFor(input.target);
+    if (isText(input.target as Element)) this.awaitedMenu = null;
+    const direction = directionOf(input);
+    this.leaveMenuWith(input, direction);
+    const asked = placeOf(input);
+    const preferLocal = asked === document.activeElement && this.hasFocusedEditor();
+    if (!direction || (!preferLocal && undoesItself(asked))) return false;
+    this.request(direction, asked, { preferLocal });
+    return true;
   };
+
   /**
    * Whoever writes on, or undoes and redoes, has no use for the menu: it closes, and the key goes where they were. It
    * never chooses a step of the history.
    */
-  readonly leaveMenuWith = (key: KeyboardEvent, isStep: boolean): boolean => {
+  private leaveMenuWith(key: KeyboardEvent, direction: Direction | null) {
     const isLetter = key.key.length === 1 && !key.ctrlKey && !key.metaKey && !key.altKey;
-    if (!this.state.menu || !(isLetter || isStep)) return false;
-    this.heldKeys.during(new Promise((resolve) => setTimeout(resolve)));
-    this.heldKeys.hold(key);
-    this.closeMenu();
-    return true;
-  };
+    if (!this.state.menu || !(isLetter || direction)) return;
+    key.stopPropagation();
+    // The focus is back in the text then, and the browser types the letter there.
+    flushSync(this.closeMenu);
+  }
+
   /** A menu that a key has opened closes also for a click beside it. */
-  readonly leaveMenuFor = (target: EventTarget | null) => {
+  private leaveMenuFor(target: EventTarget | null) {
     this.awaitedMenu = null;
     const isInMenu = target instanceof Element && target.closest('[role=menu]');
     if (this.state.menu?.isOpenedByKey && !isInMenu) this.closeMenu();
-  };
+    return false;
+  }
 
   readonly handleUndoRequest = (request?: UndoRequest) => this.requestByClick('undo', request);
   readonly handleRedoRequest = (request?: UndoRequest) => this.requestByClick('redo', request);
@@ -200,32 +213,27 @@ export class UndoRedo {
     return this.editor ? stepsIn(this.editor, direction) : 0;
   }
 
-  private enqueue(direction: Direction, work: () => Promise<void>): Promise<void> {
-    const run = (this.lastRequest ?? Promise.resolve())
-      .then(work)
-      .catch((error) => this.surroundings.onFailure(direction, error));
-    this.lastRequest = run;
-    const telling = setTimeout(() => this.set({ underWay: direction }), tellAfter);
-    run.then(() => {
+  /** In its turn among the keys. Those that the writer presses from here on wait for what it brings. */
+  private enqueue(direction: Direction, work: () => Promise<void>) {
+    afterKeys(async () => {
+      this.stepping += 1;
+      const telling = setTimeout(() => this.set({ underWay: direction }), tellAfter);
+      await work().catch((error) => this.surroundings.onFailure(direction, error));
       clearTimeout(telling);
-      if (this.lastRequest === run) this.lastRequest = undefined;
+      this.stepping -= 1;
+      // One of the keys that have waited may be the next step.
+      setTimeout(() => {
+        if (this.state.underWay && !this.stepping) this.set({ underWay: null });
+      });
     });
-    const pressed = this.heldKeys.during(run);
-    // One of the keys that have waited may be the next step.
-    pressed.then(() => {
-      if (!this.lastRequest && this.state.underWay) this.set({ underWay: null });
-    });
-    return pressed;
   }
 
   private requestByClick(direction: Direction, request?: UndoRequest) {
-    const ask = () => void this.request(direction, document.activeElement, request);
-    if (this.heldKeys.areWaiting) this.heldKeys.actAfter(ask);
-    else ask();
+    afterKeys(() => this.request(direction, document.activeElement, request));
   }
 
   /** `asked` is what the writer was in when they asked. */
-  async request(direction: Direction, asked: Element | null, request: UndoRequest = {}) {
+  private request(direction: Direction, asked: Element | null, request: UndoRequest = {}) {
     const { preferLocal = false, anchorEl } = request;
     const isLocal = preferLocal && this.hasFocusedEditor();
     const aiScene = isLocal && direction === 'undo' ? this.lastChangeByAi() : null;
@@ -243,10 +251,10 @@ export class UndoRedo {
         if (!entry) await stepThroughStory();
       });
     // At once: the next letter already belongs to the text as it is then.
-    if (text && !this.lastRequest && (text === this.editor || !since)) {
+    if (text && (text === this.editor || !since)) {
       this.textSteps.take(text, direction);
       this.checkEditor();
-    } else await this.enqueue(direction, stepThroughStory);
+    } else this.enqueue(direction, stepThroughStory);
   }
 
   /** The writer means what they were in when they asked, although they may have gone on elsewhere since. */
@@ -283,8 +291,8 @@ export class UndoRedo {
 
   /** The menu is of no use to a writer who has gone on. Enter chooses there, unless it was for a text. */
   private isMenuWanted(): boolean {
-    const { next } = this.heldKeys;
-    return !next || (next.event?.key === 'Enter' && !isText(next.event.target as Element));
+    const next = nextTask();
+    return !next || (next.key?.key === 'Enter' && !isText(next.key.target as Element));
   }
 
   /** A new scene or subtitle stays when the writer has taken back their last words in it and presses once more. */
@@ -326,7 +334,7 @@ export class UndoRedo {
   }
 
   private stepById(direction: Direction, id: string, shown?: Promise<unknown>) {
-    return this.enqueue(direction, async () => {
+    this.enqueue(direction, async () => {
       await shown;
       const refuseTexts = await this.saveAll();
       refuseTexts(this.state[`${direction}Entries`].find((entry) => entry.id === id));
@@ -371,8 +379,7 @@ export class UndoRedo {
   private async openWholeMenu(direction: Direction, anchor?: HTMLElement | null) {
     const wish = {};
     this.awaitedMenu = wish;
-    const saved = this.heldKeys.typed().then(() => this.surroundings.saveAll());
-    const whole = saved.catch(console.warn).then(this.readWholeHistory);
+    const whole = this.surroundings.saveAll().catch(console.warn).then(this.readWholeHistory);
     await Promise.race([whole.catch(() => undefined), pause(longestWaitForMenu)]);
     if (this.awaitedMenu === wish) this.openMenu(direction, anchor);
   }
@@ -386,6 +393,13 @@ export class UndoRedo {
     this.state = { ...this.state, ...change };
     this.changed.emit();
   }
+}
+
+/** The card or button at which a key was pressed that has waited since. In a text the writer is there again. */
+function placeOf({ target }: KeyboardEvent): Element | null {
+  const isElsewhere =
+    target instanceof Element && isInPage(target) && !(isText(target) && target.isConnected);
+  return isElsewhere ? target : document.activeElement;
 }
 
 /** Entries that stood above the newest have gone. */

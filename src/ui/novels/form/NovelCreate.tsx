@@ -1,13 +1,15 @@
 import AutoStories from '@mui/icons-material/AutoStories';
 import { Box, Button, Card } from '@mui/material';
+import { useRef } from 'react';
 import { CreateBase, Form, SaveButton, useNotify, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
 import { bridge } from '../../kit/bridge';
-import { forgetEarlyKeys, keepEarlyKeys } from '../../kit/early-keys';
-import { enterWhenThere } from '../../kit/enter';
+import { enterNext } from '../../kit/enter';
 import { messageOf } from '../../kit/errors';
+import { holdKeys, type Wait } from '../../kit/key-queue';
 import { useLink } from '../../kit/link';
+import { isWriting } from '../../kit/writing-place';
 import { languageOrder } from '../language-choices';
 import { novelOpenPath } from '../open-path';
 import { PageHeading } from '../PageHeading';
@@ -18,17 +20,23 @@ export function NovelCreate() {
   const translate = useTranslate();
   const notify = useNotify();
   const navigate = useNavigate();
+  const keys = useRef<Wait>(null);
   const open = ({ id, viewPosition }: Novel) => {
     notify('novels.list.novelCreate.novelCreatedNotification', { type: 'success' });
     navigate(novelOpenPath({ novelId: id, viewPosition }));
-    enterWhenThere('.scene-text .ProseMirror');
+    enterNext('.scene-text .ProseMirror');
   };
   const stay = (error: unknown) => {
-    forgetEarlyKeys();
+    keys.current?.end();
     notify(messageOf(error), { type: 'error' });
   };
+  /** The next words are for the novel's text, unless the form leads back to a field that lacks something. */
+  const goOn = () => {
+    (document.activeElement as HTMLElement).blur();
+    keys.current = holdKeys('field', isWriting);
+  };
   return (
-    <Box onSubmitCapture={keepEarlyKeys} sx={{ maxWidth: 980, mx: 'auto' }}>
+    <Box onSubmitCapture={goOn} sx={{ maxWidth: 980, mx: 'auto' }}>
       <PageHeading
         title={translate('novels.list.novelCreate.pageTitle', { context: 'action' })}
         description={translate('novels.list.novelCreate.pageDescription', { context: 'novel' })}

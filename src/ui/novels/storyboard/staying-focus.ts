@@ -1,6 +1,5 @@
 import { type FocusEvent, useLayoutEffect, useRef } from 'react';
-import { keepEarlyKeys } from '../../kit/early-keys';
-import { enterWhenThere } from '../../kit/enter';
+import { enterNext } from '../../kit/enter';
 
 /** A card that an undo puts into another list is drawn anew there. The next key is still for that card. */
 export function useStayingFocus(cards: unknown) {
@@ -10,9 +9,7 @@ export function useStayingFocus(cards: unknown) {
     const { card, part } = held.current ?? {};
     // A card that was deleted keeps no key from what comes next.
     if (!card || document.activeElement !== document.body || !document.querySelector(card)) return;
-    keepEarlyKeys();
-    const picture = requestAnimationFrame(() => enterWhenThere(`${card} > header ${part}`));
-    return () => cancelAnimationFrame(picture);
+    enterNext(`${card} > header ${part}`);
   }, [cards]);
   return {
     onFocus({ target }: FocusEvent) {
