@@ -3,7 +3,9 @@ import { IconButton, Menu, MenuItem, Tooltip } from '@mui/material';
 import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import type { Prompt } from '#shared/records/prompts';
 import { bridge } from '../../kit/bridge';
+import { useChange, without } from '../../kit/changes';
 import { DeletionDialog } from '../../kit/DeletionDialog';
 import { messageOf } from '../../kit/errors';
 import { useSavingRegister } from '../../kit/SavingStatusProvider';
@@ -21,6 +23,7 @@ export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptO
   const notify = useNotify();
   const client = useQueryClient();
   const { ensureSaved } = useSavingRegister();
+  const changePrompts = useChange<Prompt[]>('prompts');
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [isAsking, setAsking] = useState(false);
   const [isExporting, setExporting] = useState(false);
@@ -51,13 +54,14 @@ export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptO
     }
   };
   const remove = async () => {
+    onDeleted?.();
     try {
-      // Unsaved changes are deleted with the prompt, so a failure to save them does not matter.
-      await ensureSaved().catch(() => undefined);
-      await bridge.prompts.delete(promptId);
+      await changePrompts(without(promptId), async () => {
+        // Unsaved changes are deleted with the prompt, so a failure to save them does not matter.
+        await ensureSaved().catch(() => undefined);
+        await bridge.prompts.delete(promptId);
+      });
       notify('prompts.notices.deleted', { type: 'info' });
-      onDeleted?.();
-      refresh();
     } catch (error) {
       notify('prompts.notices.deleteFailed', { type: 'warning', messageArgs: { message: messageOf(error) } });
     }

@@ -4,8 +4,15 @@ import { useNotify } from 'react-admin';
 import type { One } from '#shared/channels/define';
 import type { Prompt, PromptPatch } from '#shared/records/prompts';
 import { bridge } from '../../kit/bridge';
-import { change, useChangesOfOne, withNew } from '../../kit/changes';
-import { drawAtOnce } from '../../kit/draw-at-once';
+import {
+  type Change,
+  newId,
+  useChange,
+  useChangesOfOne,
+  useCreation,
+  withNew,
+  without,
+} from '../../kit/changes';
 import { messageOf } from '../../kit/errors';
 import { usePendingWork } from '../../kit/pending-work';
 
@@ -68,6 +75,8 @@ interface PartArea {
 /** All changes that the editor makes to a prompt. The stored result is put into the cache, without loading it again. */
 export function usePromptChanges(promptId: string): PromptChanges {
   const client = useQueryClient();
+  const changePrompts = useChange<Prompt[]>('prompts');
+  const createPart = useCreation<Prompt[]>('prompts');
   const notify = useNotify();
   const track = usePendingWork(`prompt-${promptId}-parts`);
   const latest = useRef({ notify, track });
@@ -103,6 +112,12 @@ export function usePromptChanges(promptId: string): PromptChanges {
       storeOrder: (ids: string[]) => Promise<unknown>,
     ): PartChanges<Name> & { add: (work: Promise<One<unknown>>) => Promise<string> } {
       type Part = PartOf<Name>;
+      const inPrompt =
+        (change: Change<Part[]>): Change<Prompt[]> =>
+        (prompts) =>
+          prompts.map((prompt) =>
+            prompt.id === promptId ? { ...prompt, [name]: change((prompt[name] ?? []) as Part[]) } : prompt,
+          );
       const showParts = (change: (parts: Part[]) => Part[]) =>
         updateCache((prompt) => ({ ...prompt, [name]: change((prompt[name] ?? []) as Part[]) }));
       const add = async (work: Promise<One<unknown>>) => {
@@ -117,21 +132,23 @@ export function usePromptChanges(promptId: string): PromptChanges {
           showParts((parts) => parts.map((part) => (part.id === id ? (data as Part) : part)));
         },
         create(part) {
-          const made = { id: crypto.randomUUID(), promptId, ...part } as unknown as Part;
-          const show = (prompts: Prompt[]) =>
-            prompts.map((prompt) =>
-              prompt.id === promptId
-                ? { ...prompt, [name]: withNew(made)((prompt[name] ?? []) as Part[]) }
-                : prompt,
-            );
-          const send = () => change(client, ['prompts'], show, () => area.create(made as never));
-          void runAndNotify(`${name}Created`, () => drawAtOnce(send));
+          const made = { id: newId(), promptId, ...part } as unknown as Part;
+          const { notify } = latest.current;
+          const creating = createPart({
+            show: inPrompt(withNew(made)),
+            request: () => area.create(made as never),
+            onFailure: (message) =>
+              notify(`prompts.notices.${name}CreatedFailed`, { type: 'warning', messageArgs: { message } }),
+          });
+          creating.then(
+            () => notify(`prompts.notices.${name}Created`, { type: 'info', autoHideDuration: 2000 }),
+            () => undefined,
+          );
           return made.id;
         },
         remove: (id) =>
           runAndNotify(`${name}Deleted`, async () => {
-            await area.delete(id);
-            showParts((parts) => parts.filter((part) => part.id !== id));
+            await changePrompts(inPrompt(without(id)), () => area.delete(id));
           }),
         reorder: (parts) =>
           runAndNotify(`${name}Reordered`, async () => {
@@ -163,7 +180,7 @@ export function usePromptChanges(promptId: string): PromptChanges {
         clone: (id) => runAndNotify('modelsCloned', () => models.add(bridge.promptModels.clone({ id }))),
       },
     };
-  }, [client, promptId]);
+  }, [client, promptId, changePrompts, createPart]);
 }
 
 /** Matches lists and missing components. The prompt itself is already up to date. */
