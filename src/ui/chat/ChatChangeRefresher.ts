@@ -2,11 +2,11 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { bridge } from '../kit/bridge';
 import { readAgain } from '../kit/refreshers';
+import { chatQueries, showConversation } from './chat-queries';
 import { DEFAULT_CHAT_TITLE } from './conversations';
-import { chatQueries, showConversation } from './known-chats';
 import { getChatStreamState } from './streaming-store';
 
-/** On every page: whatever a chat has become, in whichever window, it is shown so everywhere. */
+/** Keeps all loaded chats up to date when they change in any window. Every page contains it. */
 export function ChatChangeRefresher() {
   const client = useQueryClient();
   useEffect(() => {
@@ -18,8 +18,9 @@ export function ChatChangeRefresher() {
         if (conversation.userRenamed || conversation.title !== DEFAULT_CHAT_TITLE) endTitling(id);
         showConversation(client, conversation);
         readAgain(client, { queryKey: chatQueries.summaries });
-        // A window that hears the reply itself reads it at its end.
-        if (!getChatStreamState(id).isStreaming) readAgain(client, { queryKey: chatQueries.talk(id) });
+        // A window that streams the reply itself loads the messages at the end of the reply.
+        if (!getChatStreamState(id).isStreaming)
+          readAgain(client, { queryKey: chatQueries.branchContent(id) });
       }),
       chat?.onAutoTitleStatusChanged(({ conversationId }) => endTitling(conversationId)),
       chat?.onSessionSelectionUpdated(({ selection }) =>
@@ -27,12 +28,12 @@ export function ChatChangeRefresher() {
       ),
       chat?.onWindowState(({ detachedConversationIds }) => {
         client.setQueryData(chatQueries.detached, detachedConversationIds);
-        // A chat that is deleted leaves its window first.
+        // The program also sends this event when a chat is deleted, so the lists must be loaded again.
         readAgain(client, { queryKey: ['chat', 'conversations'] });
         readAgain(client, { queryKey: chatQueries.summaries });
       }),
     ];
-    // The page may have shown chats before it listened.
+    // Chats may have changed after they were loaded and before this component was listening.
     readAgain(client, { queryKey: ['chat'] });
     return () => {
       for (const end of ends) end?.();

@@ -3,22 +3,22 @@ import { useTranslate } from 'react-admin';
 import type { ChatConversation } from '#shared/records/chat';
 import { cancelActiveChatReplyJob } from '../jobs/queue';
 import { bridge } from '../kit/bridge';
-import { useAttempt } from './attempts';
-import { leaveDraft, takeDraft } from './composer/drafts';
+import { adoptDraft, moveDraftToNovel } from './composer/drafts';
+import { useConfirmation } from './confirmation';
 import { shownChatTitle } from './conversations';
-import { useQuestion } from './question';
-import { copyPlace } from './thread/reading-place';
+import { useAttempt } from './notify-failures';
+import { copyScrollPosition } from './thread/scroll-anchor';
 
 type Named = Pick<ChatConversation, 'id' | 'novelId'> & Parameters<typeof shownChatTitle>[0];
 
-/** What can be done with a whole chat, wherever it is listed. The dialog has to be drawn somewhere. */
+/** Actions on a whole chat. The component that uses them must render `dialog`. */
 export function useChatActions() {
   const translate = useTranslate();
   const attempt = useAttempt();
-  const { ask, dialog } = useQuestion();
+  const { ask, dialog } = useConfirmation();
   const actions = useMemo(
     () => ({
-      /** Answers the new chat. */
+      /** Creates a chat. Returns undefined when that fails. */
       async begin(chat: Parameters<typeof bridge.chat.createConversation>[0]) {
         const created = await attempt(() => bridge.chat.createConversation(chat));
         return created?.data;
@@ -27,17 +27,17 @@ export function useChatActions() {
       rename: ({ id: conversationId }: Pick<Named, 'id'>, title: string) =>
         attempt(() => bridge.chat.updateConversation({ conversationId, data: { title, userRenamed: true } })),
 
-      /** Answers the copy, which is read at the same place. */
+      /** Returns the copy, which opens at the same scroll position. */
       async clone({ id: conversationId }: Pick<Named, 'id'>) {
         const cloned = await attempt(
           () => bridge.chat.cloneConversation({ conversationId }),
           'chat.list.cloneFailed',
         );
-        if (cloned) copyPlace(conversationId, cloned.data.conversation.id);
+        if (cloned) copyScrollPosition(conversationId, cloned.data.conversation.id);
         return cloned?.data.conversation;
       },
 
-      /** True when it is gone. */
+      /** Returns whether the chat was deleted. */
       async remove(chat: Named) {
         const { id: conversationId, novelId } = chat;
         const question = {
@@ -46,12 +46,12 @@ export function useChatActions() {
           isGrave: true,
         };
         if (!(await ask(question))) return false;
-        // The window may close with its chat, and not with what is written there.
-        leaveDraft({ conversationId, novelId });
+        // The chat's window may close with it. The draft is moved first, so that it is not deleted with the chat.
+        moveDraftToNovel({ conversationId, novelId });
         const isGone = Boolean(await attempt(() => bridge.chat.deleteConversation({ conversationId })));
-        // A question may still wait for its model.
+        // A question to the deleted chat may still wait in the queue of its model.
         if (isGone) cancelActiveChatReplyJob(conversationId);
-        else takeDraft({ conversationId, novelId });
+        else adoptDraft({ conversationId, novelId });
         return isGone;
       },
 

@@ -2,10 +2,10 @@ import type { ChatConversation } from '#shared/records/chat';
 import { texts } from '../i18n';
 import { shownTitle } from '../kit/names-of-new';
 
-/** Of a chat that neither the writer nor a model has named. */
+/** The title of a chat that was named neither by the writer nor by a model. */
 export const DEFAULT_CHAT_TITLE = 'New chat';
 
-/** A title that the program has given is shown in the language of the page. */
+/** Translates a title that the program has given. */
 export function shownChatTitle({
   title,
   userRenamed,
@@ -17,14 +17,14 @@ export function shownChatTitle({
     : shownTitle('chat', title);
 }
 
-/** The newest first. */
+/** Sorts the newest chat first. */
 export function sortChatConversations(conversations: readonly ChatConversation[]): ChatConversation[] {
   return conversations.toSorted(
     (one, other) => Date.parse(other.updatedAt) - Date.parse(one.updatedAt) || (one.id < other.id ? -1 : 1),
   );
 }
 
-/** Where a window of its own shows the chat. */
+/** The address of a chat in its own window. */
 export function chatWindowPath({ id, novelId }: Pick<ChatConversation, 'id' | 'novelId'>): string {
   return `/chat-window/${novelId ? `${encodeURIComponent(novelId)}/` : ''}${encodeURIComponent(id)}`;
 }

@@ -2,7 +2,7 @@ type Guard = () => Promise<boolean>;
 
 let guard: Guard | null = null;
 
-/** Asked before something takes the place of what the chat shows. Returns what takes the guard away again. */
+/** Registers a check that runs before the sidebar shows another chat. Returns a function that removes it. */
 export function registerChatNavigationGuard(next: Guard): () => void {
   guard = next;
   return () => {
@@ -10,5 +10,5 @@ export function registerChatNavigationGuard(next: Guard): () => void {
   };
 }
 
-/** False when the writer wants to stay. */
+/** Resolves to false when the writer wants to stay. */
 export const confirmChatNavigation = async (): Promise<boolean> => !guard || guard();

@@ -1,7 +1,7 @@
 import type { TranslateFunction } from 'react-admin';
 import type { ChatMessageRole } from '#shared/records/chat';
 
-/** A character answers under their own name. */
+/** The name of a sender. A character has its own name. */
 export function chatRoleLabel(
   role: ChatMessageRole,
   translate: TranslateFunction,

@@ -4,30 +4,29 @@ import type { ChatMessage, ChatToolInvocation } from '#shared/records/chat';
 import type { TokenUsage } from '#shared/records/generation';
 
 /**
- * The replies that this window hears being written, one in each chat at the most. They go on while no view shows
- * them, and a view that comes later shows them at once.
+ * The replies that are streamed to this window, at most one for each chat. They go on while no component shows them.
  */
 
 export interface ChatStreamState {
   readonly conversationId: string;
   readonly branchId: string | null;
   readonly isStreaming: boolean;
-  /** What is answered. */
+  /** The question that is being answered. */
   readonly request: ChatSendRequest | null;
-  /** What the writer has just said. None when the chat holds the question already. */
+  /** The question as a message. Null when the chat contains it already. */
   readonly question: ChatMessage | null;
   readonly streamingMessageId: string | null;
   readonly streamingContent: string;
   readonly reasoning: string;
   readonly toolInvocations: readonly ChatToolInvocation[];
   readonly usage: TokenUsage | null;
-  /** The reply is over, and the chat has not been read since. */
+  /** Whether the reply has ended and the messages have not been loaded since. */
   readonly pendingRefresh: boolean;
-  /** When it ended, by the page's own clock. */
+  /** The time of the end, by `performance.now()`. */
   readonly endedAt: number;
 }
 
-const nothingYet = {
+const emptyStream = {
   branchId: null,
   isStreaming: false,
   request: null,
@@ -50,12 +49,12 @@ const states = new Map<string, ChatStreamState>();
 const listeners = new Map<string, Set<Listener>>();
 
 export function getChatStreamState(conversationId: string): ChatStreamState {
-  const state = states.get(conversationId) ?? { conversationId, ...nothingYet };
+  const state = states.get(conversationId) ?? { conversationId, ...emptyStream };
   states.set(conversationId, state);
   return state;
 }
 
-/** Returns what ends the listening. */
+/** Returns a function that unsubscribes. */
 export function subscribeChatStream(conversationId: string, listener: Listener): () => void {
   const all = listeners.get(conversationId) ?? new Set();
   listeners.set(conversationId, all.add(listener));
@@ -65,7 +64,7 @@ export function subscribeChatStream(conversationId: string, listener: Listener):
   };
 }
 
-/** One thing of a chat's reply; renders again only when that changes. */
+/** Reads a value from a chat's stream. The component renders again only when this value changes. */
 export function useChatStream<Value>(
   conversationId: string | null,
   read: (state: ChatStreamState) => Value,
@@ -81,10 +80,10 @@ export function useChatStream<Value>(
 
 export function startChatStream(request: ChatSendRequest, question: ChatMessage | null): void {
   const { conversationId, branchId } = request;
-  change({ conversationId }, () => ({ ...nothingYet, branchId, request, question, isStreaming: true }));
+  change({ conversationId }, () => ({ ...emptyStream, branchId, request, question, isStreaming: true }));
 }
 
-/** The first thing that is heard of a reply names its message. */
+/** Sets the id of the message in which the reply is stored. */
 export function beginChatStreamMessage({ messageId, ...chat }: OfMessage): void {
   change(chat, () => ({ streamingMessageId: messageId }));
 }
@@ -94,7 +93,7 @@ export function appendChatStreamChunk({ messageId, text, ...chat }: OfMessage & 
     streamingMessageId: messageId,
     streamingContent: streamingContent + text,
   });
-  change(chat, next, tellWithNextFrame);
+  change(chat, next, notifyInNextFrame);
 }
 
 export function appendChatStreamReasoning({ messageId, text, ...chat }: OfMessage & { text: string }): void {
@@ -102,10 +101,10 @@ export function appendChatStreamReasoning({ messageId, text, ...chat }: OfMessag
     streamingMessageId: messageId,
     reasoning: reasoning + text,
   });
-  change(chat, next, tellWithNextFrame);
+  change(chat, next, notifyInNextFrame);
 }
 
-/** What is known anew of a tool's call takes the place of what was known. */
+/** Adds a tool call, or updates it when it is known already. */
 export function noteChatStreamTool({
   invocation,
   ...chat
@@ -127,8 +126,8 @@ export function noteChatStreamUsage({ usage, ...chat }: OfConversation & { usage
 }
 
 /**
- * What there is of the reply stays in sight until the chat was read again. By then something else may have been asked,
- * which goes on.
+ * Ends the stream of a request. Its text stays until the messages are loaded again. If another question was asked
+ * meanwhile, its stream goes on.
  */
 export function completeChatStream({ conversationId }: OfConversation, answered: ChatSendRequest): void {
   change({ conversationId }, ({ isStreaming, request }) =>
@@ -138,12 +137,12 @@ export function completeChatStream({ conversationId }: OfConversation, answered:
   );
 }
 
-/** The chat that is shown holds all that came of the reply. */
+/** Clears the stream after the loaded messages contain the reply. */
 export function acknowledgeChatStreamRefresh(chat: OfConversation): void {
-  change(chat, ({ isStreaming, endedAt }) => (isStreaming ? {} : { ...nothingYet, endedAt }));
+  change(chat, ({ isStreaming, endedAt }) => (isStreaming ? {} : { ...emptyStream, endedAt }));
 }
 
-function change({ conversationId }: OfConversation, next: Change, tellOfIt = tell): void {
+function change({ conversationId }: OfConversation, next: Change, tellOfIt = notify): void {
   const before = getChatStreamState(conversationId);
   const after = { ...before, ...next(before) };
   const fields = Object.keys(after) as (keyof ChatStreamState)[];
@@ -152,20 +151,20 @@ function change({ conversationId }: OfConversation, next: Change, tellOfIt = tel
   tellOfIt(conversationId);
 }
 
-function tell(conversationId: string): void {
+function notify(conversationId: string): void {
   const state = getChatStreamState(conversationId);
   for (const listener of [...(listeners.get(conversationId) ?? [])]) listener(state);
 }
 
-/** The chats of which the next frame has something to tell. */
-const grown = new Set<string>();
+/** The chats whose listeners will be called in the next frame. */
+const waitingForFrame = new Set<string>();
 
-/** A long text may grow faster than the page can draw it, and the writer goes on in between. */
-function tellWithNextFrame(conversationId: string): void {
-  if (grown.has(conversationId)) return;
-  grown.add(conversationId);
+/** Calls the listeners once per frame. Text may arrive faster than the page can draw it. */
+function notifyInNextFrame(conversationId: string): void {
+  if (waitingForFrame.has(conversationId)) return;
+  waitingForFrame.add(conversationId);
   requestAnimationFrame(() => {
-    grown.delete(conversationId);
-    tell(conversationId);
+    waitingForFrame.delete(conversationId);
+    notify(conversationId);
   });
 }

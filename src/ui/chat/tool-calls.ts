@@ -4,7 +4,7 @@ import type { ToolChunk } from '#shared/records/generation';
 const ABORTED = 'Tool execution aborted.';
 const FAILED = 'Tool execution failed.';
 
-/** A call of a tool as it is heard of, until the chat is read with the calls that are stored. */
+/** Converts a streamed tool call to a stored one. It is shown until the stored calls are loaded. */
 export function toInvocation(
   tool: ToolChunk,
   place: Pick<ChatToolInvocation, 'messageId' | 'branchId'>,
@@ -20,7 +20,7 @@ export function toInvocation(
       argsJson: params,
       resultJson: reason,
       status: 'canceled',
-      error: whyRefused(reason),
+      error: describeReason(reason),
     };
   }
   const { id, state, status, call: made } = tool;
@@ -35,7 +35,7 @@ export function toInvocation(
   };
 }
 
-function whyRefused(reason: Extract<ToolChunk, { type: 'tool_abort' }>['reason']): string {
+function describeReason(reason: Extract<ToolChunk, { type: 'tool_abort' }>['reason']): string {
   const cause = reason?.extra?.reason ?? reason;
   if (!cause) return ABORTED;
   return typeof cause === 'string' ? cause : JSON.stringify(cause);

@@ -5,7 +5,7 @@ import { useTranslate } from 'react-admin';
 import { shownChatTitle } from '../chat/conversations';
 import { ChatMessageMarkdown } from '../chat/message/ChatMessageMarkdown';
 import { ChatTypingIndicator } from '../chat/message/ChatTypingIndicator';
-import { ReplyNews } from '../chat/thread/Notices';
+import { ReplyAnnouncement } from '../chat/thread/Notices';
 import { cardSx } from './card-sx';
 import { useCharacterChat } from './character-chat';
 import { type OverlayFloater, unnamedEntry } from './floaters';
@@ -74,7 +74,7 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
         sendError={sendError}
       />
       {talk && (
-        <ReplyNews
+        <ReplyAnnouncement
           conversationId={talk.conversation.id}
           isStreaming={reply !== null}
           characterName={name}

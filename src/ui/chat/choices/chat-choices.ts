@@ -6,14 +6,13 @@ import { bridge } from '../../kit/bridge';
 import { connectionsFingerprint } from '../../models/model-options';
 import { useModels } from '../../models/use-models';
 import type { PromptSelectorProps } from '../../prompts/choices/PromptSelector';
-import { useAttempt } from '../attempts';
+import { useAttempt } from '../notify-failures';
 import { chooseChatModel } from './chat-model';
 import { useChatPrompt } from './chat-prompt';
 import { useSessionSelection } from './session-selection';
 
 /**
- * Prompt, model and effort of the next reply. What the writer chooses counts for this chat, and for those that are
- * begun after it.
+ * The prompt, the model and the reasoning effort for the next reply. A choice applies to this chat and to new chats.
  */
 export function useChatChoices(conversation: ChatConversation | null, isEnabled: boolean) {
   const translate = useTranslate();
@@ -75,10 +74,10 @@ export function useChatChoices(conversation: ChatConversation | null, isEnabled:
   const { enabledConnections } = models;
   return {
     selector,
-    /** The writer has to choose a prompt before anything can be asked. */
+    /** Whether the chat's prompt was deleted. The writer must choose another one before asking. */
     isPromptMissing: prompts.isMissing,
-    /** What goes along with a question. */
-    asked: useMemo(
+    /** The options that are sent with each question. */
+    requestOptions: useMemo(
       () => ({
         promptId,
         modelConfig,
@@ -86,12 +85,12 @@ export function useChatChoices(conversation: ChatConversation | null, isEnabled:
       }),
       [promptId, modelConfig, model.reasoningControl, effort],
     ),
-    job: {
+    jobOptions: {
       modelSelectionForQueue: model.modelSelectionForQueue,
       providerLabel: model.providerLabel,
       modelLabel: model.modelLabel,
     },
-    /** Another text when models can read more or less than before. */
+    /** Changes whenever the context length of a model may have changed. */
     modelsRevision: useMemo(() => connectionsFingerprint(enabledConnections), [enabledConnections]),
   };
 }

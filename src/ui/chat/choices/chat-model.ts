@@ -15,7 +15,7 @@ import type { useModels } from '../../models/use-models';
 
 type Models = ReturnType<typeof useModels>;
 
-/** On which model a chat goes on: the first of these wishes that can still be run. */
+/** Chooses the model for a chat: the first of the given ones that is usable, or else the first usable one of all. */
 export function chooseChatModel(
   models: Models,
   prompt: Prompt | null,
@@ -55,7 +55,7 @@ export function chooseChatModel(
     firstUsable,
     preferredModel,
     reasoningControl: option && (option.reasoningControl ?? resolveReasoningOptions(option)),
-    /** What the writer is shown of it. */
+    /** The properties of the model selector. */
     shown: {
       selectedModelKey,
       promptModelOptions,

@@ -15,7 +15,7 @@ function defaultOf(prompts: Prompt[], type: keyof typeof standardPrompts): Promp
   return ofType.find(({ libraryPromptId }) => libraryPromptId === standardPrompts[type]) ?? ofType[0];
 }
 
-/** With which prompt a chat goes on, and which others there are. */
+/** The prompt of a chat, and all others that can be chosen. */
 export function useChatPrompt(
   conversation: ChatConversation | null | undefined,
   sessionPromptId: string | null,
@@ -43,9 +43,9 @@ export function useChatPrompt(
     prompts,
     isLoading,
     prompt: prompts.find(({ id }) => id === promptId) ?? null,
-    /** The chat's own prompt is gone, and the writer has to choose another. */
+    /** Whether the chat's prompt was deleted, so that the writer must choose another one. */
     isMissing,
-    /** Of chats that are still to begin. */
+    /** The prompt for new chats. */
     sessionPromptId: (all.find(isOfSession) ?? defaultOf(all, 'chat'))?.id ?? null,
   };
 }

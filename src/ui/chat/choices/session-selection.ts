@@ -2,11 +2,11 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback } from 'react';
 import type { ChatSessionSelection } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
-import { chatQueries } from '../known-chats';
+import { chatQueries } from '../chat-queries';
 
 const nothingChosen: ChatSessionSelection = { promptId: null, modelConfig: null };
 
-/** What every composer offers until the writer chooses otherwise, and how the writer does. */
+/** The prompt and model for new chats. All windows share them. */
 export function useSessionSelection() {
   const client = useQueryClient();
   const { data: selection = nothingChosen } = useQuery({

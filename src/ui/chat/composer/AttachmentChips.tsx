@@ -9,15 +9,15 @@ import { type AttachmentOption, isSameAttachment } from './attachments';
 
 interface AttachmentChipsProps {
   pinned: readonly ChatAttachmentRef[];
-  /** For the next message only. */
+  /** The attachments of the next message only. */
   attached: readonly ChatAttachmentRef[];
   options: AttachmentOption[];
   onToggle: (attachment: ChatAttachmentRef) => void;
-  /** None where nothing can be pinned. */
+  /** Undefined where nothing can be pinned. */
   onTogglePin?: (attachment: ChatAttachmentRef) => void;
 }
 
-/** What goes along with the next message. */
+/** The attachments of the next message. */
 export function AttachmentChips({ pinned, attached, options, onToggle, onTogglePin }: AttachmentChipsProps) {
   const translate = useTranslate();
   const remove = (attachment: ChatAttachmentRef) => {
@@ -42,10 +42,10 @@ export function AttachmentChips({ pinned, attached, options, onToggle, onToggleP
           <Box key={attachment.type + attachment.entityId} sx={{ display: 'flex', minWidth: 0 }}>
             <Chip
               size="small"
-              label={known?.isKept ? `${name}: ${translate('lore.notSent')}` : name}
-              title={known?.isKept ? translate('lore.keptFromAi') : undefined}
-              color={known?.isKept ? 'warning' : 'default'}
-              variant={isPinned || known?.isKept ? 'outlined' : 'filled'}
+              label={known?.isHiddenFromAi ? `${name}: ${translate('lore.notSent')}` : name}
+              title={known?.isHiddenFromAi ? translate('lore.keptFromAi') : undefined}
+              color={known?.isHiddenFromAi ? 'warning' : 'default'}
+              variant={isPinned || known?.isHiddenFromAi ? 'outlined' : 'filled'}
               onDelete={isPinned ? undefined : () => remove(attachment)}
             />
             {onTogglePin && (

@@ -23,7 +23,7 @@ import type { ChatAttachmentRef, ChatAttachmentType } from '#shared/records/chat
 import { isFound } from '../../kit/lists/found';
 import { SearchField } from '../../kit/lists/SearchField';
 import { useListStops } from '../../kit/lists/stops';
-import { type AttachmentOption, CHAT_ATTACHMENT_TABS, isAmong } from './attachments';
+import { type AttachmentOption, CHAT_ATTACHMENT_TABS, includesAttachment } from './attachments';
 
 interface ChatAttachmentPickerProps {
   open: boolean;
@@ -32,11 +32,11 @@ interface ChatAttachmentPickerProps {
   attached: readonly ChatAttachmentRef[];
   pinned: readonly ChatAttachmentRef[];
   onToggle: (attachment: ChatAttachmentRef) => void;
-  /** None where nothing can be pinned. */
+  /** Undefined where nothing can be pinned. */
   onTogglePin?: (attachment: ChatAttachmentRef) => void;
 }
 
-/** The story, to choose from what a model is to read with the next message. */
+/** A dialog for attaching parts of the story to the next message. */
 export function ChatAttachmentPicker(props: ChatAttachmentPickerProps) {
   const { open, onClose, options } = props;
   const translate = useTranslate();
@@ -92,12 +92,12 @@ interface ChoiceProps extends ChatAttachmentPickerProps {
 
 function Choice({ option, stop, attached, pinned, onToggle, onTogglePin }: ChoiceProps) {
   const translate = useTranslate();
-  const { label: name, isKept = false, ...attachment } = option;
-  const isPinned = isAmong(pinned, attachment);
-  const isChosen = isPinned || isAmong(attached, attachment);
+  const { label: name, isHiddenFromAi = false, ...attachment } = option;
+  const isPinned = includesAttachment(pinned, attachment);
+  const isChosen = isPinned || includesAttachment(attached, attachment);
   const Pin = isPinned ? PushPin : PushPinOutlined;
-  // What was chosen before can still be taken away.
-  const isOffered = !isKept || isChosen;
+  // An attachment that was selected before it was hidden from the AI can still be removed.
+  const isOffered = !isHiddenFromAi || isChosen;
   return (
     <ListItem
       disablePadding
@@ -138,7 +138,7 @@ function Choice({ option, stop, attached, pinned, onToggle, onTogglePin }: Choic
             sx={{ p: 0.5 }}
           />
         </ListItemIcon>
-        <ListItemText primary={name} secondary={isKept && translate('lore.keptFromAi')} />
+        <ListItemText primary={name} secondary={isHiddenFromAi && translate('lore.keptFromAi')} />
       </ListItemButton>
     </ListItem>
   );

@@ -6,13 +6,13 @@ import { NewMessage, type NewMessageProps } from './NewMessage';
 import { useChatDraft } from './use-chat-draft';
 
 type ChatComposerProps = NewMessageProps & {
-  /** None while the chat is still to begin. */
+  /** Null for a new chat, which is created with its first message. */
   conversationId: string | null;
-  /** Takes the place of what is written for the chat, which waits meanwhile. */
+  /** The message that is being edited. It replaces the draft in the composer; the draft is kept. */
   edit: EditedMessageProps | null;
 };
 
-/** Where the writer writes what is said next. */
+/** The field for a new message, or for an old one that is being edited. */
 export function ChatComposer({ conversationId, edit, ...props }: ChatComposerProps) {
   const composed = useChatDraft({ conversationId, novelId: props.novelId });
   const wasEditing = useRef(false);

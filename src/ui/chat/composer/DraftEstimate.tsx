@@ -16,7 +16,7 @@ const levels = {
 
 const labels = { runtime: 'draftLabelRuntime', max: 'draftLabelMax', unknown: 'draftLabel' };
 
-/** How much of what the model can read the next message will take. */
+/** The estimated share of the model's context that the next message will take. */
 export function DraftEstimate({ estimate, isEstimating }: DraftEstimateProps) {
   const translate = useTranslate();
   const { summary, percent, parts } = useSummary(estimate ?? {});

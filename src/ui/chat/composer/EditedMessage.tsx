@@ -3,7 +3,7 @@ import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { MessageField } from './MessageField';
 
-/** `save` and `save_only` change the message where it stands, `save_regenerate` asks anew in a branch of its own. */
+/** `save` and `save_only` change the message in place. `save_regenerate` asks the changed question in a new branch. */
 export type EditMode = 'save' | 'save_only' | 'save_regenerate';
 
 export interface EditSession {
@@ -11,7 +11,7 @@ export interface EditSession {
   role: 'user' | 'assistant';
   draftContent: string;
   messageNumber: number;
-  /** How many messages come after it. */
+  /** The number of messages after the edited one. */
   affectedCount: number;
   isSubmitting: boolean;
 }
@@ -42,10 +42,10 @@ const texts = {
   },
 };
 
-/** Where a message is written anew. */
-export const editedField = (messageId: string) => `[data-chat-edit="${messageId}"] .ProseMirror`;
+/** The selector for the text field of an edited message. */
+export const editedFieldSelector = (messageId: string) => `[data-chat-edit="${messageId}"] .ProseMirror`;
 
-/** The composer while a message that was said is written anew. */
+/** The composer while an old message is being edited. */
 export function EditedMessage(props: EditedMessageProps) {
   const { editSession, isSendDisabled, onEditChange, onSubmitEdit } = props;
   const { role, isSubmitting } = editSession;
@@ -75,7 +75,7 @@ export function EditedMessage(props: EditedMessageProps) {
           placeholder={translate(texts[role].placeholder)}
           isDisabled={isSubmitting}
           autoFocus
-          onEnterWith={submit}
+          onModifiedEnter={submit}
         />
       </div>
       <Box sx={{ display: 'flex', flexWrap: 'wrap', justifyContent: 'flex-end', gap: 1 }}>

@@ -10,32 +10,32 @@ interface MessageFieldProps {
   value: string;
   onChange: (text: string) => void;
   label: string;
-  /** The label, unless it says more. */
+  /** By default the same as the label. */
   placeholder?: string;
-  /** Nothing can be written now; the field keeps the focus. */
+  /** Prevents input, but keeps the focus. */
   isDisabled: boolean;
   autoFocus?: boolean;
-  /** Enter alone ends the message; it is not written into it. */
+  /** Called for Enter without other keys. No line break is inserted. */
   onEnter?: () => void;
-  /** Hears of Enter with Ctrl or Cmd. */
-  onEnterWith?: (event: KeyboardEvent) => void;
+  /** Called for Enter with Ctrl or Cmd. */
+  onModifiedEnter?: (event: KeyboardEvent) => void;
 }
 
-/** The writer goes on at the end of what is there. */
-const enter = (editor: Editor | null) => {
+/** Puts the caret at the end of the text. */
+const focusEnd = (editor: Editor | null) => {
   if (editor) enterText(editor, edgeOfText(editor.state, 'end').head);
 };
 
 export function MessageField(props: MessageFieldProps) {
   const { novelId, value, onChange, label, placeholder = label, isDisabled, autoFocus } = props;
-  // Before the text sees the key.
+  // In the capture phase, because the editor would insert a line break.
   const onKeyDownCapture = (event: KeyboardEvent) => {
     const { key, shiftKey, ctrlKey, metaKey, altKey, nativeEvent } = event;
     if (key !== 'Enter' || nativeEvent.isComposing || altKey) return;
     if (!ctrlKey && !metaKey && shiftKey) return;
     event.preventDefault();
     event.stopPropagation();
-    if (ctrlKey || metaKey) props.onEnterWith?.(event);
+    if (ctrlKey || metaKey) props.onModifiedEnter?.(event);
     else props.onEnter?.();
   };
   return (
@@ -49,7 +49,7 @@ export function MessageField(props: MessageFieldProps) {
         label={label}
         placeholder={placeholder}
         disabled={isDisabled}
-        onEditorReady={autoFocus ? enter : undefined}
+        onEditorReady={autoFocus ? focusEnd : undefined}
       />
     </Box>
   );
@@ -74,7 +74,7 @@ const look = ({ palette }: Theme) => ({
     outline: 'none',
   },
   '& p': { m: 0 },
-  // An empty line below what was written is no place for it.
+  // Only in an empty text. An empty line below other text must not show the placeholder.
   '& p.is-empty:only-child::before': {
     content: 'attr(data-placeholder)',
     float: 'left',

@@ -6,7 +6,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ChatAttachmentRef } from '#shared/records/chat';
 import { AttachmentChips } from './AttachmentChips';
-import { isAmong, isSameAttachment, useAttachmentOptions } from './attachments';
+import { includesAttachment, isSameAttachment, useAttachmentOptions } from './attachments';
 import { ChatAttachmentPicker } from './ChatAttachmentPicker';
 import { DraftEstimate } from './DraftEstimate';
 import type { ChatDraft } from './drafts';
@@ -17,17 +17,17 @@ import type { useChatDraft } from './use-chat-draft';
 export interface NewMessageProps {
   novelId: string | null;
   isStreaming: boolean;
-  /** Nothing can be asked before something else is settled. */
+  /** Whether sending is disabled, because the writer must choose a prompt first. */
   isSendDisabled: boolean;
   placeholder: string;
-  /** With which prompt and model it is asked. */
+  /** The selector for prompt and model. */
   promptSelector: ReactNode;
   estimateConfig: EstimateConfig | null;
-  /** What every message of the chat takes along. */
+  /** The attachments that are sent with every message of the chat. */
   permanentAttachments: readonly ChatAttachmentRef[];
-  /** False when it is not to be attached after all. */
+  /** Called before something is attached. Resolves to false when it must not be attached. */
   onAttachmentIntent: (attachment: ChatAttachmentRef) => Promise<boolean>;
-  /** None while there is no chat to pin something to. */
+  /** Undefined until the chat is created. */
   onTogglePermanentAttachment?: (attachment: ChatAttachmentRef) => void;
   onSend: (message: ChatDraft) => void;
   onAbort: () => void;
@@ -43,7 +43,7 @@ export function NewMessage(props: OwnProps) {
   const { draft, change } = composed;
   const translate = useTranslate();
   const [isPicking, setPicking] = useState(false);
-  const attached = draft.attachments.filter((attachment) => !isAmong(pinned, attachment));
+  const attached = draft.attachments.filter((attachment) => !includesAttachment(pinned, attachment));
   const options = useAttachmentOptions(props.novelId, isPicking || attached.length + pinned.length > 0);
   const { estimate, isEstimating } = useTokenEstimate(props.estimateConfig, {
     ...draft,
@@ -57,15 +57,15 @@ export function NewMessage(props: OwnProps) {
     props.onSend({ text, attachments: attached });
   };
   const toggle = async (attachment: ChatAttachmentRef) => {
-    if (isAmong(attached, attachment)) change(without(attachment));
+    if (includesAttachment(attached, attachment)) change(without(attachment));
     else if (await props.onAttachmentIntent(attachment)) change(withAttachment(attachment));
   };
   const { onTogglePermanentAttachment } = props;
   const togglePin =
     onTogglePermanentAttachment &&
     ((attachment: ChatAttachmentRef) => {
-      // What is no longer pinned still goes along with the next message.
-      change(isAmong(pinned, attachment) ? withAttachment(attachment) : without(attachment));
+      // An attachment that is no longer pinned stays attached to the next message.
+      change(includesAttachment(pinned, attachment) ? withAttachment(attachment) : without(attachment));
       onTogglePermanentAttachment(attachment);
     });
   const choice = { attached, pinned, options, onToggle: toggle, onTogglePin: togglePin };

@@ -9,7 +9,7 @@ import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import type { NovelStructure } from '../../novel/novel-structure';
 import { usePartName } from '../../novel/part-names';
 
-/** In the order of the picker. */
+/** The tabs of the attachment picker, in order. */
 export const CHAT_ATTACHMENT_TABS = [
   { type: 'loreEntry', label: 'chat.attachments.tabLore' },
   { type: 'note', label: 'chat.attachments.tabNotes' },
@@ -21,19 +21,19 @@ export const CHAT_ATTACHMENT_TABS = [
 
 export interface AttachmentOption extends ChatAttachmentRef {
   label: string;
-  /** The writer keeps it from models: nothing of it is sent. */
-  isKept?: boolean;
+  /** Whether the writer hides the entry from the AI. It is not sent then. */
+  isHiddenFromAi?: boolean;
 }
 
 export const isSameAttachment = (one: ChatAttachmentRef, other: ChatAttachmentRef) =>
   one.type === other.type && one.entityId === other.entityId;
 
-export const isAmong = (attachments: readonly ChatAttachmentRef[], wanted: ChatAttachmentRef) =>
+export const includesAttachment = (attachments: readonly ChatAttachmentRef[], wanted: ChatAttachmentRef) =>
   attachments.some((attachment) => isSameAttachment(attachment, wanted));
 
 const newestFirst = { field: 'updatedAt', order: 'DESC' } as const;
 
-/** All that can be attached in a novel, or without one the novels themselves. */
+/** Everything that can be attached from a novel. Without a novel, the novels themselves. */
 export function useAttachmentOptions(novelId: string | null, enabled: boolean): AttachmentOption[] {
   const translate = useTranslate();
   const nameOf = usePartName();
@@ -42,7 +42,7 @@ export function useAttachmentOptions(novelId: string | null, enabled: boolean): 
   const lore = useLoreByName(enabled ? novelId : null);
   const notes = useWholeList('notes', { filter: { novelId }, sort: newestFirst }, inNovel);
   const novels = useWholeList('novels', { sort: newestFirst }, { enabled: enabled && !novelStructure });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the names change only with the language, which loads the page anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the names change only with the language, which reloads the page
   return useMemo(
     () => [
       ...optionsOf('loreEntry', lore, ({ name }) => name || translate('chat.attachments.unnamedLore')).map(
@@ -66,7 +66,7 @@ const optionsOf = <Row extends { id: string }>(
   labelOf: (row: Row, index: number) => string,
 ): AttachmentOption[] => rows.map((row, index) => ({ type, entityId: row.id, label: labelOf(row, index) }));
 
-/** What the structure of the novel does not have, the writer does not see. */
+/** The parts of a novel as options. Levels that its structure does not use are left out. */
 function partsOf({ acts, structureMode }: NovelStructure, nameOf: ReturnType<typeof usePartName>) {
   const titled = (kind: 'act' | 'chapter') => (part: { position?: number; title?: string }, index: number) =>
     [nameOf(kind, positionToNumber(part.position, index)), part.title?.trim()].filter(Boolean).join(': ');

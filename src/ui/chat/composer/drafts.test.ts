@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { chatDrafts, draftKey, leaveDraft, takeDraft } from './drafts';
+import { adoptDraft, chatDrafts, draftKey, moveDraftToNovel } from './drafts';
 
 const inNovel = (conversationId: string | null, novelId = 'novel') => ({ conversationId, novelId });
 const [plot, names, unbegun] = [inNovel('plot'), inNovel('names'), inNovel(null)];
@@ -7,10 +7,10 @@ const write = (place: typeof plot, text: string) =>
   chatDrafts.write(draftKey(place), { text, attachments: [] });
 const textIn = (place: typeof plot) => chatDrafts.read(draftKey(place))?.text;
 
-/** The composer of a window turns from one chat to another. */
+/** Switches the composer of a window from one chat to another. */
 const turn = (from: typeof plot, to: typeof plot) => {
-  leaveDraft(from);
-  takeDraft(to);
+  moveDraftToNovel(from);
+  adoptDraft(to);
 };
 
 let isFull: boolean;
@@ -31,7 +31,7 @@ beforeEach(() => {
   vi.stubGlobal('localStorage', stored);
 });
 
-test('words stay in sight when the writer turns to a chat without any, also in another novel', () => {
+test('a draft follows the writer to a chat without a draft, even in another novel', () => {
   write(unbegun, 'Who ');
   turn(unbegun, plot);
   turn(plot, names);
@@ -41,7 +41,7 @@ test('words stay in sight when the writer turns to a chat without any, also in a
   expect(textIn(elsewhere)).toBe('Who ');
 });
 
-test('no words ever take the place of others', () => {
+test('a draft never replaces another draft', () => {
   write(plot, 'Who ');
   write(names, 'When ');
   for (const [from, to] of [
@@ -55,7 +55,7 @@ test('no words ever take the place of others', () => {
   expect([textIn(plot), textIn(names)].sort()).toEqual(['When ', 'Who ']);
 });
 
-test('a full storage takes nothing from what stands in the composer', () => {
+test('a draft stays in the composer when the storage is full', () => {
   isFull = true;
   write(plot, 'Who ');
   expect(textIn(plot)).toBe('Who ');
@@ -69,7 +69,7 @@ test.each([
     '{"text":3,"attachments":[{"type":"scene","entityId":"1"},{"type":"cat","entityId":"2"}]}',
     { text: '', attachments: [{ type: 'scene', entityId: '1' }] },
   ],
-])('of %s in the storage the sound part is read', (_, stored, read) => {
+])('of %s in the storage only the valid part is read', (_, stored, read) => {
   localStorage.setItem(draftKey(plot), stored);
   expect(chatDrafts.read(draftKey(plot))).toEqual(read);
 });

@@ -1,15 +1,15 @@
 import { ChatAttachmentRef } from '#shared/records/chat';
-import { keepWords } from '../kept-words';
+import { createDraftStore } from '../draft-store';
 
-/** What stands in the composer and is not sent yet. */
+/** An unsent message. */
 export interface ChatDraft {
-  /** As it was typed. */
+  /** The text as it was typed, not trimmed. */
   text: string;
   attachments: ChatAttachmentRef[];
 }
 
-/** Where something is written. A chat that is still to begin has no id. */
-export interface DraftPlace {
+/** The chat to which a draft belongs. A new chat has no id yet. */
+export interface DraftOwner {
   conversationId: string | null;
   novelId: string | null;
 }
@@ -17,13 +17,13 @@ export interface DraftPlace {
 const PREFIX = 'tamberlyn.chat.draft.v1.';
 const NOVEL_PREFIX = `${PREFIX}novel.`;
 
-/** Each chat has words of its own, and each novel what was left in a chat that the writer has turned away from. */
-export const draftKey = ({ conversationId, novelId }: DraftPlace): string =>
+/** Each chat stores its own draft. Each novel stores the draft of a chat that the writer has left. */
+export const draftKey = ({ conversationId, novelId }: DraftOwner): string =>
   conversationId ? `${PREFIX}chat.${conversationId}` : `${NOVEL_PREFIX}${novelId}`;
 
-const leftKey = ({ novelId }: DraftPlace) => draftKey({ conversationId: null, novelId });
+const novelKey = ({ novelId }: DraftOwner) => draftKey({ conversationId: null, novelId });
 
-export const chatDrafts = keepWords<ChatDraft>((stored) => {
+export const chatDrafts = createDraftStore<ChatDraft>((stored) => {
   if (typeof stored !== 'object' || stored === null) return null;
   const { text, attachments } = stored as Partial<Record<keyof ChatDraft, unknown>>;
   return {
@@ -35,26 +35,26 @@ export const chatDrafts = keepWords<ChatDraft>((stored) => {
 const isChatAttachmentRef = (value: unknown): value is ChatAttachmentRef =>
   ChatAttachmentRef.safeParse(value).success;
 
-export const hasDraft = (place: DraftPlace): boolean => hasWords(draftKey(place));
+export const hasDraft = (place: DraftOwner): boolean => isFilled(draftKey(place));
 
-function hasWords(key: string): boolean {
+function isFilled(key: string): boolean {
   const { text = '', attachments = [] } = chatDrafts.read(key) ?? {};
   return text.trim() !== '' || attachments.length > 0;
 }
 
-/** Words only ever move to where there are none. */
+/** Moves a draft, unless that would replace another one. */
 function move(from: string, to: string): void {
-  if (from === to || hasWords(to) || !hasWords(from)) return;
+  if (from === to || isFilled(to) || !isFilled(from)) return;
   chatDrafts.write(to, chatDrafts.read(from));
   chatDrafts.write(from, null);
 }
 
-/** The writer turns away from a chat that no other window shows. */
-export const leaveDraft = (place: DraftPlace): void => move(draftKey(place), leftKey(place));
+/** Moves the draft of a chat to its novel. For a chat that the writer leaves, if no other window shows it. */
+export const moveDraftToNovel = (place: DraftOwner): void => move(draftKey(place), novelKey(place));
 
-/** A chat without words takes what was left in another one, of the same novel or else of any. */
-export function takeDraft(place: DraftPlace): void {
-  move(leftKey(place), draftKey(place));
+/** Moves a left draft into this chat if it has none: one of the same novel, or else of any novel. */
+export function adoptDraft(place: DraftOwner): void {
+  move(novelKey(place), draftKey(place));
   const others = Object.keys(localStorage).filter((key) => key.startsWith(NOVEL_PREFIX));
   for (const other of others.reverse()) move(other, draftKey(place));
 }

@@ -7,19 +7,18 @@ import type {
 import { bridge } from '../../kit/bridge';
 import type { ChatDraft } from './drafts';
 
-/** Of what the next message is a part. */
+/** The request for an estimate, without the draft. */
 export type EstimateConfig = (
   | Omit<ChatTokenEstimateRequest, keyof ChatDraft>
   | Omit<ChatDraftTokenEstimateRequest, keyof ChatDraft>
 ) & {
-  /** Another text when the same message has to be measured anew. */
+  /** Changes whenever the estimate must be repeated. */
   revision: string;
 };
 
-/** In milliseconds after the last change. */
-const PAUSE = 450;
+const DEBOUNCE_MS = 450;
 
-/** How much a model would be given to read, told while the writer still writes. */
+/** Estimates the tokens of the next request while the writer types. */
 export function useTokenEstimate(config: EstimateConfig | null, { text, attachments }: ChatDraft) {
   const [estimate, setEstimate] = useState<TokenEstimate | null>(null);
   const [isEstimating, setEstimating] = useState(false);
@@ -33,7 +32,7 @@ export function useTokenEstimate(config: EstimateConfig | null, { text, attachme
       if (!isLatest) return;
       setEstimate(answer);
       setEstimating(false);
-    }, PAUSE);
+    }, DEBOUNCE_MS);
     return () => {
       isLatest = false;
       clearTimeout(timer);

@@ -1,14 +1,21 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useCallback, useLayoutEffect, useRef } from 'react';
-import { useKeptWords } from '../kept-words';
-import { chatQueries } from '../known-chats';
-import { isAmong } from './attachments';
-import { type ChatDraft, chatDrafts, type DraftPlace, draftKey, leaveDraft, takeDraft } from './drafts';
+import { chatQueries } from '../chat-queries';
+import { useStoredDraft } from '../draft-store';
+import { includesAttachment } from './attachments';
+import {
+  adoptDraft,
+  type ChatDraft,
+  chatDrafts,
+  type DraftOwner,
+  draftKey,
+  moveDraftToNovel,
+} from './drafts';
 
 const nothing: ChatDraft = { text: '', attachments: [] };
 
-/** What stands in the composer of a chat. Every change is kept at once. */
-export function useChatDraft(place: DraftPlace) {
+/** The draft of a chat. Every change is stored at once. */
+export function useChatDraft(place: DraftOwner) {
   const key = draftKey(place);
   const latest = useRef(key);
   useLayoutEffect(() => {
@@ -19,43 +26,43 @@ export function useChatDraft(place: DraftPlace) {
     const draft = { ...before, ...(next instanceof Function ? next(before) : next) };
     chatDrafts.write(latest.current, draft.text || draft.attachments.length > 0 ? draft : null);
   }, []);
-  const draft = useKeptWords(chatDrafts, key, (kept) => kept ?? nothing);
+  const draft = useStoredDraft(chatDrafts, key, (kept) => kept ?? nothing);
   return { draft, change, clear: () => change(nothing) };
 }
 
-/** Which chat the sidebar has shown last. */
-let lastPlace: DraftPlace | null = null;
+/** The last chat that the sidebar has shown. */
+let lastPlace: DraftOwner | null = null;
 
 /**
- * What was left in the last chat of the sidebar goes along to one without words, unless a message that is being changed
- * would cover them there. A window of its own keeps to its own.
+ * Moves the draft to the next chat that the sidebar shows, if that has none. Not while a message is edited there
+ * (`isCovered`), because the draft would be invisible.
  */
-export function useLeftDraft({ conversationId, novelId }: DraftPlace, isCovered: boolean) {
+export function useDraftHandover({ conversationId, novelId }: DraftOwner, isCovered: boolean) {
   const client = useQueryClient();
   useLayoutEffect(() => {
     const place = { conversationId, novelId };
     const detached = client.getQueryData<string[]>(chatQueries.detached);
-    // A chat that has moved to a window of its own takes its words along.
+    // A chat that was moved to its own window keeps its draft.
     if (
       lastPlace &&
       !detached?.includes(lastPlace.conversationId ?? '') &&
       draftKey(lastPlace) !== draftKey(place)
     )
-      leaveDraft(lastPlace);
+      moveDraftToNovel(lastPlace);
     lastPlace = place;
-    if (!isCovered) takeDraft(place);
+    if (!isCovered) adoptDraft(place);
   }, [client, conversationId, novelId, isCovered]);
 }
 
-/** What could not be said stands again before what was written since. */
-export function returnToDraft(place: DraftPlace, { text, attachments }: ChatDraft): void {
+/** Restores a message that could not be sent. It is inserted before everything that was typed since. */
+export function restoreDraft(place: DraftOwner, { text, attachments }: ChatDraft): void {
   const key = draftKey(place);
   const since = chatDrafts.read(key) ?? nothing;
   chatDrafts.write(key, {
     text: [text, since.text].filter(Boolean).join('\n'),
     attachments: [
       ...attachments,
-      ...since.attachments.filter((attachment) => !isAmong(attachments, attachment)),
+      ...since.attachments.filter((attachment) => !includesAttachment(attachments, attachment)),
     ],
   });
 }

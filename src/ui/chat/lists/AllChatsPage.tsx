@@ -1,11 +1,11 @@
 import { useTranslate } from 'react-admin';
-import { useLoadWarning } from '../attempts';
 import { useChatActions } from '../chat-actions';
-import { useConversationSummaries, useDetachedChats } from '../known-chats';
+import { useConversationSummaries, useDetachedChats } from '../chat-queries';
+import { useLoadWarning } from '../notify-failures';
 import { NewChatSplitButton } from '../panel/NewChatSplitButton';
 import { ChatConversationList } from './ChatConversationList';
 
-/** The chats of all novels, and of none. Each opens in a window of its own. */
+/** The list of all chats. Each one opens in its own window. */
 export function AllChatsPage() {
   const translate = useTranslate();
   const { data: chats = [], isLoading, error } = useConversationSummaries();

@@ -19,10 +19,10 @@ export interface ChatConversationListProps {
   onOpenDetached: (chat: ChatConversationSummary) => void;
   onCloneConversation: (chat: ChatConversationSummary) => void;
   onDeleteConversation: (chat: ChatConversationSummary) => void;
-  /** At the end of the heading. */
+  /** Buttons at the end of the heading. */
   children: ReactNode;
   showNovelName?: boolean;
-  /** A chat with a window of its own can only be reached there. */
+  /** Disables the chats that are open in their own windows. */
   disableWhenDetached?: boolean;
 }
 

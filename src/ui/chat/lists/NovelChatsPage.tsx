@@ -9,14 +9,14 @@ import { LoadFailure, NovelNotFound } from '../../kit/Notices';
 import { useNovelSidebar } from '../../kit/NovelSidebarProvider';
 import { showInSidebar } from '../../kit/pending-chat-merge';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { useLoadWarning } from '../attempts';
 import { useChatActions } from '../chat-actions';
-import { useConversationSummaries, useDetachedChats } from '../known-chats';
+import { useConversationSummaries, useDetachedChats } from '../chat-queries';
+import { useLoadWarning } from '../notify-failures';
 import { CharacterChatDialog } from '../panel/CharacterChatDialog';
 import { NewChatSplitButton } from '../panel/NewChatSplitButton';
 import { ChatConversationList } from './ChatConversationList';
 
-/** The chats of the open novel. They go on in its sidebar. */
+/** The list of the open novel's chats. They open in the sidebar. */
 export function NovelChatsPage() {
   const { novelStructure, isLoading, error } = useNovelEditor();
   if (error) return <LoadFailure text="chat.list.loadError" error={error} />;
@@ -34,7 +34,7 @@ function NovelChats({ novelId }: { novelId: string }) {
   const show = (conversationId: string) => showInSidebar({ conversationId, novelId });
   const { activeChatConversationId, setActiveChatConversationId } = useNovelSidebar();
   const { begin, clone, remove, openWindow, dialog } = useChatActions();
-  useAskedChat(chats, async (id) => {
+  useChatInAddress(chats, async (id) => {
     const { data: detachedIds } = await bridge.chat.listDetached();
     if (detachedIds.includes(id)) await openWindow({ id });
     else show(id);
@@ -85,12 +85,12 @@ function NovelChats({ novelId }: { novelId: string }) {
   );
 }
 
-/** A link to this page may name the chat to show. */
-function useAskedChat(chats: readonly ChatConversationSummary[], show: (id: string) => void) {
+/** Opens the chat that is named in the address of this page. */
+function useChatInAddress(chats: readonly ChatConversationSummary[], show: (id: string) => void) {
   const [asked, setAsked] = useSearchParams();
   const askedId = asked.get('conversationId');
   const isListed = chats.some(({ id }) => id === askedId);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each link
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each link
   useEffect(() => {
     if (!askedId || !isListed) return;
     show(askedId);

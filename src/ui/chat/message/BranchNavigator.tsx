@@ -9,7 +9,7 @@ interface BranchNavigatorProps {
   onStep: (slot: ChatBranchSlot, step: 1 | -1) => void;
 }
 
-/** Leads through what was said in the same place. */
+/** Switches between alternative continuations of a chat. */
 export function BranchNavigator({ slot, onStep }: BranchNavigatorProps) {
   const translate = useTranslate();
   const { slotId, anchorMessageId, variantBranchIds, selectedVariantBranchId } = slot;
@@ -28,7 +28,7 @@ export function BranchNavigator({ slot, onStep }: BranchNavigatorProps) {
             size="small"
             aria-label={label}
             data-step={step}
-            // Who has stepped to the end with the keyboard stays there.
+            // Disabled, the button would lose the focus of a writer who uses the keyboard.
             aria-disabled={!isPossible}
             onClick={() => isPossible && onStep(slot, step)}
             sx={isPossible ? undefined : { opacity: 0.4, cursor: 'default' }}

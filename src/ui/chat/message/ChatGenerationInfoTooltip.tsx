@@ -3,7 +3,7 @@ import { useLocale, useTranslate } from 'react-admin';
 import type { ChatGenerationInfo } from '#shared/records/chat';
 import { oneDecimal } from '../../i18n/one-decimal';
 
-/** On what an answer was written, and how much was read for it. */
+/** The model, the prompt and the token usage of an answer. */
 export function ChatGenerationInfoTooltip({ info }: { info: ChatGenerationInfo | undefined }) {
   const translate = useTranslate();
   const locale = useLocale();

@@ -7,23 +7,23 @@ import { useWebLink } from '../../kit/link';
 import { splitMarkdown } from './markdown-blocks';
 import {
   drawMarks,
-  isTangled,
+  isRepetitive,
   keepLineBreaks,
-  linkPictures,
-  readAsWritten,
+  linkRemoteImages,
+  parsePlainText,
   refuseDeepText,
   type SearchMark,
-} from './markdown-tree';
+} from './markdown-plugins';
 
 interface ChatMessageMarkdownProps {
   content: string;
-  /** `user` for what the writer has said, on a bubble of the primary colour. */
+  /** The role of the sender. `user` has colours for a background in the primary colour. */
   tone: string;
-  /** What a search has found, for each block of the text. */
+  /** The search matches in each block of the text. */
   marks?: readonly (readonly SearchMark[])[];
 }
 
-/** The text of one message. Nothing in it can load anything or act on the page. */
+/** Renders the text of a message. It never loads remote content and never runs scripts. */
 export const ChatMessageMarkdown = memo(({ content, tone, marks }: ChatMessageMarkdownProps) => {
   const blocks = useMemo(() => splitMarkdown(content), [content]);
   return (
@@ -39,21 +39,21 @@ const Block = memo(({ text, marks }: { text: string; marks?: readonly SearchMark
   <div data-chat-block="">{drawText(text, marks)}</div>
 ));
 
-/** A text that cannot be drawn as Markdown is shown as it was written. */
+/** Renders Markdown. A text that would take too long or that fails is shown as plain text. */
 export function drawText(text: string, marks?: readonly SearchMark[]): ReactNode {
   const draw = (...reading: NonNullable<Options['remarkPlugins']>) =>
     Markdown({
       remarkPlugins: [...reading, keepLineBreaks],
-      rehypePlugins: marks ? [linkPictures, () => drawMarks(marks)] : [linkPictures],
+      rehypePlugins: marks ? [linkRemoteImages, () => drawMarks(marks)] : [linkRemoteImages],
       urlTransform: keepSafeAddress,
       components,
       children: text,
     });
-  if (isTangled(text)) return draw(readAsWritten);
+  if (isRepetitive(text)) return draw(parsePlainText);
   try {
     return draw(remarkGfm, refuseDeepText);
   } catch {
-    return draw(readAsWritten);
+    return draw(parsePlainText);
   }
 }
 
@@ -93,7 +93,7 @@ const textOn = (colorsOf: (theme: Theme) => { line: string; code: string }) => (
     overflowWrap: 'anywhere',
     lineHeight: 1.5,
     '& :is(p, ul, ol, pre, table, blockquote, h1, h2, h3, h4, h5, h6)': { m: 0 },
-    // Blocks are as far apart as their paragraphs.
+    // The space between blocks is the same as between paragraphs.
     '& > div + div, & > div > * + *, & :is(li, blockquote) > * + *': { mt: 1 },
     '& li > :is(ul, ol)': { mt: 0.25 },
     '& li + li': { mt: 0.25 },
@@ -113,7 +113,7 @@ const textOn = (colorsOf: (theme: Theme) => { line: string; code: string }) => (
     },
     '& pre': { p: 1, overflowX: 'auto', borderRadius: 1, backgroundColor: code },
     '& pre code': { p: 0, backgroundColor: 'transparent', overflowWrap: 'normal' },
-    // A table that is too wide moves under its frame, and its words stay whole.
+    // Wide tables scroll sideways, so that their words do not break.
     '& .wide': { overflowX: 'auto', overflowWrap: 'break-word' },
     '& table': { width: 1, borderCollapse: 'collapse' },
     '& :is(th, td)': { px: 1, py: 0.5, textAlign: 'start', border: `1px solid ${line}` },

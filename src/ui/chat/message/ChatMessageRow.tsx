@@ -16,26 +16,26 @@ import { ToolCalls } from './ToolCalls';
 
 export interface ChatMessageRowProps {
   message: ChatMessage;
-  /** The name of the character who answers. */
+  /** The name of the character in a character chat. */
   assistantLabel?: string | null;
-  /** It is the reply that is being written: its text, thoughts and tools are those of the stream. */
+  /** Whether the message is the reply that is being written. Its content comes from the stream then. */
   isReply?: boolean;
   isEditing?: boolean;
-  /** It follows the message that is being edited. */
+  /** Whether the message follows the one that is being edited. */
   isAffectedDownstream?: boolean;
   isFirstAffected?: boolean;
-  /** The newest message has its buttons always, the others while the writer is at them. */
+  /** The last message always shows its buttons. The others show them on hover or focus. */
   isLast?: boolean;
   canRegenerate?: boolean;
   showCharacterBadge?: boolean;
   toolInvocations?: readonly ChatToolInvocation[];
   branchSlots?: readonly ChatBranchSlot[];
   onStepBranch?: (slot: ChatBranchSlot, step: 1 | -1) => void;
-  /** 0 for the one message at which the Tab key stops. */
+  /** 0 for the message that the Tab key reaches. The arrow keys reach the others. */
   tabIndex?: 0 | -1;
 }
 
-/** One message of a talk. Drawn anew only when something about this message has changed. */
+/** A message with its buttons. It renders again only when its own data changes. */
 export const ChatMessageRow = memo((props: ChatMessageRowProps) => {
   const { message, isReply = false, isEditing, isLast, branchSlots = [], onStepBranch } = props;
   const translate = useTranslate();
@@ -61,7 +61,7 @@ export const ChatMessageRow = memo((props: ChatMessageRowProps) => {
         alignItems: isUser ? 'flex-end' : 'stretch',
         opacity: props.isAffectedDownstream ? 0.72 : undefined,
         p: 0.5,
-        // What is out of sight need not be laid out, however long the talk is.
+        // The browser skips the layout of messages outside the view, which would be slow in a long chat.
         contentVisibility: 'auto',
         containIntrinsicHeight: 'auto 240px',
       }}
@@ -83,7 +83,7 @@ export const ChatMessageRow = memo((props: ChatMessageRowProps) => {
   );
 }, isSameRow);
 
-/** What is listed for a message is a new list whenever the talk is read, of the same things. */
+/** Compares lists by their items. The lists themselves are new after each load. */
 function isSameRow(before: ChatMessageRowProps, after: ChatMessageRowProps): boolean {
   const names = Object.keys({ ...before, ...after }) as (keyof ChatMessageRowProps)[];
   return names.every((name) => {

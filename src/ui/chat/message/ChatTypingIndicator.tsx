@@ -13,7 +13,7 @@ const dot = {
   animation: `${pulse} 1.2s ease-in-out infinite both`,
 };
 
-/** A reply is on its way. */
+/** An animation that shows that a reply is being written. */
 export const ChatTypingIndicator = ({ label }: { label: string }) => (
   <Box role="status" aria-label={label} sx={{ display: 'inline-flex', gap: 0.5, py: 0.75 }}>
     {[0, 0.15, 0.3].map((delay) => (

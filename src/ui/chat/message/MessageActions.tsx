@@ -9,24 +9,24 @@ import { type ReactNode, useContext } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ChatMessage } from '#shared/records/chat';
 import { ChatGenerationInfoTooltip } from './ChatGenerationInfoTooltip';
-import { useCopying } from './copying';
 import { ThreadActionsContext } from './thread-actions';
+import { useCopyMessage } from './use-copy-message';
 
 interface MessageActionsProps {
   message: ChatMessage;
-  /** Its text is still being written. */
+  /** Whether the message is still being written. */
   isReply: boolean;
   canRegenerate: boolean;
 }
 
 export function MessageActions({ message, isReply, canRegenerate }: MessageActionsProps) {
   const translate = useTranslate();
-  const { copyRich, copyMarkdown } = useCopying(message);
+  const { copyRich, copyMarkdown } = useCopyMessage(message);
   const thread = useContext(ThreadActionsContext);
   const isAssistant = message.role === 'assistant';
-  const isOfTalk = isAssistant || message.role === 'user';
-  const whyNot = thread?.requiresPromptSelection && translate('chat.thread.promptMissingDescription');
-  const isBlocked = thread?.isBusy || Boolean(whyNot);
+  const isFromWriterOrModel = isAssistant || message.role === 'user';
+  const disabledReason = thread?.requiresPromptSelection && translate('chat.thread.promptMissingDescription');
+  const isBlocked = thread?.isBusy || Boolean(disabledReason);
   const editLabel = translate(`chat.message.${isAssistant ? 'editAssistant' : 'editUser'}`);
   const regenerateLabel = translate('chat.message.regenerate');
   return (
@@ -40,7 +40,7 @@ export function MessageActions({ message, isReply, canRegenerate }: MessageActio
           <InfoOutlined />
         </Action>
       )}
-      {isOfTalk && (isReply || message.content.trim()) && (
+      {isFromWriterOrModel && (isReply || message.content.trim()) && (
         <>
           <Action label={translate('chat.message.copyRich')} disabled={isReply} onClick={copyRich}>
             <ContentCopy />
@@ -50,11 +50,11 @@ export function MessageActions({ message, isReply, canRegenerate }: MessageActio
           </Action>
         </>
       )}
-      {thread && isOfTalk && (
+      {thread && isFromWriterOrModel && (
         <>
           <Action
             label={editLabel}
-            tooltip={whyNot || editLabel}
+            tooltip={disabledReason || editLabel}
             disabled={isBlocked}
             onClick={() => thread.onEdit(message)}
           >
@@ -72,7 +72,7 @@ export function MessageActions({ message, isReply, canRegenerate }: MessageActio
       {thread && canRegenerate && (
         <Action
           label={regenerateLabel}
-          tooltip={whyNot || regenerateLabel}
+          tooltip={disabledReason || regenerateLabel}
           disabled={isBlocked}
           onClick={() => thread.onRegenerate(message)}
         >

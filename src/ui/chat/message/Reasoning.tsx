@@ -3,7 +3,7 @@ import { Box, ButtonBase } from '@mui/material';
 import { useId, useState } from 'react';
 import { useTranslate } from 'react-admin';
 
-/** What a model thinks before it answers, for whoever wants to know. */
+/** The reasoning of a model. It is folded at first. */
 export function Reasoning({ text }: { text: string }) {
   const translate = useTranslate();
   const [isOpen, setOpen] = useState(false);

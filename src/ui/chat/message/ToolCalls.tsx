@@ -14,7 +14,7 @@ const marks = {
   error: <ErrorIcon color="error" />,
 };
 
-/** What a model has looked up and changed for its answer. */
+/** The tool calls that a model has made for its answer. */
 export const ToolCalls = ({ invocations }: { invocations: readonly ChatToolInvocation[] }) => (
   <Stack spacing={0.5} sx={{ mb: 0.75 }}>
     {invocations.map((invocation) => (

@@ -4,11 +4,11 @@ import remarkGfm from 'remark-gfm';
 import { expect, test } from 'vitest';
 import { drawText } from './ChatMessageMarkdown';
 import { splitMarkdown } from './markdown-blocks';
-import { drawMarks, keepLineBreaks, linkPictures } from './markdown-tree';
+import { drawMarks, keepLineBreaks, linkRemoteImages } from './markdown-plugins';
 
 const draw = (text: string, ...plugins: (() => ReturnType<typeof drawMarks>)[]) =>
   renderToStaticMarkup(
-    <Markdown remarkPlugins={[remarkGfm, keepLineBreaks]} rehypePlugins={[linkPictures, ...plugins]}>
+    <Markdown remarkPlugins={[remarkGfm, keepLineBreaks]} rehypePlugins={[linkRemoteImages, ...plugins]}>
       {text}
     </Markdown>,
   );
@@ -23,14 +23,14 @@ test.each([
   ['a reference to an address at the end', 'See [this].\n\nThen\n\n[this]: https://example.org', 1],
   ['a table', '| a | b |\n| - | - |\n| 1 | 2 |\n\nThen', 2],
   ['a text that breaks off', 'One\n\n```\ncode\n\nmore', 2],
-])('%s reads the same in parts', (_, text, count) => {
+])('%s is rendered the same when it is split', (_, text, count) => {
   const parts = splitMarkdown(text);
   expect(parts).toHaveLength(count);
   expect(parts.join('\n')).toBe(text);
   expect(parts.map((part) => draw(part)).join('\n')).toBe(draw(text));
 });
 
-test('marks go through formatting and leave the text as it is', () => {
+test('search marks can cross formatting and do not change the text', () => {
   const text = 'The **fer**ry, <b> & `code`\n\n| a | b |\n| - | - |\n| ferry | 2 |';
   const plain = draw(text).replace(/<[^>]+>/g, '');
   const marks = [
@@ -52,7 +52,7 @@ test('marks go through formatting and leave the text as it is', () => {
   ]);
 });
 
-test('a picture from elsewhere becomes a link, so that nothing is loaded', () => {
+test('a remote image becomes a link, so that nothing is loaded', () => {
   expect(draw('![The pier](https://example.org/a.png)')).toBe(
     '<p><a href="https://example.org/a.png">The pier</a></p>',
   );
@@ -67,7 +67,7 @@ test.each([
   ['footnotes', '[^1]: '],
   ['links', '[a]('],
   ['pictures in pictures', '!['],
-])('a reply that is stuck in %s is drawn at once, with all its characters', (_, marker) => {
+])('a reply that repeats %s without end is rendered fast, with all its characters', (_, marker) => {
   const text = `The ferry\nleaves. ${marker}\n${marker.repeat(4000)}`;
   const started = performance.now();
   const drawn = renderToStaticMarkup(drawText(text));
@@ -75,7 +75,7 @@ test.each([
   expect(drawn.replace(/<[^>]+>|\s/g, '').replaceAll('&gt;', '>')).toBe(text.replace(/\s/g, ''));
 });
 
-test('quotes and lists that a reader could follow stay what they are', () => {
+test('quotes of a reasonable depth are rendered as quotes', () => {
   const html = renderToStaticMarkup(drawText(`${'> '.repeat(40)}deep`));
   expect(html.match(/<blockquote>/g)).toHaveLength(40);
 });

@@ -1,6 +1,6 @@
 import type { ChatMessage, ChatToolInvocation } from '#shared/records/chat';
 
-/** What a model thought before it answered. */
+/** The reasoning of a model before its answer. */
 export function reasoningOf({ metadataJson }: ChatMessage): string {
   const { reasoningText, reasoning } = metadataJson ?? {};
   return reasoningText ?? (typeof reasoning === 'string' ? reasoning : reasoning?.text) ?? '';
@@ -23,7 +23,7 @@ function isEmptyResult(result: unknown): boolean {
   return Object.keys(result).length === 0;
 }
 
-/** `title: "The ferry", position: 3` */
+/** Formats arguments as in `title: "The ferry", position: 3`. */
 export function describeArguments(args: unknown): string {
   if (args === null || args === undefined) return '';
   if (typeof args !== 'object' || Array.isArray(args)) return JSON.stringify(args);

@@ -1,16 +1,16 @@
 import { createContext } from 'react';
 import type { ChatMessage } from '#shared/records/chat';
 
-/** What can be done with the messages of a talk, at this moment. */
+/** The actions on the messages of a chat. */
 export interface ThreadActions {
   onEdit: (message: ChatMessage) => void;
   onDelete: (message: ChatMessage) => void;
   onRegenerate: (message: ChatMessage) => void;
-  /** A reply is written, or a message is being edited. */
+  /** Whether a reply is being written or a message is being edited. */
   isBusy: boolean;
-  /** Nothing can be asked until the writer has chosen another prompt. */
+  /** Whether the writer must choose a prompt before anything can be asked. */
   requiresPromptSelection: boolean;
 }
 
-/** None where a talk is only shown. */
+/** Null where a chat cannot be changed. */
 export const ThreadActionsContext = createContext<ThreadActions | null>(null);

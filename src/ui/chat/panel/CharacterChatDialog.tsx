@@ -24,14 +24,14 @@ import { useLoreByName, useLoreOfNovel } from '../../novel/lore-of-novel';
 interface CharacterChatDialogProps {
   novelId: string | null;
   onClose: () => void;
-  /** Until it is done, nothing else can be chosen. */
+  /** The dialog is disabled until this promise settles. */
   onCreate: (character: LoreEntryOutline) => Promise<unknown>;
 }
 
 const isEligible = ({ type, aiVisibility, state }: LoreEntryOutline) =>
   type === 'character' && aiVisibility !== 'hidden' && state === 'active';
 
-/** Lets the writer choose who answers in a new chat. */
+/** A dialog for choosing the character of a new chat. */
 export function CharacterChatDialog({ novelId, onClose, onCreate }: CharacterChatDialogProps) {
   const translate = useTranslate();
   const { isLoading, error } = useLoreOfNovel(novelId);
@@ -39,7 +39,7 @@ export function CharacterChatDialog({ novelId, onClose, onCreate }: CharacterCha
   const [search, setSearch] = useState('');
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const shown = characters.filter(({ name, aliases, tags }) => isFound(search, name, ...aliases, ...tags));
-  // A search may hide who was chosen before.
+  // Searched in all characters, because the search field may hide the selected one.
   const selected = characters.find(({ id }) => id === selectedId);
   const [isSubmitting, setSubmitting] = useState(false);
   const close = () => isSubmitting || onClose();

@@ -14,11 +14,11 @@ export interface ChatSidebarProps {
   activeConversationId: string | null;
   activeBranchId: string | null;
   onSelectConversation: (id: string | null) => void;
-  /** Told which branch of the chat is shown. */
+  /** Called with the branch that the chat shows. */
   onSelectBranch: (id: string | null) => void;
 }
 
-/** The chats of the open novel, one of which goes on here. */
+/** The sidebar for the chats of the open novel. */
 export const ChatSidebar = (props: ChatSidebarProps) => (
   <ChatSearchProvider key={useOpenNovelId()}>
     <ChatSidebarPanel {...props} />
@@ -33,7 +33,7 @@ function ChatSidebarPanel(props: ChatSidebarProps) {
     <>
       <PanelHeader panel={panel} onChooseCharacter={() => setChoosing(true)} />
       <ChatSearchBar />
-      {panel.isEverythingElsewhere && (
+      {panel.areAllDetached && (
         <Alert severity="info">
           <AlertTitle>{translate('chat.sidebar.detachedTitle')}</AlertTitle>
           {translate('chat.sidebar.detachedDescription')}

@@ -4,13 +4,13 @@ import { useTranslate } from 'react-admin';
 
 interface ChatTitleFieldProps {
   title: string;
-  /** With a name that is new and says something. */
+  /** Called with the new title, if it has changed and is not empty. */
   onRename: (title: string) => void;
-  /** By a key, or because the writer is somewhere else already. */
+  /** `isByKey` is true for Enter and Escape, and false when the field loses the focus. */
   onClose: (isByKey: boolean) => void;
 }
 
-/** Who has ended it by a key is at the button again that has begun it. */
+/** The state for renaming a chat. After Enter or Escape the focus returns to the button that started it. */
 export function useRenaming() {
   const [isRenaming, setRenaming] = useState(false);
   const [isEndedByKey, setEndedByKey] = useState(false);
@@ -28,15 +28,15 @@ export function useRenaming() {
   };
 }
 
-/** In the place of a chat's title while the writer changes it. Leaving it keeps the name, Escape does not. */
+/** The field for a chat's title. Enter or leaving the field saves the title, Escape discards it. */
 export function ChatTitleField({ title, onRename, onClose }: ChatTitleFieldProps) {
   const translate = useTranslate();
   const [text, setText] = useState(title);
-  // The field loses the focus once more when it goes away.
-  const isOver = useRef(false);
+  // When the field is removed, it loses the focus once more. That must not save the title again.
+  const hasEnded = useRef(false);
   const end = (isKept: boolean, isByKey = false) => {
-    if (isOver.current) return;
-    isOver.current = true;
+    if (hasEnded.current) return;
+    hasEnded.current = true;
     const name = text.trim();
     if (isKept && name && name !== title) onRename(name);
     onClose(isByKey);

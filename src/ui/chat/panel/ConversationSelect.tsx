@@ -6,9 +6,9 @@ import { shownChatTitle } from '../conversations';
 interface ConversationSelectProps {
   conversations: readonly ChatConversation[];
   selectedId: string | null;
-  /** Of those that are shown in a window of their own. */
+  /** The chats that are open in their own windows. */
   detachedIds: readonly string[];
-  /** What stands there while none is selected. */
+  /** Shown when no chat is selected. */
   emptyLabel?: string;
   onSelect: (id: string) => void;
 }

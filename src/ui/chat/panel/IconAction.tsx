@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 
 interface IconActionProps {
   tooltip: string;
-  /** Says more than the tooltip to who does not see what it is about. */
+  /** A longer text for screen readers. By default the tooltip. */
   label?: string;
   disabled?: boolean;
   autoFocus?: boolean;
@@ -18,7 +18,7 @@ export const IconAction = ({ tooltip, label = tooltip, onClick, children, ...but
       <IconButton
         size="small"
         aria-label={label}
-        // Who clicks twice wants it once.
+        // A double click counts only once.
         onClick={({ detail }) => detail < 2 && onClick()}
         {...button}
       >

@@ -7,7 +7,7 @@ import { useTranslate } from 'react-admin';
 interface NewChatSplitButtonProps {
   disabled?: boolean;
   onCreateStandard: () => void;
-  /** Offers a choice between the two kinds of chats. */
+  /** Creates a chat with a character. With it, a menu offers both kinds of chats. */
   onCreateCharacter?: () => void;
 }
 
@@ -26,7 +26,7 @@ export function NewChatSplitButton(props: NewChatSplitButtonProps) {
         <Button
           startIcon={<Add />}
           aria-label={translate('chat.sidebar.newAria')}
-          // Who clicks twice wants one chat.
+          // A double click creates only one chat.
           onClick={({ detail }) => detail < 2 && onCreateStandard()}
         >
           {translate('chat.sidebar.new', { context: 'chat' })}

@@ -5,8 +5,8 @@ import OpenInNew from '@mui/icons-material/OpenInNew';
 import Search from '@mui/icons-material/Search';
 import { Box } from '@mui/material';
 import { useTranslate } from 'react-admin';
+import { useIsTitling } from '../chat-queries';
 import { shownChatTitle } from '../conversations';
-import { useIsTitling } from '../known-chats';
 import { useChatSearch } from '../search/ChatSearchProvider';
 import { ChatTitleField, useRenaming } from './ChatTitleField';
 import { ConversationSelect } from './ConversationSelect';
@@ -19,7 +19,7 @@ interface PanelHeaderProps {
   onChooseCharacter: () => void;
 }
 
-/** Which chat it is, and what can be done with it as a whole. */
+/** The selection of the chat, and the actions on it. */
 export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
   const { shown, conversations, detachedIds } = panel;
   const translate = useTranslate();

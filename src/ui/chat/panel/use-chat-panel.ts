@@ -4,17 +4,17 @@ import type { LoreEntryOutline } from '#shared/records/lore';
 import { bridge } from '../../kit/bridge';
 import { enterNext } from '../../kit/enter';
 import { useOpenNovelId } from '../../kit/refreshers';
-import { useAttempt, useLoadWarning } from '../attempts';
 import { useChatActions } from '../chat-actions';
+import { useConversations, useDetachedChats, useReportShownChats } from '../chat-queries';
 import { hasDraft } from '../composer/drafts';
-import { useLeftDraft } from '../composer/use-chat-draft';
-import { useConversations, useDetachedChats, useReading } from '../known-chats';
+import { useDraftHandover } from '../composer/use-chat-draft';
 import { confirmChatNavigation } from '../navigation-guard';
+import { useAttempt, useLoadWarning } from '../notify-failures';
 import { useOpenEdit } from '../thread/open-edits';
 import type { EnsureConversation } from '../thread/ThreadComposer';
 import type { ChatSidebarProps } from './ChatSidebar';
 
-/** Which of the novel's chats the sidebar shows, and what leads to another one. */
+/** The chat that the sidebar shows, and the actions that switch to another one. */
 export function useChatPanel(props: ChatSidebarProps) {
   const { activeConversationId, onSelectConversation, onSelectBranch } = props;
   const novelId = useOpenNovelId();
@@ -23,18 +23,18 @@ export function useChatPanel(props: ChatSidebarProps) {
   const detachedIds = useDetachedChats();
   const actions = useChatActions();
   const attempt = useAttempt();
-  /** The writer begins a chat that does not exist before something is said in it. */
+  /** Whether a new chat is shown. It is created with its first message. */
   const [isNew, setNew] = useState(false);
   const available = conversations?.filter(({ id }) => !detachedIds.includes(id));
   const shown = available?.find(({ id }) => id === activeConversationId) ?? null;
 
   const branchId = shown?.activeBranchId ?? null;
   const isEdited = useOpenEdit(branchId).messageId !== null;
-  useLeftDraft({ conversationId: shown?.id ?? null, novelId }, isEdited);
+  useDraftHandover({ conversationId: shown?.id ?? null, novelId }, isEdited);
 
-  const isEverythingElsewhere = available?.length === 0;
-  // The next one that comes back is shown at once.
-  useReading((isEverythingElsewhere ? conversations! : shown ? [shown] : []).map(({ id }) => id));
+  const areAllDetached = available?.length === 0;
+  // When all chats are open in their own windows, the first one that is closed there is shown here at once.
+  useReportShownChats((areAllDetached ? conversations! : shown ? [shown] : []).map(({ id }) => id));
 
   const isElsewhere = activeConversationId !== null && detachedIds.includes(activeConversationId);
   const needsChoice = available && !isNew && (!activeConversationId || isElsewhere);
@@ -59,7 +59,9 @@ export function useChatPanel(props: ChatSidebarProps) {
     });
     return creation.current;
   };
-  /** Something is said before the chat is there. One that is there and cannot be read is no reason to begin another. */
+  /**
+   * Returns the shown chat, or creates one for the first message. A chat that cannot be loaded is not created again.
+   */
   const ensure: EnsureConversation = async () => {
     if (!shown) return novelId ? create() : null;
     const { id: conversationId, activeBranchId } = shown;
@@ -75,14 +77,14 @@ export function useChatPanel(props: ChatSidebarProps) {
     detachedIds,
     isLoading,
     shown,
-    isEverythingElsewhere: isEverythingElsewhere && conversations!.length > 0,
+    areAllDetached: areAllDetached && conversations!.length > 0,
     dialog: actions.dialog,
     ensure,
     openWindow: actions.openWindow,
     choose: async (id: string | null) => {
       if (await confirmChatNavigation()) show(id);
     },
-    /** The writer need not wait for the chat: their next keys are for it. */
+    /** Shows a new chat. Keys that are pressed before its text field exists are inserted there. */
     beginNew: async () => {
       if (!(await confirmChatNavigation())) return;
       show(null);
@@ -108,6 +110,6 @@ export function useChatPanel(props: ChatSidebarProps) {
   };
 }
 
-/** A chat in which words wait to be said, or else the newest. */
+/** The next chat to show: one with a draft, or else the newest. */
 const nextOf = (chats: ChatConversation[]) =>
   chats.find(({ id, novelId }) => hasDraft({ conversationId: id, novelId })) ?? chats[0];

@@ -6,7 +6,7 @@ import { useTranslate } from 'react-admin';
 import { FindButton, FindField, FindOption, FindSurface } from '../../kit/find/FindControls';
 import { useChatSearch } from './ChatSearchProvider';
 
-/** Above the talk while the writer looks for something in it. */
+/** The search bar above the messages of a chat. */
 export function ChatSearchBar() {
   const translate = useTranslate();
   const text = (name: string, options?: object) => translate(`chat.search.${name}`, options);

@@ -5,7 +5,7 @@ import { ChatSearch } from './chat-search';
 
 const ChatSearchContext = createContext<ChatSearch | null>(null);
 
-/** Find in the chat that is shown within, which also fills its place. */
+/** Provides the search for a chat, and lays out its children as a column. */
 export function ChatSearchProvider({ children }: { children: ReactNode }) {
   const [search] = useState(() => new ChatSearch());
   const root = useFindShortcut(search.openSearch);
@@ -21,7 +21,7 @@ export function ChatSearchProvider({ children }: { children: ReactNode }) {
   );
 }
 
-/** The search without rendering when it changes; null where a talk is shown that cannot be searched. */
+/** The search, without rendering again when it changes. Null where a chat cannot be searched. */
 export const useOptionalChatSearch = (): ChatSearch | null => useContext(ChatSearchContext);
 
 export function useChatSearch() {
@@ -30,10 +30,10 @@ export function useChatSearch() {
   return { search, ...useSyncExternalStore(search.subscribe, () => search.state) };
 }
 
-const silence = () => () => {};
+const subscribeToNothing = () => () => {};
 
-/** What to mark in a message; the same until something changes in it. */
+/** The search marks in a message. The same object until one of them changes. */
 export function useSearchMarks(messageId: string) {
   const search = useOptionalChatSearch();
-  return useSyncExternalStore(search?.subscribe ?? silence, () => search?.marksOf(messageId));
+  return useSyncExternalStore(search?.subscribe ?? subscribeToNothing, () => search?.marksOf(messageId));
 }

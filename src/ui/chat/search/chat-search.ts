@@ -1,11 +1,11 @@
 import { Signal } from '#shared/signal';
 import { findTextOccurrences } from '#shared/text-occurrences';
-import type { SearchMark } from '../message/markdown-tree';
-import type { ReadingPlace } from '../thread/reading-place';
+import type { SearchMark } from '../message/markdown-plugins';
+import type { ScrollAnchor } from '../thread/scroll-anchor';
 
 interface ChatMatch extends Omit<SearchMark, 'isActive'> {
   messageId: string;
-  /** Which part of the message's text it stands in. */
+  /** The block of the message that contains the match. */
   block: Element;
   blockIndex: number;
 }
@@ -17,25 +17,24 @@ export interface ChatSearchState {
   wholeWord: boolean;
   matches: readonly ChatMatch[];
   activeId: string | null;
-  /** Grows whenever the search's own field is to have the focus. */
+  /** Increased whenever the search field should get the focus. */
   focusKey: number;
 }
 
 type Marks = readonly (readonly SearchMark[])[];
 
 const closed = { isOpen: false, query: '', matches: [], activeId: null };
-const spoken = ':is([data-chat-message-role=user], [data-chat-message-role=assistant])';
-/** In milliseconds: a text that grows is searched no more often. */
-const PAUSE = 80;
+const visibleMessage = ':is([data-chat-message-role=user], [data-chat-message-role=assistant])';
+const REFRESH_INTERVAL_MS = 80;
 
 /**
- * Find in the chat that is shown. It reads the text from the page and tells each message which marks to draw; only
- * messages near the reader have any, so that a letter can be found in a long talk.
+ * Searches the chat on the page. It reads the rendered text and tells each message which marks to draw. Only messages
+ * near the view get marks, because a single letter may have thousands of matches.
  */
 export class ChatSearch {
   state: ChatSearchState = { ...closed, caseSensitive: false, wholeWord: false, focusKey: 0 };
-  /** Of the list that is searched. */
-  private place: ReadingPlace | null = null;
+  /** The scroll position of `list`. */
+  private scrollAnchor: ScrollAnchor | null = null;
   private list: HTMLElement | null = null;
   private readonly changed = new Signal();
   private marks = new Map<string, Marks>();
@@ -47,18 +46,18 @@ export class ChatSearch {
 
   readonly marksOf = (messageId: string) => this.marks.get(messageId);
 
-  /** Searches this list from now on. Returns what ends that. */
-  attach(list: HTMLElement, place: ReadingPlace): () => void {
+  /** Sets the list of messages to search. Returns a function that detaches it. */
+  attach(list: HTMLElement, scrollAnchor: ScrollAnchor): () => void {
     this.list = list;
-    this.place = place;
+    this.scrollAnchor = scrollAnchor;
     list.addEventListener('scroll', this.onScroll, { passive: true });
     if (this.state.isOpen) this.watch();
     return () => {
       list.removeEventListener('scroll', this.onScroll);
       if (this.list !== list) return;
-      this.rest();
+      this.stopWatching();
       this.list = null;
-      this.show({ matches: [], activeId: null });
+      this.update({ matches: [], activeId: null });
     };
   }
 
@@ -67,22 +66,22 @@ export class ChatSearch {
       this.focusedBefore = document.activeElement;
       this.watch();
     }
-    this.show({ isOpen: true, focusKey: this.state.focusKey + 1 });
+    this.update({ isOpen: true, focusKey: this.state.focusKey + 1 });
   };
 
   readonly closeSearch = () => {
-    this.rest();
-    this.show(closed);
+    this.stopWatching();
+    this.update(closed);
     if (this.focusedBefore instanceof HTMLElement) this.focusedBefore.focus();
   };
 
   readonly setQuery = (query: string) => {
-    this.show({ query, activeId: null });
+    this.update({ query, activeId: null });
     this.refreshSoon();
   };
 
   readonly setOptions = (options: Partial<Pick<ChatSearchState, 'caseSensitive' | 'wholeWord'>>) => {
-    this.show({ ...options, activeId: null });
+    this.update({ ...options, activeId: null });
     this.refreshSoon();
   };
 
@@ -100,8 +99,8 @@ export class ChatSearch {
   }
 
   private goTo(match: ChatMatch): void {
-    this.place?.center(rangeOf(match));
-    this.show({ activeId: match.id });
+    this.scrollAnchor?.center(rangeOf(match));
+    this.update({ activeId: match.id });
   }
 
   private watch(): void {
@@ -109,7 +108,7 @@ export class ChatSearch {
     this.refreshSoon();
   }
 
-  private rest(): void {
+  private stopWatching(): void {
     clearTimeout(this.timer);
     this.timer = undefined;
     this.changes.disconnect();
@@ -119,21 +118,21 @@ export class ChatSearch {
     this.timer ??= setTimeout(() => {
       this.timer = undefined;
       this.refresh();
-    }, PAUSE);
+    }, REFRESH_INTERVAL_MS);
   }
 
-  /** A match that is still there stays the active one, and the reader where they are. */
+  /** Searches again. If the active match still exists, it stays active and the view does not move. */
   private refresh(): void {
     const matches = this.list && this.state.isOpen ? this.find(this.list) : [];
     const isStillThere = matches.some(({ id }) => id === this.state.activeId);
-    this.show({ matches });
+    this.update({ matches });
     if (matches[0] && !isStillThere) this.goTo(matches[0]);
   }
 
   private find(list: HTMLElement): ChatMatch[] {
     const { query, caseSensitive, wholeWord } = this.state;
     if (!query.trim()) return [];
-    return [...list.querySelectorAll(`${spoken} [data-chat-message-content]`)].flatMap((content) => {
+    return [...list.querySelectorAll(`${visibleMessage} [data-chat-message-content]`)].flatMap((content) => {
       const messageId = content.getAttribute('data-chat-message-content')!;
       return [...content.querySelectorAll('[data-chat-block]')].flatMap((block, blockIndex) =>
         findTextOccurrences(block.textContent ?? '', { query, caseSensitive, wholeWord }).map(
@@ -151,19 +150,19 @@ export class ChatSearch {
   }
 
   private readonly onScroll = () => {
-    if (this.state.matches.length > 0) this.show({});
+    if (this.state.matches.length > 0) this.update({});
   };
 
-  private show(change: Partial<ChatSearchState>): void {
+  private update(change: Partial<ChatSearchState>): void {
     this.state = { ...this.state, ...change };
-    this.marks = this.draw();
+    this.marks = this.buildMarks();
     this.changed.emit();
   }
 
-  /** Messages whose marks have not changed keep them, and need not be drawn again. */
-  private draw(): Map<string, Marks> {
+  /** Builds the marks by message. Messages with unchanged marks keep the same object, so they do not render again. */
+  private buildMarks(): Map<string, Marks> {
     const { matches, activeId } = this.state;
-    const near = this.place?.nearMessages() ?? new Set();
+    const near = this.scrollAnchor?.nearMessages() ?? new Set();
     const drawn = new Map<string, SearchMark[][]>();
     for (const { messageId, blockIndex, id, from, to } of matches) {
       if (!near.has(messageId)) continue;
@@ -180,7 +179,7 @@ export class ChatSearch {
   }
 }
 
-/** Where a match stands on the page, whether it is marked there or not. */
+/** The text range of a match on the page. */
 function rangeOf({ block, from, to }: ChatMatch): Range {
   const range = document.createRange();
   range.selectNodeContents(block);

@@ -3,18 +3,18 @@ import { Waiting } from '../../kit/lists/Waiting';
 import { ThreadActionsContext } from '../message/thread-actions';
 import { ContextUsage } from './ContextUsage';
 import { MessageList } from './MessageList';
-import { CharacterIdentity, NothingSaid, PromptMissing, ReplyMissing } from './Notices';
+import { CharacterIdentity, EmptyThread, PromptMissing, ReplyMissing } from './Notices';
 import { type EnsureConversation, ThreadComposer } from './ThreadComposer';
 import { useThread } from './use-thread';
 
 interface ChatThreadProps {
-  /** None for a chat that begins with its first message. */
+  /** Null for a new chat, which is created with its first message. */
   conversationId: string | null;
-  /** Begins the chat. A window that always has one needs none. */
+  /** Creates the chat. Not needed in a window that always has one. */
   onEnsureConversation?: EnsureConversation;
 }
 
-/** The talk of one chat, and the field in which it goes on. */
+/** The messages of a chat and the composer. */
 export function ChatThread({ conversationId, onEnsureConversation }: ChatThreadProps) {
   const thread = useThread(conversationId);
   const { messages, conversation, choices } = thread;
@@ -33,7 +33,7 @@ export function ChatThread({ conversationId, onEnsureConversation }: ChatThreadP
         ) : conversationId && messages.length > 0 ? (
           <MessageList key={conversationId} {...{ thread, conversationId, characterName }} />
         ) : (
-          <NothingSaid />
+          <EmptyThread />
         )}
         <ContextUsage conversationId={conversationId} messages={messages} />
         {choices.isPromptMissing && <PromptMissing />}

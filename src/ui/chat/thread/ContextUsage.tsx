@@ -10,11 +10,11 @@ interface ContextUsageProps {
   messages: readonly ChatMessage[];
 }
 
-/** How much of what the model can keep in mind the last reply took. */
+/** The share of the model's context that the last reply has used. */
 export function ContextUsage({ conversationId, messages }: ContextUsageProps) {
   const heard = useChatStream(conversationId, ({ usage }) => usage);
   const stored = messages.findLast(({ metadataJson }) => metadataJson?.tokenUsage)?.metadataJson?.tokenUsage;
-  // Until all is heard of this reply the last one counts: the talk above has its place from the beginning.
+  // The previous usage stays visible until the new one is known. Otherwise the messages above would move.
   const usage = [heard, stored].find(isKnown);
   return usage ? <Ring {...usage} /> : null;
 }
@@ -52,7 +52,7 @@ function Ring({ promptTokens, contextLength, predictedTokens, totalTokens }: Kno
           size={14}
           thickness={6}
           value={used}
-          // Nobody waits for it to be full.
+          // It is not a progress bar, and screen readers should not announce it as one.
           role="img"
           aria-hidden
         />

@@ -6,8 +6,8 @@ import { ChatMessageRow } from '../message/ChatMessageRow';
 import { ChatTypingIndicator } from '../message/ChatTypingIndicator';
 import { useOptionalChatSearch } from '../search/ChatSearchProvider';
 import { useMessageRange } from './message-range';
-import { ReplyNews } from './Notices';
-import { ReadingPlace } from './reading-place';
+import { ReplyAnnouncement } from './Notices';
+import { ScrollAnchor } from './scroll-anchor';
 import type { Thread } from './use-thread';
 
 interface MessageListProps {
@@ -17,14 +17,14 @@ interface MessageListProps {
 }
 
 export function MessageList({ thread, conversationId, characterName }: MessageListProps) {
-  const { messages, isStreaming, replyId, talk, editing, changes } = thread;
+  const { messages, isStreaming, replyId, branchContent, editing, changes } = thread;
   const translate = useTranslate();
   const { from, to, isEndThere } = useMessageRange(conversationId, messages.length);
   const scroller = useReadingPlace(thread, conversationId, from, isEndThere);
-  const slotsOf = useGrouped(talk?.slots ?? none, 'anchorMessageId');
-  const callsOf = useGrouped(talk?.toolInvocations ?? none, 'messageId');
+  const slotsOf = useGrouped(branchContent?.slots ?? none, 'anchorMessageId');
+  const callsOf = useGrouped(branchContent?.toolInvocations ?? none, 'messageId');
   const lastId = messages.at(-1)?.id;
-  // The Tab key comes to the newest message, and the arrows lead to the others.
+  // The Tab key reaches the newest message, and the arrow keys reach the others.
   const { list, stopOf } = useListStops([lastId ?? '', ...messages.map(({ id }) => id)], null);
   const firstQuestion = messages.findIndex(({ role }) => role === 'user');
   const firstAnswerId = messages.find(({ role }) => role === 'assistant')?.id;
@@ -34,7 +34,7 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
       ref={scroller}
       sx={{ flexGrow: 1, minHeight: 0, mr: -1, pr: 1, overflowY: 'auto', overflowAnchor: 'none' }}
     >
-      <ReplyNews {...{ conversationId, isStreaming, characterName }} stored={messages.at(-1)} />
+      <ReplyAnnouncement {...{ conversationId, isStreaming, characterName }} stored={messages.at(-1)} />
       <Stack
         {...list}
         role="feed"
@@ -43,7 +43,8 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
       >
         {messages.slice(from, to).map((message, index) => (
           <ChatMessageRow
-            // What was said last gets its own id when it is read, and the writer may be at it already.
+            // Not the id: a new message gets its final id when it is loaded. It would be drawn again and lose the
+            // focus.
             key={from + index}
             message={message}
             assistantLabel={characterName}
@@ -61,7 +62,7 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
           />
         ))}
       </Stack>
-      {thread.isHeardElsewhere && (
+      {thread.isStreamedElsewhere && (
         <Box sx={{ px: 2, pb: 1 }}>
           <ChatTypingIndicator label={translate('chat.message.generating')} />
         </Box>
@@ -70,35 +71,35 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
   );
 }
 
-/** The reader keeps their place in what is drawn here. */
+/** Keeps the scroll position while the messages change. */
 function useReadingPlace(thread: Thread, conversationId: string, from: number, isEndThere: boolean) {
-  const { place, talk, branchId } = thread;
+  const { scrollAnchor, branchContent, branchId } = thread;
   const scroller = useRef<HTMLDivElement>(null);
   const [first] = useState(from);
   const search = useOptionalChatSearch();
   useLayoutEffect(() => {
-    const own = new ReadingPlace(conversationId, scroller.current!);
+    const own = new ScrollAnchor(conversationId, scroller.current!);
     own.from = first;
-    place.current = own;
+    scrollAnchor.current = own;
     const ends = [own.watch(), search?.attach(scroller.current!, own)];
     return () => {
       for (const end of ends) end?.();
-      place.current = null;
+      scrollAnchor.current = null;
     };
-  }, [conversationId, place, first, search]);
+  }, [conversationId, scrollAnchor, first, search]);
   useLayoutEffect(() => {
-    Object.assign(place.current!, { from, isEndThere });
-    place.current!.keep();
+    Object.assign(scrollAnchor.current!, { from, isEndThere });
+    scrollAnchor.current!.restore();
   });
-  // Until another branch is read, the one before it still shows.
-  const askedAt = talk?.branchId === branchId ? talk.askedAt : 0;
-  useLayoutEffect(() => place.current!.release(askedAt), [place, askedAt]);
+  // While another branch loads, the data still belongs to the previous one.
+  const askedAt = branchContent?.branchId === branchId ? branchContent.requestedAt : 0;
+  useLayoutEffect(() => scrollAnchor.current!.release(askedAt), [scrollAnchor, askedAt]);
   return scroller;
 }
 
 const none: readonly never[] = [];
 
-/** What belongs to each message. */
+/** Groups items by the message to which they belong. */
 function useGrouped<Name extends string, Item extends { [name in Name]: string }>(
   items: readonly Item[],
   name: Name,

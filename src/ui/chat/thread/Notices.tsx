@@ -10,8 +10,8 @@ import { chatRoleLabel } from '../role-label';
 import { getChatStreamState } from '../streaming-store';
 import type { Thread } from './use-thread';
 
-/** In the place of a talk that is still to begin. */
-export function NothingSaid() {
+/** Shown in place of the messages of a new chat. */
+export function EmptyThread() {
   const translate = useTranslate();
   return (
     <Box sx={{ m: 'auto', textAlign: 'center', p: 2 }}>
@@ -33,30 +33,45 @@ export function PromptMissing() {
   );
 }
 
-/** Why the last question has no answer, and the way to one. */
+/** Tells why the last question has no complete answer, and offers to ask again. */
 export function ReplyMissing({ thread }: { thread: Thread }) {
-  const { conversation, branchId, talk, messages, isStreaming, replyId, editing, choices, say } = thread;
+  const {
+    conversation,
+    branchId,
+    branchContent,
+    messages,
+    isStreaming,
+    replyId,
+    editing,
+    choices,
+    sendMessage,
+  } = thread;
   const asked = messages.findLast(({ role }) => role === 'user');
   const latest = useAiJobs()
     .jobs.filter(({ source }) => source.kind === 'chat_reply' && source.conversationId === conversation?.id)
     .toSorted((one, other) => other.createdAt - one.createdAt)[0];
-  if (latest?.status === 'failed' && isOf(asked, latest)) return <ReplyFailed job={latest} />;
+  if (latest?.status === 'failed' && isReplyTo(asked, latest)) return <ReplyFailed job={latest} />;
   const last = messages.at(-1);
   const isQuiet = !isStreaming && !replyId && !editing.session && !choices.isPromptMissing;
-  if (!last || talk?.branchId !== branchId || !isQuiet) return null;
+  if (!last || branchContent?.branchId !== branchId || !isQuiet) return null;
   const { conversationId, content: text, metadataJson } = last;
   if (last.role === 'user')
-    return <AskAgain why="unanswered" onAsk={() => say({ conversationId, branchId: talk.branchId, text })} />;
+    return (
+      <AskAgain
+        reason="unanswered"
+        onAsk={() => sendMessage({ conversationId, branchId: branchContent.branchId, text })}
+      />
+    );
   if (!metadataJson?.isUnfinished) return null;
-  return <AskAgain why="brokenOff" onAsk={() => thread.changes.regenerate(last)} />;
+  return <AskAgain reason="brokenOff" onAsk={() => thread.changes.regenerate(last)} />;
 }
 
-/** A question can be deleted after its reply has failed. */
-const isOf = (question: ChatMessage | undefined, { source }: AiJobView) =>
+/** Whether the job belongs to this question, which may have been deleted after its reply failed. */
+const isReplyTo = (question: ChatMessage | undefined, { source }: AiJobView) =>
   source.kind === 'chat_reply' && source.question === question?.content;
 
-/** The reply was stopped, or nobody was there to read it. */
-function AskAgain({ why, onAsk }: { why: 'unanswered' | 'brokenOff'; onAsk: () => void }) {
+/** Shown when a reply was stopped, or when all windows that showed its chat were closed. */
+function AskAgain({ reason, onAsk }: { reason: 'unanswered' | 'brokenOff'; onAsk: () => void }) {
   const translate = useTranslate();
   return (
     <Alert
@@ -67,12 +82,12 @@ function AskAgain({ why, onAsk }: { why: 'unanswered' | 'brokenOff'; onAsk: () =
         </Button>
       }
     >
-      {translate(`chat.thread.${why}`)}
+      {translate(`chat.thread.${reason}`)}
     </Alert>
   );
 }
 
-/** Shows until something else is asked. */
+/** The error of the last reply. It is shown until something else is asked. */
 function ReplyFailed({ job }: { job: AiJobView }) {
   const translate = useTranslate();
   const notify = useNotify();
@@ -98,22 +113,27 @@ function ReplyFailed({ job }: { job: AiJobView }) {
     >
       <AlertTitle>{translate('chat.thread.failureBannerTitle')}</AlertTitle>
       {job.errorMessage}
-      {/* A chat in a window of its own has no bar with this dialog. */}
+      {/* The window of a single chat has no menu bar from which this dialog could be opened. */}
       <ProvidersDialog open={isManaging} onClose={() => setManaging(false)} />
     </Alert>
   );
 }
 
-interface ReplyNewsProps {
+interface ReplyAnnouncementProps {
   conversationId: string;
   isStreaming: boolean;
   characterName: string | null;
-  /** The newest message, as far as it is stored. */
+  /** The last message that is stored. */
   stored: ChatMessage | undefined;
 }
 
-/** Tells who does not see it that a reply has come. */
-export function ReplyNews({ conversationId, isStreaming, characterName, stored }: ReplyNewsProps) {
+/** Tells screen readers that a reply has arrived. */
+export function ReplyAnnouncement({
+  conversationId,
+  isStreaming,
+  characterName,
+  stored,
+}: ReplyAnnouncementProps) {
   const translate = useTranslate();
   const name = chatRoleLabel('assistant', translate, characterName);
   const isAwaited = useRef(isStreaming);
@@ -124,7 +144,7 @@ export function ReplyNews({ conversationId, isStreaming, characterName, stored }
       setNews('');
       return;
     }
-    // A reply may be read from the store a moment after its stream has ended.
+    // The reply may be loaded a moment after its stream has ended.
     const hasReply =
       getChatStreamState(conversationId).streamingContent.trim() ||
       (stored?.role === 'assistant' && stored.content.trim());
@@ -139,7 +159,7 @@ export function ReplyNews({ conversationId, isStreaming, characterName, stored }
   );
 }
 
-/** Who answers here, and no one else. */
+/** The name of the character who answers. */
 export function CharacterIdentity({ name }: { name: string }) {
   const translate = useTranslate();
   return (

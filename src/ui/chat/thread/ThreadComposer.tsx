@@ -4,10 +4,10 @@ import { PromptSelector } from '../../prompts/choices/PromptSelector';
 import { ChatComposer } from '../composer/ChatComposer';
 import type { ChatDraft } from '../composer/drafts';
 import type { EstimateConfig } from '../composer/token-estimate';
-import { returnToDraft } from '../composer/use-chat-draft';
-import { stopReply } from '../replies';
-import { offerNovel, togglePin } from './attaching';
-import { messageSelector } from './reading-place';
+import { restoreDraft } from '../composer/use-chat-draft';
+import { stopReply } from '../request-reply';
+import { offerNovelLink, togglePin } from './pinned-attachments';
+import { messageSelector } from './scroll-anchor';
 import type { Thread } from './use-thread';
 
 export type EnsureConversation = () => Promise<{ conversationId: string; branchId: string } | null>;
@@ -17,7 +17,7 @@ interface ThreadComposerProps {
   onEnsureConversation?: EnsureConversation;
 }
 
-/** The composer of a chat: what is written there is said here. */
+/** Connects the composer with the chat. */
 export function ThreadComposer({ thread, onEnsureConversation }: ThreadComposerProps) {
   const { conversationId, conversation, branchId, choices, editing, translate } = thread;
   const novelId = useOpenNovelId() ?? conversation?.novelId ?? null;
@@ -25,15 +25,15 @@ export function ThreadComposer({ thread, onEnsureConversation }: ThreadComposerP
   const ensureChat = async () => chat ?? (await onEnsureConversation?.()) ?? null;
 
   const send = async (message: ChatDraft) => {
-    const place = await ensureChat();
-    thread.place.current?.goToEnd();
-    const isSaid = place && (await thread.say({ ...place, ...message }));
-    if (!isSaid) returnToDraft({ conversationId, novelId, ...place }, message);
+    const target = await ensureChat();
+    thread.scrollAnchor.current?.goToEnd();
+    const isSent = target && (await thread.sendMessage({ ...target, ...message }));
+    if (!isSent) restoreDraft({ conversationId, novelId, ...target }, message);
   };
   const offer = async (attachment: ChatAttachmentRef) => {
-    const place = await ensureChat();
-    if (!place) return false;
-    await offerNovel(thread, { novelId, ...conversation, id: place.conversationId }, attachment);
+    const target = await ensureChat();
+    if (!target) return false;
+    await offerNovelLink(thread, { novelId, ...conversation, id: target.conversationId }, attachment);
     return true;
   };
   const { session, change, submit, leave } = editing;
@@ -67,7 +67,7 @@ export function ThreadComposer({ thread, onEnsureConversation }: ThreadComposerP
           promptSelector: selector,
           onEditChange: change,
           onCancelEdit: () => void leave(),
-          onJumpToOriginal: () => thread.place.current?.show(messageSelector(session.messageId)),
+          onJumpToOriginal: () => thread.scrollAnchor.current?.show(messageSelector(session.messageId)),
           onSubmitEdit: submit,
         }
       }
@@ -80,7 +80,7 @@ function estimateConfig(
   chat: { conversationId: string; branchId: string } | null,
   novelId: string | null,
 ): EstimateConfig | null {
-  const { promptId, modelConfig } = choices.asked;
+  const { promptId, modelConfig } = choices.requestOptions;
   const revision = `${choices.modelsRevision} ${messages.at(-1)?.id} ${JSON.stringify(conversation?.permanentAttachments)}`;
   const asked = { promptId, modelConfig, revision };
   if (chat) return { ...chat, ...asked };

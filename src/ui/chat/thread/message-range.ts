@@ -1,19 +1,19 @@
 import { useEffect, useState } from 'react';
-import { placeIn } from './reading-place';
+import { savedPosition } from './scroll-anchor';
 
-const FIRST = 20;
-const MORE = 8;
+const INITIAL_COUNT = 20;
+const STEP = 8;
 
 /**
- * A long talk is on the page at once with what its reader sees, and comes to be there as a whole while the page has
- * time.
+ * The range of messages that is rendered. A long chat starts with the visible ones; the others follow when the browser
+ * is idle.
  */
 export function useMessageRange(conversationId: string, total: number) {
   const [{ from, to }, setRange] = useState(() => {
-    const place = placeIn(conversationId);
+    const place = savedPosition(conversationId);
     return place
-      ? { from: Math.max(0, place.index - MORE), to: place.index + FIRST }
-      : { from: Math.max(0, total - FIRST), to: Number.POSITIVE_INFINITY };
+      ? { from: Math.max(0, place.index - STEP), to: place.index + INITIAL_COUNT }
+      : { from: Math.max(0, total - INITIAL_COUNT), to: Number.POSITIVE_INFINITY };
   });
   const isEndThere = to >= total;
   useEffect(() => {
@@ -21,8 +21,8 @@ export function useMessageRange(conversationId: string, total: number) {
     const grow = () =>
       setRange(
         isEndThere
-          ? { from: Math.max(0, from - MORE), to: Number.POSITIVE_INFINITY }
-          : { from, to: to + MORE },
+          ? { from: Math.max(0, from - STEP), to: Number.POSITIVE_INFINITY }
+          : { from, to: to + STEP },
       );
     const waiting = requestIdleCallback(grow, { timeout: 500 });
     return () => cancelIdleCallback(waiting);

@@ -1,23 +1,23 @@
-import { keepWords, useKeptWords } from '../kept-words';
+import { createDraftStore, useStoredDraft } from '../draft-store';
 
-/** A message that the writer is changing. */
+/** The message that is being edited, and its new text. */
 interface OpenEdit {
   messageId: string;
   draft: string;
 }
 
-const edits = keepWords<OpenEdit>((stored) => {
+const edits = createDraftStore<OpenEdit>((stored) => {
   const { messageId, draft } = Object(stored) as Partial<Record<keyof OpenEdit, unknown>>;
   return typeof messageId === 'string' && typeof draft === 'string' ? { messageId, draft } : null;
 });
 
 /**
- * The edit that is open in a branch. It waits there for a writer who looks at something else meanwhile, and goes with
- * its chat from window to window. Renders again when another message is edited, not when its text changes.
+ * The edited message of a branch. It is stored, so the writer can leave the chat or open it in another window. The
+ * component renders again when another message is edited, but not when the text changes.
  */
 export function useOpenEdit(branchId: string | null) {
   const key = `tamberlyn.chat.edit.v1.${branchId}`;
-  const messageId = useKeptWords(edits, key, (edit) => edit?.messageId ?? null);
+  const messageId = useStoredDraft(edits, key, (edit) => edit?.messageId ?? null);
   return {
     messageId,
     readDraft: () => edits.read(key)?.draft ?? '',

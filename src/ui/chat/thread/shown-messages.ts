@@ -1,75 +1,80 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
 import type { ChatMessage } from '#shared/records/chat';
-import { chatQueries, type Talk } from '../known-chats';
+import { type BranchContent, chatQueries } from '../chat-queries';
 import { acknowledgeChatStreamRefresh, getChatStreamState, useChatStream } from '../streaming-store';
 
-const nobody: readonly ChatMessage[] = [];
-/** Stands for a reply of which nothing was heard yet. */
-const TO_COME = 'reply-to-come';
+const noMessages: readonly ChatMessage[] = [];
+/** The id of a reply until its real id is known. */
+const PENDING_REPLY_ID = 'reply-to-come';
 
-/** What a branch shows: what is stored, and what is being said. */
+/** The messages of a branch: the stored ones, and the question and reply that are in progress. */
 export function useShownMessages(
   conversationId: string | null,
   branchId: string | null,
-  talk: Talk | undefined,
+  branchContent: BranchContent | undefined,
 ) {
   const isOfBranch = useChatStream(conversationId, (stream) => stream.branchId === branchId);
-  const isHeardHere = useChatStream(conversationId, (stream) => stream.isStreaming) ?? false;
+  const isStreamedHere = useChatStream(conversationId, (stream) => stream.isStreaming) ?? false;
   const isUnread = useChatStream(conversationId, (stream) => stream.pendingRefresh) ?? false;
   const endedAt = useChatStream(conversationId, (stream) => stream.endedAt) ?? 0;
   const question = useChatStream(conversationId, (stream) => stream.question);
   const heardId = useChatStream(conversationId, (stream) => stream.streamingMessageId);
 
   const client = useQueryClient();
-  const isRead = isUnread && talk !== undefined && talk.askedAt > endedAt;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an answer that was asked for before the end does not count
+  const isRead = isUnread && branchContent !== undefined && branchContent.requestedAt > endedAt;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asks again if the loaded data is older than the end of the reply
   useEffect(() => {
-    if (isUnread && !isRead) client.invalidateQueries({ queryKey: chatQueries.talk(conversationId) });
-  }, [client, isUnread, isRead, talk?.askedAt, conversationId]);
+    if (isUnread && !isRead)
+      client.invalidateQueries({ queryKey: chatQueries.branchContent(conversationId) });
+  }, [client, isUnread, isRead, branchContent?.requestedAt, conversationId]);
   useEffect(() => {
     if (isRead && conversationId) acknowledgeChatStreamRefresh({ conversationId });
   }, [isRead, conversationId]);
 
-  const isHere = isOfBranch && (!talk || talk.branchId === branchId);
-  const isHeard = isHere && (isHeardHere || (isUnread && !isRead));
-  const replyId = isHeard ? (heardId ?? (isHeardHere ? TO_COME : null)) : null;
-  /** Another window has asked, or this one before it was loaded anew. What is stored of the reply shows piece by piece. */
-  const isHeardElsewhere = !isHeardHere && talk !== undefined && talk.isGenerating && talk.askedAt > endedAt;
-  const stored = talk?.messages ?? nobody;
+  const isHere = isOfBranch && (!branchContent || branchContent.branchId === branchId);
+  const isHeard = isHere && (isStreamedHere || (isUnread && !isRead));
+  const replyId = isHeard ? (heardId ?? (isStreamedHere ? PENDING_REPLY_ID : null)) : null;
+  /** Whether another window streams the reply, or this one did before a reload. It is shown as far as it is stored. */
+  const isStreamedElsewhere =
+    !isStreamedHere &&
+    branchContent !== undefined &&
+    branchContent.isGenerating &&
+    branchContent.requestedAt > endedAt;
+  const stored = branchContent?.messages ?? noMessages;
   const messages = useMemo(
     () => (isHeard ? joinReply(stored, question, replyId) : stored),
     [isHeard, stored, question, replyId],
   );
-  /** Who asks on before the reply was read still sees it, though the stream then holds the next one. */
-  const keepHeard = () => {
+  /** Copies the reply from the stream to the loaded messages. Otherwise it would disappear with the next question. */
+  const copyStreamedReply = () => {
     if (!isHeard || !conversationId || !branchId) return;
     const { streamingContent: content, reasoning, toolInvocations } = getChatStreamState(conversationId);
     const heard = { content, metadataJson: { reasoningText: reasoning } };
-    client.setQueryData<Talk>(chatQueries.talk(conversationId, branchId), {
+    client.setQueryData<BranchContent>(chatQueries.branchContent(conversationId, branchId), {
       branchId,
-      slots: talk?.slots ?? [],
+      slots: branchContent?.slots ?? [],
       isGenerating: false,
-      askedAt: talk?.askedAt ?? 0,
+      requestedAt: branchContent?.requestedAt ?? 0,
       messages: messages.map((message) => (message.id === replyId ? { ...message, ...heard } : message)),
       toolInvocations: [
-        ...(talk?.toolInvocations ?? []).filter(({ messageId }) => messageId !== replyId),
+        ...(branchContent?.toolInvocations ?? []).filter(({ messageId }) => messageId !== replyId),
         ...toolInvocations,
       ],
     });
   };
-  /** `replyId` is the message that shows what the stream has; with `isRead` all of them are as they are stored. */
+  /** `replyId` is the message with the content of the stream. `isRead` means that all messages are the stored ones. */
   return {
     messages,
-    isStreaming: isHeardHere || isHeardElsewhere,
-    isHeardElsewhere,
+    isStreaming: isStreamedHere || isStreamedElsewhere,
+    isStreamedElsewhere,
     replyId,
     isRead: !isHeard,
-    keepHeard,
+    copyStreamedReply,
   };
 }
 
-/** The program stores the question first, and then the reply as it grows. */
+/** Adds the question and the reply, as far as the stored messages do not contain them yet. */
 function joinReply(
   stored: readonly ChatMessage[],
   question: ChatMessage | null,

@@ -1,67 +1,67 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
-import { useAttempt, useLoadWarning } from '../attempts';
+import { useBranchContent, useConversation, useShownBranch } from '../chat-queries';
 import { useChatChoices } from '../choices/chat-choices';
-import { useConversation, useShownBranch, useTalk } from '../known-chats';
+import { useConfirmation } from '../confirmation';
 import type { ThreadActions } from '../message/thread-actions';
-import { useQuestion } from '../question';
-import { useAsking } from './asking';
-import { buildChanges, type OpenTalk } from './changes';
-import { useEditing } from './editing';
-import type { ReadingPlace } from './reading-place';
+import { useAttempt, useLoadWarning } from '../notify-failures';
+import { buildMessageActions, type ThreadContext } from './message-actions';
+import type { ScrollAnchor } from './scroll-anchor';
 import { useShownMessages } from './shown-messages';
+import { useEditing } from './use-editing';
+import { useSendMessage } from './use-send-message';
 
 export type Thread = ReturnType<typeof useThread>;
 
-/** A chat as it is shown, and everything that can happen in it. */
+/** The data of an open chat, and all actions in it. */
 export function useThread(conversationId: string | null) {
   const { data: conversation = null } = useConversation(conversationId);
   const [branchId, selectBranch] = useShownBranch(conversation);
-  const { data: talk, isLoading, error } = useTalk(conversationId, branchId);
+  const { data: branchContent, isLoading, error } = useBranchContent(conversationId, branchId);
   useLoadWarning(error);
-  const shown = useShownMessages(conversationId, branchId, talk);
-  const choices = useChatChoices(conversation, !conversationId || talk !== undefined);
+  const shown = useShownMessages(conversationId, branchId, branchContent);
+  const choices = useChatChoices(conversation, !conversationId || branchContent !== undefined);
 
   const translate = useTranslate();
   const attempt = useAttempt();
-  const askIn = useAsking(conversationId);
-  const { ask, dialog } = useQuestion();
-  const place = useRef<ReadingPlace>(null);
-  const say = (request: ChatSendRequest) => {
-    shown.keepHeard();
-    return askIn({ ...choices.asked, ...request }, choices.job, shown.messages);
+  const askIn = useSendMessage(conversationId);
+  const { ask, dialog } = useConfirmation();
+  const scrollAnchor = useRef<ScrollAnchor>(null);
+  const sendMessage = (request: ChatSendRequest) => {
+    shown.copyStreamedReply();
+    return askIn({ ...choices.requestOptions, ...request }, choices.jobOptions, shown.messages);
   };
-  const talkNow = {
+  const context = {
     messages: shown.messages,
-    untilRead: useWaitFor(shown.isRead),
-    slots: talk?.slots ?? [],
-    place,
+    untilRead: useWaitUntil(shown.isRead),
+    slots: branchContent?.slots ?? [],
+    scrollAnchor,
     selectBranch,
-    say,
+    sendMessage,
     ask,
     attempt,
     translate,
   };
-  const editing = useEditing(branchId, talkNow);
-  const openTalk: OpenTalk = { ...talkNow, editing };
-  const latest = useRef(openTalk);
-  latest.current = openTalk;
-  const [changes] = useState(() => buildChanges(latest));
+  const editing = useEditing(branchId, context);
+  const threadContext: ThreadContext = { ...context, editing };
+  const latest = useRef(threadContext);
+  latest.current = threadContext;
+  const [changes] = useState(() => buildMessageActions(latest));
   const isBusy = shown.isStreaming || editing.session !== null;
   return {
     ...shown,
     conversationId,
     conversation,
     branchId,
-    talk,
+    branchContent,
     isLoading,
     choices,
-    place,
+    scrollAnchor,
     editing,
     changes,
     actions: useActions(changes, isBusy, choices.isPromptMissing),
-    say,
+    sendMessage,
     ask,
     attempt,
     translate,
@@ -69,8 +69,8 @@ export function useThread(conversationId: string | null) {
   };
 }
 
-/** Gives what resolves as soon as something holds. */
-function useWaitFor(holds: boolean): () => Promise<void> {
+/** Returns a function whose promise resolves as soon as the condition is true. */
+function useWaitUntil(holds: boolean): () => Promise<void> {
   const waiting = useRef<(() => void)[]>([]);
   const latest = useRef(holds);
   latest.current = holds;
@@ -84,7 +84,7 @@ function useWaitFor(holds: boolean): () => Promise<void> {
 }
 
 function useActions(
-  changes: ReturnType<typeof buildChanges>,
+  changes: ReturnType<typeof buildMessageActions>,
   isBusy: boolean,
   requiresPromptSelection: boolean,
 ): ThreadActions {

@@ -4,17 +4,17 @@ import { bridge } from '../../kit/bridge';
 import { showInSidebar } from '../../kit/pending-chat-merge';
 import { useOpenNovelId } from '../../kit/refreshers';
 
-/** A chat comes back from its own window: the sidebar of its novel takes it up. */
+/** Shows a chat in the sidebar after its own window was merged into the main window. */
 export function ChatMergeRequestListener() {
   const navigate = useNavigate();
-  useNamedChat();
+  useChatInAddress();
   useEffect(
     () =>
       bridge.chat?.onMergeRequest((merge) => {
         if (!merge.novelId) return;
         showInSidebar(merge);
         const manuscript = `/novels/${merge.novelId}/manuscript`;
-        // Who is there already keeps their view of it, and the menu that they have just opened.
+        // If the manuscript is open already, it keeps its scroll position and open menus.
         if (!location.hash.startsWith(`#${manuscript}`)) navigate(manuscript);
       }),
     [navigate],
@@ -22,8 +22,8 @@ export function ChatMergeRequestListener() {
   return null;
 }
 
-/** A main window that is opened for a chat finds it in its address. */
-function useNamedChat() {
+/** Shows the chat that is named in the address. A new main window is opened with such an address. */
+function useChatInAddress() {
   const novelId = useOpenNovelId();
   const [asked, setAsked] = useSearchParams();
   const conversationId = asked.get('chat');

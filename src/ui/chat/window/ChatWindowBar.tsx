@@ -9,8 +9,8 @@ import { WindowControlButtons } from '../../kit/bars/WindowControlButtons';
 import { WindowTitleBar } from '../../kit/bars/WindowTitleBar';
 import { isMacPlatform } from '../../kit/platform';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { useIsTitling } from '../chat-queries';
 import { shownChatTitle } from '../conversations';
-import { useIsTitling } from '../known-chats';
 import { ChatTitleField, useRenaming } from '../panel/ChatTitleField';
 import { IconAction } from '../panel/IconAction';
 import { useChatSearch } from '../search/ChatSearchProvider';
@@ -71,7 +71,7 @@ interface HeadingProps {
   renameButton: ReturnType<typeof useRenaming>['button'];
 }
 
-/** The buttons stand at its end, where no title moves them. */
+/** The title of the chat and its buttons. The buttons keep their place, whatever the length of the title. */
 function Heading({ chatWindow, renameButton }: HeadingProps) {
   const { conversation, clone, remove } = chatWindow;
   const translate = useTranslate();

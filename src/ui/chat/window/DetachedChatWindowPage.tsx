@@ -12,7 +12,7 @@ import { ChatThread } from '../thread/ChatThread';
 import { ChatWindowBar } from './ChatWindowBar';
 import { useChatWindow } from './use-chat-window';
 
-/** A chat in a window of its own, beside whatever the main window shows. */
+/** The page of a window that shows a single chat. */
 export const DetachedChatWindowPage = () => (
   <NovelEditorProvider>
     <LoreChangeRefresher />

@@ -3,19 +3,19 @@ import { useNotify } from 'react-admin';
 import { useNavigate, useParams, useSearchParams } from 'react-router';
 import type { ChatConversation } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
-import { useAttempt, useLoadWarning } from '../attempts';
 import { useChatActions } from '../chat-actions';
-import { chatWindowPath } from '../conversations';
 import {
   useConversation,
   useConversations,
   useDetachedChats,
-  useReading,
+  useReportShownChats,
   useShownBranch,
-} from '../known-chats';
+} from '../chat-queries';
+import { chatWindowPath } from '../conversations';
 import { confirmChatNavigation } from '../navigation-guard';
+import { useAttempt, useLoadWarning } from '../notify-failures';
 
-/** The chat that the window shows, and what leads to another one or back to the main window. */
+/** The chat of the window, and the actions that switch to another chat or to the main window. */
 export function useChatWindow() {
   const { novelId = null, conversationId = null } = useParams();
   const { data: conversation = null, isLoading, error } = useConversation(conversationId);
@@ -26,18 +26,18 @@ export function useChatWindow() {
   const attempt = useAttempt();
   const notify = useNotify();
   const navigate = useNavigate();
-  useAskedBranch(conversation);
-  useReading(conversationId ? [conversationId] : []);
+  useBranchInAddress(conversation);
+  useReportShownChats(conversationId ? [conversationId] : []);
 
   const ownNovelId = conversation?.novelId;
   useEffect(() => {
-    // The chat has come to belong to a novel meanwhile.
+    // The writer may have added the chat to a novel after the window was opened.
     if (conversationId && ownNovelId && !novelId)
       navigate(chatWindowPath({ id: conversationId, novelId: ownNovelId }), { replace: true });
   }, [conversationId, ownNovelId, novelId, navigate]);
 
-  /** Two windows never show the same chat. */
-  const turnTo = async (id: string) => {
+  /** Switches to another chat, unless that is open in another window. */
+  const switchTo = async (id: string) => {
     const turned = await attempt(() => bridge.chat.rebindDetached({ conversationId: id }));
     if (turned?.success) navigate(chatWindowPath({ id, novelId }));
     else if (turned) notify('chat.sidebar.detachedTitle', { type: 'warning' });
@@ -51,17 +51,17 @@ export function useChatWindow() {
     dialog: actions.dialog,
     rename: (title: string) => conversation && actions.rename(conversation, title),
     choose: async (id: string) => {
-      if (await confirmChatNavigation()) await turnTo(id);
+      if (await confirmChatNavigation()) await switchTo(id);
     },
     begin: async () => {
       const created = (await confirmChatNavigation()) && (await actions.begin({ novelId }));
-      if (created) await turnTo(created.conversation.id);
+      if (created) await switchTo(created.conversation.id);
     },
     clone: async () => {
       const copy = conversation && (await confirmChatNavigation()) && (await actions.clone(conversation));
-      if (copy) await turnTo(copy.id);
+      if (copy) await switchTo(copy.id);
     },
-    /** The window closes with its chat. */
+    /** Deletes the chat. The program closes its window then. */
     remove: async () => {
       if (conversation && (await confirmChatNavigation())) await actions.remove(conversation);
     },
@@ -69,8 +69,8 @@ export function useChatWindow() {
   };
 }
 
-/** The window may be opened for one branch of the chat. */
-function useAskedBranch(conversation: ChatConversation | null) {
+/** Shows the branch that is named in the address of the window. */
+function useBranchInAddress(conversation: ChatConversation | null) {
   const [asked, setAsked] = useSearchParams();
   const branchId = asked.get('branchId');
   const [shownBranchId, selectBranch] = useShownBranch(conversation);

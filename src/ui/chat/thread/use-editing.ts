@@ -3,20 +3,20 @@ import type { ChatMessage } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
 import type { EditMode, EditSession } from '../composer/EditedMessage';
 import { registerChatNavigationGuard } from '../navigation-guard';
-import type { OpenTalk } from './changes';
+import type { ThreadContext } from './message-actions';
 import { useOpenEdit } from './open-edits';
 
-type Talk = Omit<OpenTalk, 'editing'>;
+type ContextWithoutEditing = Omit<ThreadContext, 'editing'>;
 
-/** One message at a time can be written anew. */
-export function useEditing(branchId: string | null, talk: Talk) {
+/** Edits one message of a branch at a time. */
+export function useEditing(branchId: string | null, context: ContextWithoutEditing) {
   const edit = useOpenEdit(branchId);
   const [isSubmitting, setSubmitting] = useState(false);
-  const place = talk.messages.findIndex(({ id }) => id === edit.messageId);
-  const message = talk.messages[place];
+  const index = context.messages.findIndex(({ id }) => id === edit.messageId);
+  const message = context.messages[index];
 
   const leave = async () => {
-    const { ask, translate } = talk;
+    const { ask, translate } = context;
     const isChanged = message && edit.readDraft() !== message.content;
     const question = {
       title: translate('chat.composer.discardDialogTitle'),
@@ -35,8 +35,8 @@ export function useEditing(branchId: string | null, talk: Talk) {
     const content = edit.readDraft().trim();
     if (!message || !content || isSubmitting) return;
     setSubmitting(true);
-    const isDone = await talk.attempt(async () => {
-      if (mode === 'save_regenerate') await askAnew(talk, message, content);
+    const isDone = await context.attempt(async () => {
+      if (mode === 'save_regenerate') await askInNewBranch(context, message, content);
       else if (content !== message.content.trim())
         await bridge.chat.updateMessage({ messageId: message.id, content });
       return true;
@@ -49,8 +49,8 @@ export function useEditing(branchId: string | null, talk: Talk) {
         messageId: message.id,
         role: message.role === 'assistant' ? 'assistant' : 'user',
         draftContent: edit.readDraft(),
-        messageNumber: place + 1,
-        affectedCount: talk.messages.length - place - 1,
+        messageNumber: index + 1,
+        affectedCount: context.messages.length - index - 1,
         isSubmitting,
       }
     : null;
@@ -67,15 +67,15 @@ export function useEditing(branchId: string | null, talk: Talk) {
   };
 }
 
-/** The question that was changed is asked in a branch of its own. */
-async function askAnew({ say }: Talk, message: ChatMessage, text: string) {
+/** Asks the changed question in a new branch. */
+async function askInNewBranch({ sendMessage }: ContextWithoutEditing, message: ChatMessage, text: string) {
   const { id: sourceUserMessageId, conversationId } = message;
   const { data } = await bridge.chat.editMessage({ messageId: sourceUserMessageId });
   const { branch, attachments } = data;
-  say({ conversationId, branchId: branch.id, text, attachments, sourceUserMessageId });
+  sendMessage({ conversationId, branchId: branch.id, text, attachments, sourceUserMessageId });
 }
 
-/** Asked for by whatever would take the chat's place, and by Escape. */
+/** Calls `leave` before another chat is shown, and when Escape is pressed. */
 function useGuard(leave: () => Promise<boolean>, isEditing: boolean) {
   const latest = useRef(leave);
   latest.current = leave;
@@ -84,7 +84,7 @@ function useGuard(leave: () => Promise<boolean>, isEditing: boolean) {
     if (!isEditing) return;
     const onKeyDown = (event: KeyboardEvent) => {
       const { key, target, defaultPrevented } = event;
-      // Texts keep the key from the browser, though they do nothing with it.
+      // Text editors call `preventDefault` for Escape without handling it.
       const isTaken = defaultPrevented && !(target as Element).closest('.ProseMirror');
       if (key !== 'Escape' || isTaken) return;
       event.preventDefault();

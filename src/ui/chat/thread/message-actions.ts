@@ -4,67 +4,68 @@ import type { ChatBranchSlot, ChatMessage } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
 import { enterNext } from '../../kit/enter';
 import { holdKeys } from '../../kit/key-queue';
-import type { useAttempt } from '../attempts';
-import { editedField } from '../composer/EditedMessage';
-import type { useQuestion } from '../question';
-import type { useEditing } from './editing';
-import { messageSelector, type ReadingPlace } from './reading-place';
+import { editedFieldSelector } from '../composer/EditedMessage';
+import type { useConfirmation } from '../confirmation';
+import type { useAttempt } from '../notify-failures';
+import { messageSelector, type ScrollAnchor } from './scroll-anchor';
+import type { useEditing } from './use-editing';
 
-/** A talk as it stands now, and what it can be asked to do. */
-export interface OpenTalk {
+/** The current state of a chat, with the functions that its actions need. */
+export interface ThreadContext {
   messages: readonly ChatMessage[];
-  /** Resolves when all of them are as they are stored. */
+  /** Resolves when all messages are loaded as they are stored. */
   untilRead: () => Promise<void>;
   slots: readonly ChatBranchSlot[];
-  place: { readonly current: ReadingPlace | null };
-  /** Shows another branch of the chat. */
+  scrollAnchor: { readonly current: ScrollAnchor | null };
   selectBranch: (branchId: string) => void;
-  say: (request: ChatSendRequest) => void;
+  sendMessage: (request: ChatSendRequest) => void;
   editing: Pick<ReturnType<typeof useEditing>, 'start' | 'leave'>;
-  ask: ReturnType<typeof useQuestion>['ask'];
+  ask: ReturnType<typeof useConfirmation>['ask'];
   attempt: ReturnType<typeof useAttempt>;
   translate: TranslateFunction;
 }
 
 /**
- * What the writer can do to a talk besides going on with it. What is left of it stays where it was on the screen. The
- * functions stay the same while the talk changes, so that its rows need not be drawn anew.
+ * Actions that change old messages. The remaining messages keep their place on the screen. The functions stay the same
+ * while the chat changes, so that the messages do not render again.
  */
-export function buildChanges(talk: { readonly current: OpenTalk }) {
+export function buildMessageActions(context: { readonly current: ThreadContext }) {
   const before = (message: ChatMessage) => {
-    const { messages } = talk.current;
+    const { messages } = context.current;
     return messages.slice(0, messages.indexOf(message));
   };
   const hold = (message: ChatMessage | undefined) =>
-    talk.current.place.current?.hold({
+    context.current.scrollAnchor.current?.hold({
       at: message ? [messageSelector(message.id)] : [],
-      isRevealed: true,
-      // The button that was pressed goes with its message.
+      scrollsIntoView: true,
+      // The pressed button may disappear with its message.
       focus: '[data-chat-message-id][tabindex="0"]',
     });
 
-  /** What was said last is read a moment later: with its own id, and all of its words. A reply that failed is gone then. */
-  const asStored = async (message: ChatMessage) => {
-    const { messages, untilRead } = talk.current;
-    const place = messages.indexOf(message);
+  /**
+   * Waits until a new message is loaded with its final id and text. Undefined if it was a failed reply, which is gone.
+   */
+  const waitUntilStored = async (message: ChatMessage) => {
+    const { messages, untilRead } = context.current;
+    const index = messages.indexOf(message);
     await untilRead();
-    return talk.current.messages[place];
+    return context.current.messages[index];
   };
 
-  let isAskedAnew = false;
+  let isRegenerating = false;
   async function regenerate(answer: ChatMessage) {
-    // A second click comes before the first has changed anything.
-    if (isAskedAnew) return;
-    isAskedAnew = true;
-    await asStored(answer)
-      .then((stored) => stored && askAnew(stored))
+    // A double click must not ask twice. The first click has no visible effect yet.
+    if (isRegenerating) return;
+    isRegenerating = true;
+    await waitUntilStored(answer)
+      .then((stored) => stored && regenerateAnswer(stored))
       .finally(() => {
-        isAskedAnew = false;
+        isRegenerating = false;
       });
   }
 
-  async function askAnew(answer: ChatMessage) {
-    const { attempt, say } = talk.current;
+  async function regenerateAnswer(answer: ChatMessage) {
+    const { attempt, sendMessage } = context.current;
     const { conversationId } = answer;
     hold(before(answer).findLast(({ role }) => role === 'user'));
     const plan = await attempt(
@@ -74,19 +75,26 @@ export function buildChanges(talk: { readonly current: OpenTalk }) {
     if (!plan) return;
     const { branch, text, attachments, sourceAssistantMessageId, sourceUserMessageId } = plan.data;
     const source = { sourceAssistantMessageId, sourceUserMessageId };
-    say({ conversationId, branchId: branch.id, text, attachments, ...source, persistSelection: false });
+    sendMessage({
+      conversationId,
+      branchId: branch.id,
+      text,
+      attachments,
+      ...source,
+      persistSelection: false,
+    });
   }
 
   async function deleteFrom(said: ChatMessage) {
-    const message = await asStored(said);
+    const message = await waitUntilStored(said);
     if (!message) return;
-    const { messages, slots, ask, attempt, translate } = talk.current;
+    const { messages, slots, ask, attempt, translate } = context.current;
     const later = messages.slice(messages.indexOf(message) + 1);
     const hasBranches = slots.some(({ anchorMessageId }) => later.some(({ id }) => id === anchorMessageId));
     const isSure = await ask({
       text: translate(`chat.message.deleteFromHere${hasBranches ? 'WithBranches' : 'CurrentPath'}`),
       yes: translate('chat.message.deleteFromHere'),
-      isGrave: true,
+      isDestructive: true,
     });
     if (!isSure) return;
     hold(before(message).at(-1));
@@ -99,21 +107,21 @@ export function buildChanges(talk: { readonly current: OpenTalk }) {
   async function stepBranch(slot: ChatBranchSlot, step: 1 | -1) {
     const { variantBranchIds, selectedVariantBranchId, anchorMessageId, slotId } = slot;
     const next = variantBranchIds[variantBranchIds.indexOf(selectedVariantBranchId) + step];
-    if (!next || !(await talk.current.editing.leave())) return;
+    if (!next || !(await context.current.editing.leave())) return;
     const navigator = `[data-chat-branch-slot-id="${CSS.escape(slotId)}"]`;
-    talk.current.place.current?.hold({
+    context.current.scrollAnchor.current?.hold({
       at: [navigator, messageSelector(anchorMessageId)],
       focus: `${navigator} [data-step="${step}"]`,
     });
-    talk.current.selectBranch(next);
+    context.current.selectBranch(next);
   }
 
   async function edit(said: ChatMessage) {
     const keys = holdKeys('field');
-    const message = await asStored(said);
+    const message = await waitUntilStored(said);
     if (!message) return keys.end();
-    await talk.current.editing.start(message);
-    enterNext(editedField(message.id));
+    await context.current.editing.start(message);
+    enterNext(editedFieldSelector(message.id));
   }
 
   return { edit, regenerate, deleteFrom, stepBranch };

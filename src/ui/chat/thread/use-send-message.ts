@@ -4,23 +4,23 @@ import { useTranslate } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatConversation, ChatMessage } from '#shared/records/chat';
 import type { AiJobStartOptions } from '../../jobs/start-jobs';
-import { useWarning } from '../attempts';
+import { chatQueries } from '../chat-queries';
 import { DEFAULT_CHAT_TITLE, shownChatTitle } from '../conversations';
-import { chatQueries } from '../known-chats';
-import { askInChat, isSettled } from '../replies';
+import { useWarning } from '../notify-failures';
+import { isSettled, requestReply } from '../request-reply';
 import { getChatStreamState } from '../streaming-store';
 
 const isUntitled = ({ kind, title, userRenamed }: ChatConversation) =>
   kind === 'standard' && title === DEFAULT_CHAT_TITLE && !userRenamed;
 
-/** What the list of jobs says of the model that answers. */
-export type ModelOfReply = Omit<AiJobStartOptions<unknown>, 'payload' | 'source'>;
+/** The labels of the model in the list of jobs. */
+export type ModelLabels = Omit<AiJobStartOptions<unknown>, 'payload' | 'source'>;
 
 /**
- * Asks in a chat, and tells the writer what went wrong. Resolves when the reply is over: false if the question has
- * not come to stand in the chat.
+ * Sends a question and notifies the writer of errors. Resolves when the reply has ended, with false if the question was
+ * not stored in the chat.
  */
-export function useAsking(shownConversationId: string | null) {
+export function useSendMessage(shownConversationId: string | null) {
   const shown = useRef<string | null>(null);
   useEffect(() => {
     shown.current = shownConversationId;
@@ -31,7 +31,7 @@ export function useAsking(shownConversationId: string | null) {
   const client = useQueryClient();
   const warn = useWarning();
   const translate = useTranslate();
-  return async (request: ChatSendRequest, model: ModelOfReply, before: readonly ChatMessage[]) => {
+  return async (request: ChatSendRequest, model: ModelLabels, before: readonly ChatMessage[]) => {
     const { conversationId } = request;
     const findChat = () =>
       client.getQueryData<ChatConversation>(chatQueries.conversation(conversationId)) ?? null;
@@ -48,8 +48,8 @@ export function useAsking(shownConversationId: string | null) {
     } as const;
     const isFirst = before.every(({ role }) => role !== 'user');
 
-    const end = await askInChat({ ...model, payload: request, source });
-    if (end === 'whole') {
+    const end = await requestReply({ ...model, payload: request, source });
+    if (end === 'complete') {
       const hasAnswer = getChatStreamState(conversationId).streamingContent.trim() !== '';
       const answered = findChat();
       if (isFirst && hasAnswer && answered && isUntitled(answered))
@@ -57,7 +57,7 @@ export function useAsking(shownConversationId: string | null) {
       return true;
     }
     const isStored = await isSettled(request).catch(() => true);
-    // Beside its question the chat says itself why there is no answer.
+    // If the question is stored and visible, the chat shows the error below it.
     if (end instanceof Error && !(isStored && shown.current === conversationId)) warn('chat.sendError', end);
     return isStored;
   };

@@ -2,7 +2,7 @@ import { useCallback, useEffect } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { messageOf } from '../kit/errors';
 
-/** Tells the writer of a failure in a sentence of the interface, `chat.loadError` for one. */
+/** Notifies the writer of a failure. `sentence` is a translation key such as `chat.loadError`. */
 export function useWarning() {
   const notify = useNotify();
   const translate = useTranslate();
@@ -13,7 +13,7 @@ export function useWarning() {
   );
 }
 
-/** Does something that may fail, and answers nothing when it has failed and the writer was told. */
+/** Runs a task and returns its result. When it fails, the writer is notified and the result is undefined. */
 export function useAttempt() {
   const warn = useWarning();
   return useCallback(
@@ -28,7 +28,7 @@ export function useAttempt() {
   );
 }
 
-/** Tells the writer of what could not be read. */
+/** Notifies the writer when data could not be loaded. */
 export function useLoadWarning(error: unknown, sentence = 'chat.loadError') {
   const warn = useWarning();
   useEffect(() => {

@@ -1,52 +1,52 @@
-/** In pixels: so near to the end a reader follows what is being written. */
-const NEAR = 24;
-/** What is brought into sight keeps so far from the edge. */
+/** The distance from the end, in pixels, up to which the view follows a growing reply. */
+const FOLLOW_DISTANCE = 24;
+/** The distance in pixels between a revealed message and the edge of the view. */
 const MARGIN = 32;
 
-/** Where a reader is in a chat: this message stands so far below the upper edge. */
-interface Place {
+/** A scroll position: the index of the first visible message, and its distance from the upper edge. */
+interface SavedPosition {
   index: number;
   top: number;
 }
 
-/** Of the chats that are not read at their end, for as long as the window lives. */
-const places = new Map<string, Place>();
+/** The scroll positions by chat. Chats that are scrolled to their end have none. */
+const savedPositions = new Map<string, SavedPosition>();
 
-export const placeIn = (conversationId: string | null) => places.get(conversationId ?? '');
+export const savedPosition = (conversationId: string | null) => savedPositions.get(conversationId ?? '');
 
-/** A copy opens where its reader is in the chat that was copied. */
-export function copyPlace(fromConversationId: string, toConversationId: string): void {
-  const place = placeIn(fromConversationId);
-  if (place) places.set(toConversationId, place);
+/** Copies the scroll position, so that the copy of a chat opens at the same place. */
+export function copyScrollPosition(fromConversationId: string, toConversationId: string): void {
+  const place = savedPosition(fromConversationId);
+  if (place) savedPositions.set(toConversationId, place);
 }
 
-/** An element, or a piece of its text. */
+/** An element or a text range. */
 type Placed = Pick<Element, 'getBoundingClientRect'>;
 type Find = () => Element | null | undefined;
 
-/** What the reader looks at while another branch takes the place of the one that is shown, as selectors. */
+/** The part of the view that must not move while the messages are replaced. */
 export interface Hold {
-  /** The first of these that there is stays where it is on the screen. */
+  /** Selectors. The first element that exists keeps its place on the screen. */
   at: string[];
-  /** Even if it was out of sight. */
-  isRevealed?: boolean;
-  /** Has the focus afterwards, if it was lost on the way. */
+  /** Whether to scroll to the element if it was outside the view. */
+  scrollsIntoView?: boolean;
+  /** The selector of the element that gets the focus, if the focused one was removed. */
   focus?: string;
 }
 
 export const messageSelector = (id: string) => `[data-chat-message-id="${CSS.escape(id)}"]`;
 
 /**
- * Keeps what the reader sees where it is while the talk changes around it: texts grow, branches take each other's
- * place, messages come and go. Who is at the end stays there.
+ * Keeps the view in place while messages grow, come, go, or are replaced by another branch. A view at the end stays at
+ * the end.
  */
-export class ReadingPlace {
-  /** The first message on the page. Those before it, and those after the last, are still to come. */
+export class ScrollAnchor {
+  /** The index of the first rendered message. Earlier and later ones may not be rendered yet. */
   from = 0;
   isEndThere = true;
   private isAtEnd: boolean;
   private top = 0;
-  /** The first of these that is still there counts. */
+  /** The first of these elements that still exists keeps its place. */
   private anchors: { find: Find; top: number }[] = [];
   private held: (Hold & { since: number }) | null = null;
 
@@ -54,19 +54,19 @@ export class ReadingPlace {
     private readonly conversationId: string,
     private readonly scroller: HTMLElement,
   ) {
-    const place = placeIn(conversationId);
+    const place = savedPosition(conversationId);
     this.isAtEnd = !place;
     if (place) this.anchors = [{ find: () => this.rows[place.index - this.from], top: place.top }];
   }
 
-  /** Returns what ends it. */
+  /** Returns a function that stops it. */
   watch(): () => void {
-    const resizes = new ResizeObserver(() => this.keep());
+    const resizes = new ResizeObserver(() => this.restore());
     resizes.observe(this.scroller);
     for (const content of this.scroller.children) resizes.observe(content);
     const onScroll = () => {
-      // It comes late: after a movement of our own the talk may have grown again.
-      if (this.scroller.scrollTop !== this.top) this.note();
+      // Scroll events are late. This one may be our own, and the chat may have grown since.
+      if (this.scroller.scrollTop !== this.top) this.savePosition();
     };
     this.scroller.addEventListener('scroll', onScroll, { passive: true });
     return () => {
@@ -75,46 +75,46 @@ export class ReadingPlace {
     };
   }
 
-  /** To be called when the talk on the page has changed. */
-  keep(): void {
+  /** Restores the view. Must be called after each change of the messages. */
+  restore(): void {
     const anchor = this.anchors.find(({ find }) => find());
     if (this.isAtEnd && !this.held) this.scroller.scrollTop = this.scroller.scrollHeight;
     else if (anchor) this.scroller.scrollTop += this.topOf(anchor.find()!) - anchor.top;
     this.refocus();
-    this.note();
+    this.savePosition();
   }
 
-  /** Who says something wants to see it, and the answer. */
+  /** Scrolls to the end, where a new question and its answer appear. */
   goToEnd(): void {
     this.isAtEnd = true;
-    this.keep();
+    this.restore();
   }
 
-  /** Until the talk has been read again. */
+  /** Holds a part of the view in place until the messages are loaded again. */
   hold(held: Hold): void {
     this.held = { ...held, since: performance.now() };
-    this.note();
+    this.savePosition();
   }
 
-  /** The talk on the page was asked for at this time, by the page's own clock. */
+  /** Ends `hold` if the messages were requested after it began. `askedAt` is the time of the request. */
   release(askedAt: number): void {
     const { held, scroller } = this;
     if (!held || askedAt < held.since) return;
-    this.keep();
+    this.restore();
     this.held = null;
-    const seen = held.isRevealed && held.at.length > 0 && scroller.querySelector(held.at.join());
+    const seen = held.scrollsIntoView && held.at.length > 0 && scroller.querySelector(held.at.join());
     if (seen) this.reveal(seen);
-    this.note();
+    this.savePosition();
   }
 
-  /** At once: the writer may press the next key already. */
+  /** Restores the focus before the writer presses the next key. */
   private refocus(): void {
     const { focus } = this.held ?? {};
     if (focus && document.activeElement === document.body)
       this.scroller.querySelector<HTMLElement>(focus)?.focus({ preventScroll: true });
   }
 
-  /** Leads to a message that is out of sight, and no further than needed. */
+  /** Scrolls to a message outside the view, but no further than necessary. */
   private reveal(message: Element): void {
     if (this.isInSight(message)) return;
     const { clientHeight } = this.scroller;
@@ -122,10 +122,10 @@ export class ReadingPlace {
     const lowest = Math.max(MARGIN, clientHeight - Math.min(height, clientHeight) - MARGIN);
     const top = this.topOf(message);
     this.scroller.scrollTop += top - Math.min(Math.max(top, MARGIN), lowest);
-    this.note();
+    this.savePosition();
   }
 
-  /** Leads to a message and shows which one it is. */
+  /** Scrolls to a message and animates it. */
   show(selector: string): void {
     const message = this.scroller.querySelector(selector);
     message?.scrollIntoView({ block: 'center', behavior: 'smooth' });
@@ -135,12 +135,12 @@ export class ReadingPlace {
   center(target: Placed): void {
     const { height } = target.getBoundingClientRect();
     this.scroller.scrollTop += this.topOf(target) + (height - this.scroller.clientHeight) / 2;
-    this.note();
+    this.savePosition();
   }
 
   /**
-   * The ids of those in sight or within a screen of it. Only whole messages are measured: a piece of one that is out of
-   * sight would have to be laid out first.
+   * The ids of the messages in the view and up to one screen away. Only whole messages are measured, because measuring
+   * text outside the view would force the browser to lay it out.
    */
   nearMessages(): Set<string | null> {
     const { clientHeight } = this.scroller;
@@ -155,11 +155,11 @@ export class ReadingPlace {
     return [...this.scroller.querySelectorAll('[data-chat-message-id]')];
   }
 
-  private note(): void {
+  private savePosition(): void {
     const { scroller, rows } = this;
     this.top = scroller.scrollTop;
     const distance = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight;
-    this.isAtEnd = this.isEndThere && distance < NEAR;
+    this.isAtEnd = this.isEndThere && distance < FOLLOW_DISTANCE;
     const index = rows.findIndex((row) => this.isInSight(row));
     const id = rows[index]?.getAttribute('data-chat-message-id');
     const seen = [...(this.held?.at ?? []), ...(id ? [messageSelector(id)] : [])];
@@ -168,8 +168,9 @@ export class ReadingPlace {
       const element = find();
       return element ? [{ find, top: this.topOf(element) }] : [];
     });
-    if (this.isAtEnd) places.delete(this.conversationId);
-    else if (id) places.set(this.conversationId, { index: index + this.from, top: this.topOf(rows[index]!) });
+    if (this.isAtEnd) savedPositions.delete(this.conversationId);
+    else if (id)
+      savedPositions.set(this.conversationId, { index: index + this.from, top: this.topOf(rows[index]!) });
   }
 
   private isInSight(element: Element): boolean {

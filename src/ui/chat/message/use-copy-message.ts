@@ -1,8 +1,8 @@
 import { useNotify } from 'react-admin';
 import type { ChatMessage } from '#shared/records/chat';
 
-/** Both ways to copy a message: as it looks, and as it was written. */
-export function useCopying({ id, content }: ChatMessage) {
+/** Copies a message as formatted text or as Markdown. */
+export function useCopyMessage({ id, content }: ChatMessage) {
   const notify = useNotify();
   const copy = async (write: () => Promise<void>) => {
     try {
@@ -18,7 +18,7 @@ export function useCopying({ id, content }: ChatMessage) {
       copy(async () => {
         const shown = document.querySelector<HTMLElement>(`[data-chat-message-content="${CSS.escape(id)}"]`);
         const asBlob = (type: string, text: string) => ({ [type]: new Blob([text], { type }) });
-        // biome-ignore lint/performance/useDomNodeTextContent: with the lines that the writer sees
+        // biome-ignore lint/performance/useDomNodeTextContent: innerText keeps the line breaks that the writer sees
         const text = asBlob('text/plain', shown?.innerText || content);
         const html = asBlob('text/html', shown?.innerHTML ?? '');
         await navigator.clipboard.write([new ClipboardItem({ ...text, ...html })]);

@@ -1,11 +1,11 @@
 import type { ChatAttachmentRef, ChatConversation } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
-import { isAmong, isSameAttachment } from '../composer/attachments';
-import type { OpenTalk } from './changes';
+import { includesAttachment, isSameAttachment } from '../composer/attachments';
+import type { ThreadContext } from './message-actions';
 
-/** What has to be settled before something is attached: a chat that gets a novel may belong to it from then on. */
-export async function offerNovel(
-  { ask, translate, attempt }: Pick<OpenTalk, 'ask' | 'translate' | 'attempt'>,
+/** When a novel is attached to a chat without one, asks whether the chat should belong to that novel. */
+export async function offerNovelLink(
+  { ask, translate, attempt }: Pick<ThreadContext, 'ask' | 'translate' | 'attempt'>,
   { id: conversationId, novelId }: Pick<ChatConversation, 'id' | 'novelId'>,
   { type, entityId }: ChatAttachmentRef,
 ): Promise<void> {
@@ -20,24 +20,24 @@ export async function offerNovel(
     await attempt(() => bridge.chat.updateConversation({ conversationId, data: { novelId: entityId } }));
 }
 
-/** Each change of what is pinned builds on the one before it, which the page may not show yet. */
-let pinning: Promise<unknown> = Promise.resolve();
+/** The last change of pinned attachments. Each change waits for the one before it, because it stores the whole list. */
+let lastChange: Promise<unknown> = Promise.resolve();
 
-/** Pinned, it goes along with every message; pinned again, no longer. */
+/** Pins an attachment, so that it is sent with every message, or unpins it. */
 export async function togglePin(
-  talk: Parameters<typeof offerNovel>[0],
+  context: Parameters<typeof offerNovelLink>[0],
   conversation: Pick<ChatConversation, 'id' | 'novelId' | 'permanentAttachments'>,
   attachment: ChatAttachmentRef,
 ): Promise<void> {
   const { id: conversationId, permanentAttachments: shown = [] } = conversation;
-  const isPinned = isAmong(shown, attachment);
-  if (!isPinned) await offerNovel(talk, conversation, attachment);
+  const isPinned = includesAttachment(shown, attachment);
+  if (!isPinned) await offerNovelLink(context, conversation, attachment);
   const change = async () => {
     const { data } = await bridge.chat.getConversation({ conversationId });
     const others = (data?.permanentAttachments ?? []).filter((other) => !isSameAttachment(other, attachment));
     const permanentAttachments = isPinned ? others : [...others, attachment];
     await bridge.chat.updateConversation({ conversationId, data: { permanentAttachments } });
   };
-  pinning = pinning.then(() => talk.attempt(change));
-  await pinning;
+  lastChange = lastChange.then(() => context.attempt(change));
+  await lastChange;
 }

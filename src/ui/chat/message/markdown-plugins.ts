@@ -1,6 +1,6 @@
 import { isTooDeep } from '#shared/documents/index';
 
-/** What is changed in the text of a message between its reading and its drawing. */
+/** Plugins that change the parsed Markdown before it is rendered. */
 
 interface TreeNode {
   type: string;
@@ -10,7 +10,7 @@ interface TreeNode {
   children?: TreeNode[];
 }
 
-/** A match of the search, by its place in the text as it is shown. */
+/** A search match, by its position in the visible text of a block. */
 export interface SearchMark {
   id: string;
   from: number;
@@ -18,7 +18,7 @@ export interface SearchMark {
   isActive: boolean;
 }
 
-/** Puts others in the place of every node for which there are some. */
+/** Replaces nodes of a tree. `replace` returns undefined for a node that stays. */
 function replaceNodes(
   parent: TreeNode,
   replace: (node: TreeNode, parent: TreeNode) => TreeNode[] | undefined,
@@ -31,29 +31,30 @@ function replaceNodes(
 }
 
 /**
- * A model that repeats itself opens thousands of lists or links in one line, and reading them would take the page a
- * minute.
+ * Matches the output of a model that repeats itself, such as thousands of nested lists or links in one line. Parsing
+ * that would block the page for a minute.
  */
-const TANGLED = /^(?:[ \t]*(?:>|[-+*](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}|([^\p{L}\p{N}\s].{0,11}?)\1{299}/mu;
+const REPETITIVE =
+  /^(?:[ \t]*(?:>|[-+*](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}|([^\p{L}\p{N}\s].{0,11}?)\1{299}/mu;
 
-export const isTangled = (text: string) => TANGLED.test(text);
+export const isRepetitive = (text: string) => REPETITIVE.test(text);
 
-/** In levels of the tree; each quote and each list takes two. The page breaks off at some thousands. */
-const DEEPEST_TEXT = 400;
+/** The maximum depth of the tree. Quotes and lists take two levels each. Rendering fails at some thousand levels. */
+const MAX_DEPTH = 400;
 
 export const refuseDeepText = () => (tree: TreeNode) => {
-  if (isTooDeep(tree, DEEPEST_TEXT)) throw new Error('The text is nested too deeply to be drawn.');
+  if (isTooDeep(tree, MAX_DEPTH)) throw new Error('The text is nested too deeply to be drawn.');
 };
 
-/** One paragraph with every character of the text. */
-export function readAsWritten(this: { parser?: unknown }) {
+/** A parser that reads the whole text as one plain paragraph. */
+export function parsePlainText(this: { parser?: unknown }) {
   this.parser = (text: string): TreeNode => ({
     type: 'root',
     children: [{ type: 'paragraph', children: [{ type: 'text', value: text }] }],
   });
 }
 
-/** A writer's line ends where it was ended. */
+/** Keeps single line breaks, which Markdown ignores. */
 export const keepLineBreaks = () => (tree: TreeNode) =>
   replaceNodes(tree, ({ type, value = '' }) => {
     if (type !== 'text' || !value.includes('\n')) return undefined;
@@ -61,8 +62,8 @@ export const keepLineBreaks = () => (tree: TreeNode) =>
     return lines.flatMap((line, index) => (index > 0 ? [{ type: 'break' }, line] : [line]));
   });
 
-/** A picture from elsewhere would tell its server that the message is read: a link leads there instead. */
-export const linkPictures = () => (tree: TreeNode) =>
+/** Replaces remote images by links. Loading an image would tell its server that the message is being read. */
+export const linkRemoteImages = () => (tree: TreeNode) =>
   replaceNodes(tree, ({ tagName, properties: { src, alt } = {} }) => {
     if (tagName !== 'img' || String(src).startsWith('data:')) return undefined;
     const name = { type: 'text', value: String(alt || src) };
@@ -74,17 +75,17 @@ const tableParts = ['table', 'thead', 'tbody', 'tr'];
 export const drawMarks = (marks: readonly SearchMark[]) => (tree: TreeNode) => {
   let start = 0;
   replaceNodes(tree, ({ type, value: text = '' }, { tagName = '' }) => {
-    // Markup is shown as the text that it is.
+    // HTML in a message is shown as plain text, so it counts as text here.
     if (type !== 'text' && type !== 'raw') return undefined;
-    // The page has no text between cells.
+    // The whitespace between table cells is not part of the visible text.
     if (tableParts.includes(tagName)) return [];
     const from = start;
     start += text.length;
-    return cut(text, from, marks);
+    return insertMarks(text, from, marks);
   });
 };
 
-function cut(text: string, start: number, marks: readonly SearchMark[]): TreeNode[] {
+function insertMarks(text: string, start: number, marks: readonly SearchMark[]): TreeNode[] {
   const pieces: TreeNode[] = [];
   let done = 0;
   const take = (to: number) => {

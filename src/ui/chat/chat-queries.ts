@@ -2,19 +2,19 @@ import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-quer
 import { useCallback, useEffect } from 'react';
 import type { ChatBranchSlot, ChatConversation, ChatMessage, ChatToolInvocation } from '#shared/records/chat';
 import { bridge } from '../kit/bridge';
-import { useAttempt } from './attempts';
 import { sortChatConversations } from './conversations';
 import { reasoningOf } from './message/metadata';
+import { useAttempt } from './notify-failures';
 
-/** What the pages know of the chats. `ChatChangeRefresher` keeps it true. */
+/** Queries for chats. `ChatChangeRefresher` keeps their data up to date. */
 
 export const chatQueries = {
   conversations: (novelId: string | null) => ['chat', 'conversations', novelId],
   summaries: ['chat', 'summaries'],
   conversation: (id: string | null) => ['chat', 'conversation', id],
-  talk: (conversationId: string | null, ...branchId: (string | null)[]) => [
+  branchContent: (conversationId: string | null, ...branchId: (string | null)[]) => [
     'chat',
-    'talk',
+    'branchContent',
     conversationId,
     ...branchId,
   ],
@@ -23,21 +23,24 @@ export const chatQueries = {
   titling: (id: string | null) => ['chat', 'titling', id],
 } as const;
 
-/** What one branch of a chat shows. */
-export interface Talk {
+/** Everything that one branch of a chat shows. */
+export interface BranchContent {
   branchId: string;
   messages: ChatMessage[];
-  /** Where it has gone on in more than one way. */
+  /** The places where the chat has more than one continuation. */
   slots: ChatBranchSlot[];
   toolInvocations: ChatToolInvocation[];
-  /** A model is answering. */
+  /** Whether a model is writing a reply. */
   isGenerating: boolean;
-  /** When the page asked for it, by its own clock. */
-  askedAt: number;
+  /** The time of the request, by `performance.now()`. */
+  requestedAt: number;
 }
 
-async function readTalk(place: { conversationId: string; branchId: string }): Promise<Talk> {
-  const askedAt = performance.now();
+async function loadBranchContent(place: {
+  conversationId: string;
+  branchId: string;
+}): Promise<BranchContent> {
+  const requestedAt = performance.now();
   const [messages, slots, toolInvocations, isGenerating] = await Promise.all([
     bridge.chat.listMessages(place),
     bridge.chat.listBranchSlots(place),
@@ -45,27 +48,27 @@ async function readTalk(place: { conversationId: string; branchId: string }): Pr
     bridge.chat.isGenerating(place),
   ]);
   const hasCalled = new Set(toolInvocations.data.map(({ messageId }) => messageId));
-  /** A reply is stored before anything has come of it. */
-  const isToCome = (message: ChatMessage) =>
+  /** Matches replies without any content. They are stored as soon as the model is asked. */
+  const isEmptyReply = (message: ChatMessage) =>
     message.role === 'assistant' &&
     !message.content.trim() &&
     !reasoningOf(message).trim() &&
     !hasCalled.has(message.id);
   return {
     branchId: place.branchId,
-    messages: messages.data.filter((message) => message.role !== 'system' && !isToCome(message)),
+    messages: messages.data.filter((message) => message.role !== 'system' && !isEmptyReply(message)),
     slots: slots.data,
     toolInvocations: toolInvocations.data,
     isGenerating: isGenerating.data,
-    askedAt,
+    requestedAt,
   };
 }
 
-/** Another branch of the same chat takes the place of the one that is shown when it is there as a whole. */
-export function useTalk(conversationId: string | null, branchId: string | null) {
+/** While another branch of the same chat loads, the previous one stays visible. */
+export function useBranchContent(conversationId: string | null, branchId: string | null) {
   return useQuery({
-    queryKey: chatQueries.talk(conversationId, branchId),
-    queryFn: () => readTalk({ conversationId: conversationId!, branchId: branchId! }),
+    queryKey: chatQueries.branchContent(conversationId, branchId),
+    queryFn: () => loadBranchContent({ conversationId: conversationId!, branchId: branchId! }),
     enabled: Boolean(conversationId && branchId),
     placeholderData: (shown, query) => (query?.queryKey[2] === conversationId ? shown : undefined),
   });
@@ -79,13 +82,13 @@ export function useConversation(conversationId: string | null) {
   });
 }
 
-/** To which branch of a chat the writer has gone, until the program has answered: what it tells of before is late. */
-const choices = new Map<string, { branchId: string }>();
+/** Branches that the writer has selected and the program has not confirmed. Until then they override its data. */
+const pendingBranches = new Map<string, { branchId: string }>();
 
-/** Shows a chat as it is now, wherever the page shows it. */
+/** Updates a chat in all loaded data. */
 export function showConversation(client: QueryClient, told: ChatConversation): void {
   const { id, novelId } = told;
-  const conversation = { ...told, activeBranchId: choices.get(id)?.branchId ?? told.activeBranchId };
+  const conversation = { ...told, activeBranchId: pendingBranches.get(id)?.branchId ?? told.activeBranchId };
   client.setQueryData(chatQueries.conversation(id), conversation);
   client.setQueryData<ChatConversation[]>(
     chatQueries.conversations(novelId),
@@ -93,7 +96,7 @@ export function showConversation(client: QueryClient, told: ChatConversation): v
   );
 }
 
-/** The branch that a chat shows, and how another one takes its place. */
+/** Returns the branch that a chat shows, and a function that switches to another one. */
 export function useShownBranch(conversation: ChatConversation | null) {
   const client = useQueryClient();
   const attempt = useAttempt();
@@ -108,18 +111,21 @@ export function useShownBranch(conversation: ChatConversation | null) {
         if (!conversation) return;
         const { id: conversationId } = conversation;
         const choice = { branchId };
-        choices.set(conversationId, choice);
-        // What is remembered of it may not know of branches that were made since, nor have the way back.
-        client.removeQueries({ queryKey: chatQueries.talk(conversationId, branchId), type: 'inactive' });
+        pendingBranches.set(conversationId, choice);
+        // The cached branch may be older than its alternatives. Then it would not offer the way back.
+        client.removeQueries({
+          queryKey: chatQueries.branchContent(conversationId, branchId),
+          type: 'inactive',
+        });
         showConversation(client, conversation);
-        const isLatest = () => choices.get(conversationId) === choice;
+        const isLatest = () => pendingBranches.get(conversationId) === choice;
         try {
           const { data } = await bridge.chat.setActiveBranch({ conversationId, branchId });
           if (!isLatest()) return;
-          choices.delete(conversationId);
+          pendingBranches.delete(conversationId);
           showConversation(client, data);
         } finally {
-          if (isLatest()) choices.delete(conversationId);
+          if (isLatest()) pendingBranches.delete(conversationId);
         }
       }),
     [attempt, client, conversation],
@@ -127,7 +133,7 @@ export function useShownBranch(conversation: ChatConversation | null) {
   return [conversation?.activeBranchId ?? branches?.[0]?.id ?? null, select] as const;
 }
 
-/** The chats of a novel, in the order of their lists. */
+/** The chats of a novel, newest first. */
 export function useConversations(novelId: string | null) {
   return useQuery<ChatConversation[]>({
     queryKey: chatQueries.conversations(novelId),
@@ -136,7 +142,7 @@ export function useConversations(novelId: string | null) {
   });
 }
 
-/** The lists of chats on their pages: of one novel, or without one of all. */
+/** Summaries of the chats of one novel, or of all chats. */
 export function useConversationSummaries(novelId?: string) {
   return useQuery({
     queryKey: [...chatQueries.summaries, novelId],
@@ -144,7 +150,7 @@ export function useConversationSummaries(novelId?: string) {
   });
 }
 
-/** A model is looking for the title of the chat. */
+/** Whether a model is writing the title of the chat. */
 export function useIsTitling(conversationId: string | null): boolean {
   const { data } = useQuery({
     queryKey: chatQueries.titling(conversationId),
@@ -155,8 +161,8 @@ export function useIsTitling(conversationId: string | null): boolean {
   return data;
 }
 
-/** Tells the program whose replies are read here: they go on when the window that asked for them closes. */
-export function useReading(conversationIds: readonly string[]): void {
+/** Reports the shown chats to the program. Their replies go on when the window that asked for them closes. */
+export function useReportShownChats(conversationIds: readonly string[]): void {
   const all = conversationIds.join();
   useEffect(() => {
     bridge.chat?.read({ conversationIds: all ? all.split(',') : [] });
@@ -164,7 +170,7 @@ export function useReading(conversationIds: readonly string[]): void {
   }, [all]);
 }
 
-/** The chats that have a window of their own. */
+/** The chats that are open in their own windows. */
 export function useDetachedChats(): readonly string[] {
   const { data } = useQuery({
     queryKey: chatQueries.detached,

@@ -13,11 +13,11 @@ import {
 } from './streaming-store';
 import { toInvocation } from './tool-calls';
 
-/** How a reply ended: as a whole, because the writer had enough of it, or with a failure. */
-export type ReplyEnd = 'whole' | 'stopped' | Error;
+/** The end of a reply: complete, stopped by the writer, or an error. */
+export type ReplyEnd = 'complete' | 'stopped' | Error;
 
-/** Asks, and lets the streaming store hear the reply, whether a view shows it or not. */
-export function askInChat(job: AiJobStartOptions<ChatSendRequest>): Promise<ReplyEnd> {
+/** Sends a question. The streaming store receives the reply, even if no component shows it. */
+export function requestReply(job: AiJobStartOptions<ChatSendRequest>): Promise<ReplyEnd> {
   const { conversationId } = job.payload;
   const chat = { conversationId };
   stopReply(conversationId);
@@ -32,7 +32,7 @@ export function askInChat(job: AiJobStartOptions<ChatSendRequest>): Promise<Repl
       callbacks: {
         onRequest: (request) => {
           asked = request;
-          startChatStream(request, newQuestion(request));
+          startChatStream(request, buildQuestion(request));
         },
         onData: (chunk) => appendChatStreamChunk({ ...chat, ...chunk }),
         onReasoning: (chunk) => appendChatStreamReasoning({ ...chat, ...chunk }),
@@ -42,23 +42,23 @@ export function askInChat(job: AiJobStartOptions<ChatSendRequest>): Promise<Repl
             invocation: toInvocation(tool, { messageId, branchId: asked.branchId }),
           }),
         onUsage: ({ usage }) => noteChatStreamUsage({ ...chat, usage }),
-        onComplete: () => end('whole'),
+        onComplete: () => end('complete'),
         onError: end,
         onCancel: () => end('stopped'),
       },
     });
-    // Its turn may come after this page is gone.
-    if (newQuestion(asked) && isWaiting(jobId)) bridge.chat.keepQuestion(asked).catch(() => undefined);
+    // The job may start only after this page has closed. So the program stores the question now.
+    if (buildQuestion(asked) && isWaiting(jobId)) bridge.chat.keepQuestion(asked).catch(() => undefined);
   });
 }
 
-/** What was written until now is stored before the program answers anything that is asked after this. */
+/** Stops the reply of a chat. The text so far is stored before the program handles any later request. */
 export function stopReply(conversationId: string): void {
-  // Another window may have asked.
+  // The reply may belong to another window, whose jobs are not listed here.
   if (!cancelActiveChatReplyJob(conversationId)) bridge.chat.abort({ conversationId });
 }
 
-/** Whether a question that nobody has answered has come to stand in its chat, or the writer has deleted the chat. */
+/** Whether nothing is left to restore: the question is stored in its chat, or the chat was deleted. */
 export async function isSettled({ conversationId, branchId, text }: ChatSendRequest): Promise<boolean> {
   const [{ data }, chat] = await Promise.all([
     bridge.chat.listMessages({ conversationId, branchId }),
@@ -67,8 +67,8 @@ export async function isSettled({ conversationId, branchId, text }: ChatSendRequ
   return !chat.data || data.findLast(({ role }) => role === 'user')?.content === text.trim();
 }
 
-/** What the chat shows of a question before it is stored. One that is answered anew stands there already. */
-function newQuestion(request: ChatSendRequest): ChatMessage | null {
+/** The question as the chat shows it until it is stored. Null for a repeated question, which is stored already. */
+function buildQuestion(request: ChatSendRequest): ChatMessage | null {
   const { conversationId, branchId, text, sourceAssistantMessageId, sourceUserMessageId, isRetry } = request;
   if (sourceAssistantMessageId || isRetry) return null;
   const now = new Date().toISOString();

@@ -5,19 +5,19 @@ import { useTranslate } from 'react-admin';
 interface Question {
   title?: string;
   text: string;
-  /** What the buttons say; the second one is "Cancel" if nothing else is said. */
+  /** The labels of the buttons. `no` is "Cancel" by default. */
   yes: string;
   no?: string;
-  /** Something will be gone afterwards. */
-  isGrave?: boolean;
+  /** Whether something will be deleted. The safe button has the focus then. */
+  isDestructive?: boolean;
 }
 
 interface Asked extends Question {
   answer: (isYes: boolean) => void;
 }
 
-/** Asks the writer and waits for the answer: `if (await ask({ text, yes }))`. The dialog has to be drawn somewhere. */
-export function useQuestion() {
+/** Asks the writer for a confirmation: `if (await ask({ text, yes }))`. The component must render `dialog`. */
+export function useConfirmation() {
   const [asked, setAsked] = useState<Asked | null>(null);
   const ask = useCallback(
     (question: Question) =>
@@ -30,10 +30,10 @@ export function useQuestion() {
       }),
     [],
   );
-  return { ask, dialog: asked && <QuestionDialog {...asked} /> };
+  return { ask, dialog: asked && <ConfirmationDialog {...asked} /> };
 }
 
-function QuestionDialog({ title, text, yes, no, isGrave, answer }: Asked) {
+function ConfirmationDialog({ title, text, yes, no, isDestructive, answer }: Asked) {
   const translate = useTranslate();
   return (
     <Dialog open onClose={() => answer(false)} maxWidth="xs" aria-label={title ?? yes}>
@@ -42,13 +42,13 @@ function QuestionDialog({ title, text, yes, no, isGrave, answer }: Asked) {
         <DialogContentText color="text.primary">{text}</DialogContentText>
       </DialogContent>
       <DialogActions>
-        <Button autoFocus={isGrave} onClick={() => answer(false)}>
+        <Button autoFocus={isDestructive} onClick={() => answer(false)}>
           {no ?? translate('ra.action.cancel')}
         </Button>
         <Button
-          autoFocus={!isGrave}
+          autoFocus={!isDestructive}
           variant="contained"
-          color={isGrave ? 'error' : 'primary'}
+          color={isDestructive ? 'error' : 'primary'}
           onClick={() => answer(true)}
         >
           {yes}
