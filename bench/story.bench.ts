@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildStory } from '../src/main/app/story';
-import { StoryNews } from '../src/main/app/story-news';
+import { StoryChangeEvents } from '../src/main/app/story-change-events';
 import { watchRecords } from '../src/main/records/record-changes';
 import { type DatabaseHandles, openDatabase } from '../src/main/storage/database';
 import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-novel';
@@ -94,7 +94,7 @@ async function measureRenaming({ loreEntries }: Story): Promise<Road> {
 
 /** A name that stands in every paragraph, as that of the hero of a long series. */
 async function measureDeleting({ loreEntries, mentions }: Story, { sqlite }: DatabaseHandles): Promise<Road> {
-  const news = new StoryNews({
+  const news = new StoryChangeEvents({
     broadcast: () => {},
     spellcheck: { invalidateLoreWordsCache: () => {} },
     rechecks: { refreshSceneTextChecks: async () => {}, refreshNovelTextChecks: async () => {} },

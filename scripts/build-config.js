@@ -81,7 +81,7 @@ export const bridge = {
 /** Entry points of the program, each built to a file of its own. */
 const entryPoints = {
   main: 'src/main/main.ts',
-  program: 'src/main/app/program.ts',
+  program: 'src/main/app/start-program.ts',
   browser: 'src/host/find-browser.ts',
   'textcheck-worker': 'src/main/textcheck/worker.ts',
 };

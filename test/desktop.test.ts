@@ -24,7 +24,7 @@ import { build } from 'vite';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import type { Desktop } from '#host';
 import { novels } from '#shared/channels/index';
-import { startProgram as startItself } from '../src/main/app/program';
+import { startProgram as startItself } from '../src/main/app/start-program';
 import { flushLog } from '../src/main/storage/logging';
 import { startProgram as start } from './support/program';
 import { eventually } from './support/waiting';
@@ -283,7 +283,7 @@ describe('the data folder', () => {
   test('has one owner, whose window comes forward when somebody else starts', async () => {
     const dataDir = dataFolder();
     const first = await startProgram({ dataDir });
-    const comeForward = vi.spyOn(first.program.windows, 'comeForward');
+    const comeForward = vi.spyOn(first.program.windows, 'focusMainWindow');
     await expect(start({ dataDir, pageFolder })).rejects.toThrow('owner');
     await eventually(() => expect(comeForward).toHaveBeenCalled());
     await first.stop();

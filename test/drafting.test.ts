@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { floaterOverlay } from '#shared/channels/index';
 import type { DocumentNode } from '#shared/documents/index';
 import type { Act } from '#shared/records/structure';
-import { sendToWindow } from '../src/main/app/sending';
+import { sendToWindow } from '../src/main/app/broadcast';
 import { createDice } from './support/dice';
 import { startModels } from './support/models';
 import { startProgram } from './support/program';

@@ -5,7 +5,7 @@ import { type DocumentNode, docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
-import { sendToWindow } from '../src/main/app/sending';
+import { sendToWindow } from '../src/main/app/broadcast';
 import { holdBack } from './support/hold-back';
 import { startModels } from './support/models';
 import { startProgram } from './support/program';

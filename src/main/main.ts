@@ -1,6 +1,6 @@
 import { showNotice } from '#host';
-import { startProgram } from './app/program';
-import { whyNotStarted } from './app/why-not';
+import { describeStartError } from './app/error-messages';
+import { startProgram } from './app/start-program';
 import { shouldShowWindows } from './storage/environment';
 
 // The built program is the writer's; with NODE_ENV=development a new database starts with a story to try things on.
@@ -12,7 +12,7 @@ try {
   else console.log('Tamberlyn is running already. Its window has come forward.');
   process.exit(0);
 } catch (error) {
-  const reason = `Tamberlyn could not start. ${whyNotStarted(error)}`;
+  const reason = `Tamberlyn could not start. ${describeStartError(error)}`;
   console.error(reason);
   if (shouldShowWindows()) await showNotice(reason);
   process.exit(1);

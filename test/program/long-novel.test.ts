@@ -7,7 +7,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { loreEntries, scenes } from '#shared/channels/index';
 import type { NovelSearchResult } from '#shared/records/search';
-import { Program } from '../../src/main/app/run';
+import { Program } from '../../src/main/app/program';
 import { NovelSearchIndexService } from '../../src/main/story/search/novel-index';
 import { readEntry } from '../support/archive';
 import { inspect } from '../support/inspect';

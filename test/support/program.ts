@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, Page } from 'puppeteer-core';
 import type { Desktop, DesktopWindow } from '#host';
-import { type ProgramOptions, startProgram as start } from '../../src/main/app/program';
 import { Router } from '../../src/main/app/router';
+import { type ProgramOptions, startProgram as start } from '../../src/main/app/start-program';
 import { inspect } from './inspect';
 import { patience } from './waiting';
 

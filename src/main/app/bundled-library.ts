@@ -2,6 +2,6 @@ import { join } from 'node:path';
 import { programFolder } from '#host';
 import { findPromptLibrary, loadPromptLibraryFiles } from '../prompts/library/files';
 
-/** The library that this version ships. The build reads its files, so that a start need not. */
+/** Loads the prompt library of this version. The build already reads the files, so that the program starts faster. */
 export const readBundledLibrary = () =>
   loadPromptLibraryFiles(findPromptLibrary([join(programFolder(), 'resources'), process.cwd()]));

@@ -2,7 +2,6 @@ import { ChatToolRegistry, registerChatTools } from '../chat/tools';
 import type { Database } from '../storage/database';
 import type { buildStory } from './story';
 
-/** The tools of every chat. */
 export function buildChatTools(db: Database, services: ReturnType<typeof buildStory>) {
   const chatTools = new ChatToolRegistry();
   registerChatTools(chatTools, {

@@ -5,15 +5,18 @@ import { buildChatStores } from '../chat/stores';
 import type { buildChatTools } from './chat-tools';
 import { DetachedChats } from './detached-chats';
 import type { buildModels } from './models';
-import type { Ground } from './services';
+import type { ProgramContext } from './services';
 import type { buildStory } from './story';
 
 type Collaborators = Pick<ReturnType<typeof buildStory>, 'entitySearchIndex'> &
   ReturnType<typeof buildModels> &
   ReturnType<typeof buildChatTools>;
 
-/** The talks about the story, in the main window and in windows of their own. */
-export function buildChat({ db, broadcast, windows, onWillQuit }: Ground, collaborators: Collaborators) {
+/** The services for chats and for the windows of single chats. */
+export function buildChat(
+  { db, broadcast, windows, onWillQuit }: ProgramContext,
+  collaborators: Collaborators,
+) {
   const stores = buildChatStores(db);
   const detachedChats = new DetachedChats(windows);
   const chatSelection = new ChatSessionSelectionStore(db, {

@@ -11,7 +11,7 @@ function open({ hasTargetWindow = true } = {}) {
   return { actions, closing: new WindowCloseCoordinator(actions) };
 }
 
-test('the page is asked once, and its answer serves the strongest wish', () => {
+test('the page is asked once, and if anything wants to quit the program, its answer quits', () => {
   const { actions, closing } = open();
   expect(closing.handleWindowCloseRequest()).toBe(true);
   expect(closing.handleWindowCloseRequest()).toBe(true);
@@ -26,7 +26,7 @@ test('the page is asked once, and its answer serves the strongest wish', () => {
   expect(closing.handleWindowCloseRequest()).toBe(false);
 });
 
-test('a page that declines is asked again, and an answer to no question does nothing', () => {
+test('a page that declines is asked again next time, and an answer without a question is ignored', () => {
   const { actions, closing } = open();
   closing.confirmClose();
   expect(closing.canWindowClose()).toBe(false);
@@ -40,7 +40,7 @@ test('a page that declines is asked again, and an answer to no question does not
   expect(actions.quitApp).not.toHaveBeenCalled();
 });
 
-test('a page that comes while an answer is due is asked itself', () => {
+test('a page that is loaded while an answer is pending is asked again', () => {
   const { actions, closing } = open();
   closing.handlePageEntered();
   expect(actions.requestRendererClose).not.toHaveBeenCalled();
@@ -53,7 +53,7 @@ test('a page that comes while an answer is due is asked itself', () => {
   expect(actions.quitApp).toHaveBeenCalledTimes(1);
 });
 
-test('nothing waits where there is no page to ask', () => {
+test('windows close at once when there is no page to ask', () => {
   const { actions, closing } = open({ hasTargetWindow: false });
   expect(closing.handleBeforeQuit()).toBe(false);
   expect(closing.handleWindowCloseRequest()).toBe(false);

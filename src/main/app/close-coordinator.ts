@@ -8,7 +8,7 @@ export interface CloseState {
 }
 
 export interface CloseActions {
-  /** A main window is open and its page can be asked. */
+  /** Whether a main window is open whose page can answer. */
   hasTargetWindow(): boolean;
   requestRendererClose(): void;
   closeWindow(): void;
@@ -22,7 +22,7 @@ const IDLE: CloseState = {
   confirmedQuitInProgress: false,
 };
 
-/** The main window closes, and the program quits, only after the page has saved. */
+/** Closes the main window or quits the program only after the page has saved. */
 export class WindowCloseCoordinator {
   private readonly actions: CloseActions;
   private state = { ...IDLE };
@@ -39,21 +39,21 @@ export class WindowCloseCoordinator {
     return this.state.allowWindowClose || !this.actions.hasTargetWindow();
   }
 
-  /** True when the close must wait for the page. */
+  /** Returns true when the window must stay open until the page answers. */
   handleWindowCloseRequest(): boolean {
     if (this.canWindowClose()) return false;
     this.askPage('window-close');
     return true;
   }
 
-  /** True when the quit must wait for the page. */
+  /** Returns true when the program must wait until the page answers. */
   handleBeforeQuit(): boolean {
     if (this.state.confirmedQuitInProgress || !this.actions.hasTargetWindow()) return false;
     this.askPage('app-quit');
     return true;
   }
 
-  /** The page has saved. */
+  /** Called when the page has saved. */
   confirmClose() {
     const intent = this.state.pendingIntent;
     if (!intent) return;
@@ -63,12 +63,12 @@ export class WindowCloseCoordinator {
     else this.actions.closeWindow();
   }
 
-  /** The page could not save: everything stays, and the next attempt asks again. */
+  /** Called when the page could not save. Nothing closes, and the next attempt asks again. */
   declineClose() {
     this.state = { ...this.state, pendingIntent: undefined, closeRequestInFlight: false };
   }
 
-  /** The question may have gone to the document before this one. */
+  /** Asks a new page again, because the question may have gone to the previous one. */
   handlePageEntered() {
     if (this.state.closeRequestInFlight) this.actions.requestRendererClose();
   }
@@ -81,7 +81,7 @@ export class WindowCloseCoordinator {
     this.state = { ...IDLE };
   }
 
-  /** The page is asked once; its one answer serves the strongest wish that came up meanwhile. */
+  /** Asks the page once. If both a close and a quit are requested before it answers, the quit counts. */
   private askPage(intent: Intent) {
     if (this.state.pendingIntent !== 'app-quit') this.state.pendingIntent = intent;
     if (this.state.closeRequestInFlight) return;

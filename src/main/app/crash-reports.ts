@@ -2,8 +2,8 @@ import { crashReports } from '#shared/channels/index';
 import { type CrashReport, writeCrashReport } from '#shared/crash-reports';
 import { readSwitch } from '#shared/switches';
 import { logger } from '../storage/logging';
-import { readableStack } from './page-stacks';
 import type { Router } from './router';
+import { mapStackToSources } from './stack-traces';
 
 const log = logger.child('MAIN');
 
@@ -19,7 +19,7 @@ function resolveCrashReportEnvironment({ env } = process): string {
 
 export type CrashReporter = (thrown: unknown) => void;
 
-/** Reports of the program and of its pages say what broke, never what the writer wrote. */
+/** Reports unhandled errors of the program and its pages. Reports never contain the writer's texts. */
 export function startCrashReporting(router: Router, release: string): CrashReporter {
   const endpoint = shouldStartCrashReporting() && process.env.TAMBERLYN_CRASH_REPORT_ENDPOINT;
   const send = (report: CrashReport) => {
@@ -31,7 +31,7 @@ export function startCrashReporting(router: Router, release: string): CrashRepor
     }).catch(() => {});
   };
   router.hear(crashReports.send, (report) => {
-    const error = { ...report.error, stack: readableStack(report.error.stack) };
+    const error = { ...report.error, stack: mapStackToSources(report.error.stack) };
     log.error('Unhandled error in a page.', { error });
     send({ ...report, error });
   });

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { noteClosed, prepareDatabase } from './database-file';
+import { prepareDatabase, writeClosedMarker } from './database-file';
 
 let folder: string;
 let file: string;
@@ -22,17 +22,17 @@ function damage() {
   writeFileSync(file, bytes.fill(7, 4096, 8192));
 }
 
-it('is looked through when the program has not left it so, and then only', async () => {
+it('the database is checked for damage only if the program has not closed it properly', async () => {
   damage();
-  noteClosed(folder);
+  writeClosedMarker(folder);
   await prepareDatabase(folder);
-  // The program was killed since.
+  // The first call has removed the marker. So this one sees a program that was killed.
   await expect(prepareDatabase(folder)).rejects.toThrow(/novels is damaged and stays as it is/);
 });
 
-it('is looked through when a copy stands in its place', async () => {
+it('the database is checked for damage when the file was replaced', async () => {
   await prepareDatabase(folder);
-  noteClosed(folder);
+  writeClosedMarker(folder);
   damage();
   await expect(prepareDatabase(folder)).rejects.toThrow(/novels is damaged and stays as it is/);
 });

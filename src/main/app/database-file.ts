@@ -10,53 +10,55 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 
-/** What every SQLite file begins with. A new one is empty. */
-const DATABASE_MARK = 'SQLite format 3\0';
+/** The first bytes of every SQLite file. */
+const SQLITE_HEADER = 'SQLite format 3\0';
 
-/** Stands beside the database once that has been filled. */
-export const filledMark = (dataFolder: string) => join(dataFolder, 'owner', 'filled');
+/** The path of a marker file that exists once the database contains data. */
+export const filledMarkerPath = (dataFolder: string) => join(dataFolder, 'owner', 'filled');
 
-/** Found out before a window opens. A start that broke off may have left an empty file; a writer's work never does. */
-export function refuseOtherFiles(dataFolder: string) {
+/**
+ * Throws if the database file was emptied or is another kind of file. An interrupted first start may leave it empty.
+ */
+export function refuseInvalidFile(dataFolder: string) {
   const path = join(dataFolder, 'app.db');
   if (!existsSync(path)) return;
   if (statSync(path).size === 0) {
-    if (!existsSync(filledMark(dataFolder))) return;
+    if (!existsSync(filledMarkerPath(dataFolder))) return;
     throw new Error(
       `${path} held your novels and is empty now. Put a copy in its place, or remove the file to begin anew.`,
     );
   }
-  const mark = Buffer.alloc(DATABASE_MARK.length);
+  const mark = Buffer.alloc(SQLITE_HEADER.length);
   const file = openSync(path, 'r');
   readSync(file, mark);
   closeSync(file);
-  if (mark.toString('latin1') !== DATABASE_MARK) throw new Error(`This file is no database: ${path}`);
+  if (mark.toString('latin1') !== SQLITE_HEADER) throw new Error(`This file is no database: ${path}`);
 }
 
-/** Stands beside the database while the program is closed, and says what it has left. */
-const closedMark = (dataFolder: string) => join(dataFolder, 'owner', 'closed');
+/** The path of a marker file that exists while the program is closed. It contains the stamp of the database file. */
+const closedMarkerPath = (dataFolder: string) => join(dataFolder, 'owner', 'closed');
 
-const lookOf = (dataFolder: string) => {
+const fileStamp = (dataFolder: string) => {
   const { size, mtimeMs } = statSync(join(dataFolder, 'app.db'));
   return `${size} ${mtimeMs}`;
 };
 
-/** The program has closed the file and has met no damage in it. */
-export function noteClosed(dataFolder: string) {
-  writeFileSync(closedMark(dataFolder), lookOf(dataFolder));
+/** Writes the marker after the program has closed an undamaged database. */
+export function writeClosedMarker(dataFolder: string) {
+  writeFileSync(closedMarkerPath(dataFolder), fileStamp(dataFolder));
 }
 
-function isAsClosed(dataFolder: string): boolean {
-  const mark = closedMark(dataFolder);
+function takeClosedMarker(dataFolder: string): boolean {
+  const mark = closedMarkerPath(dataFolder);
   if (!existsSync(mark)) return false;
   const left = readFileSync(mark, 'utf8');
   rmSync(mark);
-  return left === lookOf(dataFolder);
+  return left === fileStamp(dataFolder);
 }
 
 /**
- * Reads the whole file, unless it is as the program has left it: after a kill, and when a copy was put in its place. For ten
- * years of work that takes seconds, for a novel a moment in which the browser comes up.
+ * Checks the database for damage, unless the program has closed it properly and it has not changed since. That takes a
+ * moment for one novel, and seconds for ten years of work.
  */
 export async function prepareDatabase(dataFolder: string) {
   const path = join(dataFolder, 'app.db');
@@ -65,12 +67,12 @@ export async function prepareDatabase(dataFolder: string) {
     import('../storage/damage'),
     import('../storage/write-ahead-log'),
   ]);
-  if (!isAsClosed(dataFolder) && (await isDamaged(path)))
+  if (!takeClosedMarker(dataFolder) && (await isDamaged(path)))
     await refuseDamagedFile(path, join(dataFolder, 'rescued.db'));
   try {
     renumberDatabase(path);
   } catch {
-    // Somebody else may hold the file just now. Whatever is really wrong with it comes up when it is opened.
+    // Another program may be using the file. Real problems show up when the database is opened.
   }
 }
 

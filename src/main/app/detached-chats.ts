@@ -1,25 +1,25 @@
 import type { DesktopWindow, Page, WindowOptions } from '#host';
 import * as channels from '#shared/channels/index';
+import { sendToWindow } from './broadcast';
 import type { Router } from './router';
-import { sendToWindow } from './sending';
 import type { ProgramWindows } from './windows';
 
 const CHAT_WINDOW: WindowOptions = { width: 1000, height: 820, minWidth: 400, minHeight: 400 };
 
-/** What a window shows of a conversation. */
+/** The data of a chat that its window needs. */
 export interface ShownConversation {
   id: string;
   novelId: string | null;
   title: string | null;
 }
 
-/** Chats that were taken out of the main window, each in a window of its own. */
+/** Chats that are open in their own windows. */
 export class DetachedChats {
   private readonly windows: ProgramWindows;
   private readonly detached = new Map<string, DesktopWindow>();
   private readonly openings = new Map<string, Promise<unknown>>();
-  private readonly moving = new Set<string>();
-  private readonly readers = new Map<Page, readonly string[]>();
+  private readonly merging = new Set<string>();
+  private readonly shownChats = new Map<Page, readonly string[]>();
 
   constructor(windows: ProgramWindows) {
     this.windows = windows;
@@ -48,10 +48,10 @@ export class DetachedChats {
     window.onCloseAsked(() => window.close());
     window.onGone(() => this.unbind(window));
     this.detached.set(chat.id, window);
-    this.announceChatWindows();
+    this.broadcastDetachedChats();
   }
 
-  /** Shows another conversation in the window that asks. False when that one has a window of its own. */
+  /** Shows another chat in the calling window. Returns false when that chat is open in another window. */
   async rebindDetachedChatWindow(page: Page, chat: ShownConversation): Promise<boolean> {
     const window = this.windows.windowOf(page);
     if (!window || window === this.windows.main) return false;
@@ -63,11 +63,11 @@ export class DetachedChats {
     for (const [id, bound] of this.detached) if (bound === window) this.detached.delete(id);
     this.detached.set(chat.id, window);
     this.showChatTitle(chat);
-    this.announceChatWindows();
+    this.broadcastDetachedChats();
     return true;
   }
 
-  /** False when the conversation has no window of its own. */
+  /** Returns false when the chat has no window of its own. */
   async closeDetachedChatWindow(conversationId: string): Promise<boolean> {
     const window = this.detached.get(conversationId);
     if (!window) return false;
@@ -76,32 +76,36 @@ export class DetachedChats {
     return true;
   }
 
-  /** For a conversation that is about to be deleted. */
+  /**
+   * Closes the window of a chat that is about to be deleted. All pages are notified, so that they update their lists.
+   */
   async dropDetachedChat(conversationId: string) {
     const hadWindow = await this.closeDetachedChatWindow(conversationId);
-    if (!hadWindow) this.announceChatWindows();
+    if (!hadWindow) this.broadcastDetachedChats();
   }
 
-  /** All chats that a page shows now. */
-  noteReader(page: Page, conversationIds: readonly string[]) {
-    if (!this.readers.has(page)) page.onGone(() => this.readers.delete(page));
-    this.readers.set(page, conversationIds);
+  /** Stores which chats a page shows. */
+  setShownChats(page: Page, conversationIds: readonly string[]) {
+    if (!this.shownChats.has(page)) page.onGone(() => this.shownChats.delete(page));
+    this.shownChats.set(page, conversationIds);
   }
 
-  /** A page that shows the chat now, or in a moment. */
-  readerOf(conversationId: string): Page | undefined {
-    if (this.moving.has(conversationId)) return this.windows.main;
-    const readers = [...this.readers].filter(([, ids]) => ids.includes(conversationId));
+  /** Finds a page that shows the chat, or will show it when a merge is finished. */
+  findPageShowing(conversationId: string): Page | undefined {
+    if (this.merging.has(conversationId)) return this.windows.main;
+    const readers = [...this.shownChats].filter(([, ids]) => ids.includes(conversationId));
     return readers.map(([page]) => page).find(({ isOpen }) => isOpen);
   }
 
-  /** The main window goes on with the chat. The last window to close would end the program: another is there before. */
+  /**
+   * Moves a chat to the main window. That is opened first if necessary: closing the last window would quit the program.
+   */
   async mergeChatToMain({ id, novelId }: ShownConversation) {
     const { main } = this.windows;
     const window = this.detached.get(id);
     if (window) {
-      this.moving.add(id);
-      window.onGone(() => this.moving.delete(id));
+      this.merging.add(id);
+      window.onGone(() => this.merging.delete(id));
       this.unbind(window);
     }
     if (!main) await this.windows.createMainWindow(`/novels/${novelId}/manuscript?chat=${id}`);
@@ -119,11 +123,11 @@ export class DetachedChats {
     for (const [id, bound] of this.detached) {
       if (bound !== window) continue;
       this.detached.delete(id);
-      this.announceChatWindows();
+      this.broadcastDetachedChats();
     }
   }
 
-  private announceChatWindows() {
+  private broadcastDetachedChats() {
     this.windows.broadcast(channels.chat.onWindowState, {
       detachedConversationIds: this.detachedConversationIds,
     });
@@ -139,7 +143,7 @@ function chatTitle({ title }: ShownConversation): string | undefined {
   return title ? `Tamberlyn — ${title}` : undefined;
 }
 
-/** Chats that leave the main window and come back; `find` looks a conversation up. */
+/** Serves the channels for detached chats. `find` loads a conversation. */
 export function serveDetachedChats(
   router: Router,
   chats: DetachedChats,
@@ -166,6 +170,6 @@ export function serveDetachedChats(
     await chats.mergeChatToMain(chat);
     return { success: true };
   });
-  router.hear(read, ({ conversationIds }, caller) => chats.noteReader(caller, conversationIds));
+  router.hear(read, ({ conversationIds }, caller) => chats.setShownChats(caller, conversationIds));
   router.answer(listDetached, () => ({ data: chats.detachedConversationIds }));
 }

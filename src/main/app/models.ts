@@ -4,10 +4,10 @@ import { LlmProviderHealthScheduler } from '../llm/connecting/health';
 import { LlmProvidersModel } from '../llm/connections';
 import { createLlmService } from '../llm/service';
 import { ModelAvailabilityModel, ModelOverridesModel } from '../llm/stored-models';
-import type { Ground } from './services';
+import type { ProgramContext } from './services';
 
-/** The writer's connections, and the one service through which everything reaches a model. */
-export function buildModels({ db, dataFolder, isScripted, startedAt, onWillQuit }: Ground) {
+/** The services for connections and models. */
+export function buildModels({ db, dataFolder, isScripted, startedAt, onWillQuit }: ProgramContext) {
   const llmProviders = new LlmProvidersModel(db, new Secrets(dataFolder));
   const modelOverrides = new ModelOverridesModel(db);
   const modelAvailability = new ModelAvailabilityModel(db);

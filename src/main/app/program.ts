@@ -1,100 +1,227 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setFlagsFromString } from 'node:v8';
-import { applicationDataFolder, type Desktop, lockDataFolder, startBrowser, unlockProfile } from '#host';
-import {
-  type Environment,
-  loadEnvironment,
-  resolveAppDataDirName,
-  shouldShowWindows,
-} from '../storage/environment';
-import { prepareDatabase, refuseOtherFiles } from './database-file';
-import { type Ending, runEndings } from './endings';
-import { MAIN_WINDOW } from './main-window';
-import type { Program } from './run';
+import { setTimeout as wait } from 'node:timers/promises';
+import { Desktop, programFolder, programVersion, type StartedBrowser, Updater } from '#host';
+import { Signal } from '#shared/signal';
+import { resolveReleaseKey, resolveUpdateFeed, shouldShowWindows } from '../storage/environment';
+import { flushLog, logger } from '../storage/logging';
+import { type CleanupTask, runCleanup } from './cleanup';
+import { startCrashReporting } from './crash-reports';
+import { filledMarkerPath, writeClosedMarker } from './database-file';
+import { serveFloaterOverlay } from './floaters/channels';
+import { FloaterOverlay } from './floaters/overlay';
+import { installProcessErrorHandlers } from './process-errors';
+import { Router } from './router';
+import type { ProgramOptions } from './start-program';
+import { serveUnsentRequests } from './unsent-requests';
+import { serveUpdates, Updates } from './updates';
+import { ProgramWindows, serveWindowControls } from './windows';
 
-export interface ProgramOptions {
-  /** Where everything is kept; by default this program's folder among the system's application data. */
-  dataFolder?: string;
-  /** Where the built pages lie. */
-  pageFolder?: string;
-  /** Signals of the system that ask the program to quit. */
-  quitOn?: NodeJS.Signals[];
-  /** Sees the browser before the first page loads, for tests and measurements. */
-  watch?: (desktop: Desktop) => Promise<unknown>;
+const log = logger.child('MAIN');
+
+/** Pages may load only files that the program serves, and may not run inline or remote scripts. */
+const PAGE_HEADERS = {
+  'Content-Security-Policy':
+    "default-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data:; script-src 'self' ",
+};
+
+const SCRIPTED_WINDOW_DELAY = 300;
+
+interface RunOptions extends Pick<ProgramOptions, 'pageFolder' | 'quitOn'> {
+  dataFolder: string;
+  browser: StartedBrowser;
+  /** Tasks for the end of the program. They run in reverse order. */
+  cleanupTasks: CleanupTask[];
 }
 
-/**
- * Starts the program and resolves when its window is open. Null when the data folder has an owner already, whose
- * window then comes forward. A start that fails leaves nothing open.
- *
- * The browser takes longest to come up. So this module loads what must be sure before it starts, and nothing else.
- */
-export async function startProgram(options: ProgramOptions = {}): Promise<Program | null> {
-  // The room for what is thrown away again would grow to a fifth of all that the program holds, and stay.
-  setFlagsFromString('--semi-space-growth-factor=1');
-  const environment = loadEnvironment();
-  let log: ReturnType<typeof openLog> | undefined;
-  const openLogOnce = () => {
-    log ??= openLog(environment);
-    return log;
-  };
-  const endings: Ending[] = [async () => (await log)?.flush()];
-  try {
-    const dataFolder = options.dataFolder ?? usualDataFolder(endings);
-    mkdirSync(dataFolder, { recursive: true });
-    const ownership = await lockDataFolder(dataFolder);
-    if (!ownership) return null;
-    endings.push(ownership.release);
-    refuseOtherFiles(dataFolder);
-    const opening = openBrowser(dataFolder);
-    endings.push(() => opening.then((browser) => browser.process.close()).catch(() => {}));
-    const [browser, { Program }] = await Promise.all([
-      opening,
-      import('./run'),
-      openLogOnce(),
-      process.env.E2E !== '1' && prepareDatabase(dataFolder),
-    ]);
-    const program = new Program({ ...options, dataFolder, browser, endings });
-    endings.push(ownership.onSecondStart(() => !program.isQuitting && program.windows.answerKnock()));
-    await options.watch?.(program.desktop);
-    // What fails because the writer ends the program meanwhile is no failed start.
-    const start = program.start().catch((error) => {
-      if (!program.isQuitting) throw error;
+/** A run of the program, from its first window to its end. */
+export class Program {
+  private readonly isScripted = process.env.E2E === '1';
+  private readonly cleanupTasks: CleanupTask[];
+  private readonly willQuit = new Signal();
+  private readonly hasEnded = new Signal();
+  private readonly updater: Updater;
+  private readonly startedAt = Date.now();
+  private windowOpening: Promise<void> | undefined;
+  private isStarted = false;
+  private installsUpdate = false;
+  private compactDatabase: CleanupTask = () => {};
+  readonly router = new Router();
+  readonly desktop: Desktop;
+  readonly windows: ProgramWindows;
+  readonly dataFolder: string;
+  readonly ended: Promise<void>;
+  isQuitting = false;
+  /** Whether the program ends because the browser has crashed. */
+  hasLostBrowser = false;
+
+  constructor({ dataFolder, pageFolder, quitOn = [], browser, cleanupTasks }: RunOptions) {
+    this.dataFolder = dataFolder;
+    this.cleanupTasks = cleanupTasks;
+    this.ended = new Promise((resolve) => this.hasEnded.subscribe(resolve));
+    this.updater = new Updater({
+      programFolder: programFolder(),
+      downloadFolder: join(dataFolder, 'updates'),
+      version: programVersion(),
+      releaseKey: resolveReleaseKey(),
     });
-    await Promise.race([start, program.ended]);
-    if (program.hasLostBrowser) throw new Error('The browser that draws the windows has ended.');
-    return program;
-  } catch (error) {
-    const { main } = await openLogOnce();
-    main.fatal('The program could not start.', error);
-    await runEndings(endings);
-    throw error;
+    // These handlers stay until the end. Otherwise a second signal or an error would interrupt the cleanup.
+    this.cleanupTasks.unshift(
+      this.quitOnSignals(quitOn),
+      installProcessErrorHandlers(startCrashReporting(this.router, programVersion())),
+    );
+    this.cleanupTasks.push(() => this.compactDatabase());
+    this.desktop = this.openDesktop(browser, pageFolder);
+    this.windows = new ProgramWindows({
+      desktop: this.desktop,
+      isStarted: () => this.isStarted,
+      quitApp: () => this.quit(),
+      onStay: () => {
+        this.installsUpdate = false;
+      },
+      onAllClosed: () => process.platform !== 'darwin' && this.quit(),
+    });
   }
-}
 
-async function openLog(environment: Environment) {
-  const log = await import('./log');
-  return log.openLog(environment);
-}
+  async start() {
+    const [{ closeDatabase, shrinkDatabase, initializeDatabase }, { seeds }, { composeServices }] =
+      await Promise.all([import('../storage/database'), import('./seeds'), import('./services')]);
+    if (this.isQuitting) return;
+    const opening = initializeDatabase({
+      dataFolder: this.dataFolder,
+      migrationsFolder: join(programFolder(), 'resources', 'migrations'),
+      seeds,
+    });
+    // Filling a new database takes a while. If the program ends meanwhile, it is closed when that is done.
+    this.cleanupTasks.push(() =>
+      opening.then(
+        ({ sqlite }) => closeDatabase(sqlite),
+        () => {},
+      ),
+    );
+    const { db, sqlite } = await opening;
+    if (!sqlite.memory)
+      this.compactDatabase = () => {
+        shrinkDatabase(this.dataFolder);
+        if (!this.router.hasMetDamage) writeClosedMarker(this.dataFolder);
+      };
+    writeFileSync(filledMarkerPath(this.dataFolder), '');
+    if (this.isQuitting) return;
+    serveWindowControls(this.router, this.windows);
+    this.cleanupTasks.push(serveUnsentRequests(this.router));
+    serveFloaterOverlay(this.router, new FloaterOverlay(this.windows), this.windows);
+    const updates = this.buildUpdates();
+    serveUpdates(this.router, updates);
+    const composed = composeServices({
+      db,
+      sqlite,
+      router: this.router,
+      desktop: this.desktop,
+      windows: this.windows,
+      broadcast: this.windows.broadcast,
+      dataFolder: this.dataFolder,
+      startedAt: this.startedAt,
+      isScripted: this.isScripted,
+      isQuitting: () => this.isQuitting,
+      onWillQuit: this.willQuit.subscribe,
+      openMainWindowOnce: () => this.openMainWindowOnce(),
+    });
+    // If the writer closes the window during the start, the program does not wait for the services.
+    await Promise.race([composed, this.ended]);
+    this.isStarted = true;
+    if (this.isQuitting) return;
+    updates.triggerAutoUpdate('startup');
+    await this.openMainWindowOnce();
+  }
 
-async function openBrowser(dataFolder: string) {
-  const profileFolder = join(dataFolder, 'browser');
-  await unlockProfile(profileFolder);
-  const { E2E, TAMBERLYN_E2E_DEVICE_SCALE_FACTOR } = process.env;
-  const scale = E2E === '1' ? Number(TAMBERLYN_E2E_DEVICE_SCALE_FACTOR) : 0;
-  return startBrowser({
-    profileFolder,
-    firstWindow: MAIN_WINDOW,
-    visible: shouldShowWindows(),
-    scale: scale > 0 && Number.isFinite(scale) ? scale : undefined,
-  });
-}
+  openMainWindowOnce(): Promise<void> {
+    this.windowOpening ??= this.openMainWindow().finally(() => {
+      this.windowOpening = undefined;
+    });
+    return this.windowOpening;
+  }
 
-function usualDataFolder(endings: Ending[]): string {
-  if (process.env.E2E !== '1') return join(applicationDataFolder(), resolveAppDataDirName());
-  const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-'));
-  endings.push(() => rmSync(folder, { recursive: true, force: true }));
-  return folder;
+  private async openMainWindow() {
+    if (this.isScripted && !this.windows.main) await wait(SCRIPTED_WINDOW_DELAY);
+    await this.windows.createMainWindow();
+  }
+
+  /** Quits after the page has saved. */
+  quit() {
+    if (this.isQuitting || this.windows.closing.handleBeforeQuit()) return;
+    this.end();
+  }
+
+  /** Quits without asking the page. */
+  end(): Promise<void> {
+    if (!this.isQuitting) this.cleanUp();
+    return this.ended;
+  }
+
+  private openDesktop(browser: StartedBrowser, pageFolder = join(programFolder(), 'dist', 'page')): Desktop {
+    const { E2E, E2E_TEST_BUILD, NODE_ENV } = process.env;
+    if (shouldShowWindows() && !browser.visible) log.warn('There is no display: the windows stay invisible.');
+    const desktop = new Desktop({
+      browser,
+      pageFolder,
+      bridgeScript: readFileSync(join(programFolder(), 'dist', 'bridge.js'), 'utf8'),
+      bridgeEnvironment: { E2E, E2E_TEST_BUILD, NODE_ENV },
+      headers: PAGE_HEADERS,
+      answers: this.router,
+    });
+    this.cleanupTasks.push(() => desktop.closeWindows());
+    desktop.onEnded(({ exitCode }) => {
+      this.hasLostBrowser = !this.isQuitting && exitCode !== 0;
+      if (!this.isQuitting && desktop.windows.length > 0)
+        log.error('Child process terminated unexpectedly.', { type: 'browser', reason: 'ended', exitCode });
+      queueMicrotask(() => this.quit());
+    });
+    return desktop;
+  }
+
+  private buildUpdates(): Updates {
+    const updates = new Updates({
+      baseUrl: resolveUpdateFeed().baseUrl,
+      platform: process.platform,
+      arch: process.arch,
+      version: programVersion(),
+      isScripted: this.isScripted,
+      updater: this.updater,
+      broadcast: this.windows.broadcast,
+      quitAndInstall: () => {
+        this.installsUpdate = true;
+        this.quit();
+      },
+    });
+    this.willQuit.subscribe(() => updates.stop());
+    return updates;
+  }
+
+  /** Installs the update and restarts the program. If the installation fails, the old version is started. */
+  private async startNextRelease() {
+    try {
+      await this.updater.install();
+    } catch (error) {
+      log.error('Failed to quit and install update', error);
+      flushLog();
+    }
+    this.updater.restart();
+  }
+
+  private quitOnSignals(signals: NodeJS.Signals[]): CleanupTask {
+    const quit = () => this.quit();
+    for (const signal of signals) process.on(signal, quit);
+    return () => {
+      for (const signal of signals) process.off(signal, quit);
+    };
+  }
+
+  private async cleanUp() {
+    this.isQuitting = true;
+    this.windows.closing.handleWillQuit();
+    this.willQuit.emit();
+    await runCleanup(this.cleanupTasks);
+    if (this.installsUpdate) await this.startNextRelease();
+    this.hasEnded.emit();
+  }
 }

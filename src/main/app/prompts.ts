@@ -17,7 +17,7 @@ export function buildPrompts(db: Database, prompts: PromptsModel, llm: LlmServic
   };
 }
 
-/** Brings the stored library in step with the one that this version ships. */
+/** Updates the stored prompt library to that of this version. */
 export function updatePromptLibrary(db: Database): void {
   seedPromptLibrary(db, readBundledLibrary());
 }

@@ -7,7 +7,7 @@ import { answerData } from './channels/records';
 import { Router } from './router';
 import { buildStory } from './story';
 
-test('who writes to something that was deleted meanwhile is told so', async () => {
+test('writing to a deleted record fails with a clear message', async () => {
   const handles = createTestDatabase();
   insertSmallNovel(handles.db, {});
   const story = buildStory(handles);

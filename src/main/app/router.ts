@@ -6,21 +6,21 @@ import { refuseTooDeep } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
 import { isDamageError } from '../storage/damage';
 import { logger } from '../storage/logging';
-import { whyNotKept } from './why-not';
+import { describeDatabaseError } from './error-messages';
 
 const log = logger.child('MAIN');
 
 // biome-ignore lint/suspicious/noExplicitAny: every member's payload is checked where it is registered
 type Handler = (payload: any, caller: Page) => unknown;
 
-/** Who serves what the pages ask and tell, by the members of the channel map. */
+/** Passes the requests and messages of the pages to their handlers. */
 export class Router implements Answers {
   private readonly answering = new Map<string, Handler>();
   private readonly hearing = new Map<string, Handler>();
-  /** The next start has to look through the database. */
+  /** Whether a request has found damage in the database. The next start checks the whole file then. */
   hasMetDamage = false;
 
-  /** `afterwards`: for what a write brings about and takes longer; the answer waits for it. */
+  /** `afterwards` does longer work that follows from a write. The reply waits for it. */
   // biome-ignore lint/suspicious/noExplicitAny: any request of the channel map
   answer<Member extends Ask<any, any, any>>(
     member: Member,
@@ -30,7 +30,7 @@ export class Router implements Answers {
     this.answering.set(member.channel, async (payload, caller) => {
       const answer = await handler(payload, caller);
       await afterwards?.();
-      // Who has the answer has heard the news of the change too, and need not read anything for a second time.
+      // The event about the change is sent before the reply. So the page does not load the data twice.
       if ('writes' in member) await nextTurn();
       return answer;
     });
@@ -73,10 +73,10 @@ function forWriter(error: unknown): unknown {
     );
   if ((error as { code?: string }).code === 'SQLITE_CONSTRAINT_FOREIGNKEY')
     return new GoneError('What this belongs to was deleted meanwhile.');
-  const whyNot = whyNotKept(error);
+  const whyNot = describeDatabaseError(error);
   if (whyNot) return new Error(whyNot);
   return error instanceof ZodError ? new Error(complaintsOf(error)) : error;
 }
 
-/** Why a record was refused, for the writer to read. */
+/** The reasons why a record was refused, as a text for the writer. */
 const complaintsOf = ({ issues }: ZodError) => [...new Set(issues.map(({ message }) => message))].join(' ');

@@ -3,7 +3,7 @@ import type { Seeds } from '../storage/seeding';
 import { NovelRevisionsModel } from '../story/novel-revisions';
 import { updatePromptLibrary } from './prompts';
 
-/** What a new database starts with. */
+/** The initial data of a new database. */
 export const seeds: Seeds = {
   sampleData: (db) => {
     const novelRevisions = new NovelRevisionsModel(db);

@@ -6,23 +6,23 @@ import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { setLanguageNames } from '../story/languages';
 import { takeUpSearches } from '../story/search/unfinished-searches';
+import type { Broadcast } from './broadcast';
 import { registerChannels } from './channels';
 import { registerScripted } from './channels/scripted';
 import { buildChat } from './chat';
 import { buildChatTools } from './chat-tools';
-import { tellModelNews } from './model-news';
+import { broadcastModelChanges } from './model-change-events';
 import { buildModels } from './models';
 import { buildPrompts } from './prompts';
 import type { Router } from './router';
-import { SearchGate } from './search-gate';
-import type { Broadcast } from './sending';
+import { StartupReindex } from './startup-reindex';
 import { buildStory } from './story';
-import { StoryNews } from './story-news';
+import { StoryChangeEvents } from './story-change-events';
 import { buildTextChecks } from './text-checks';
 import type { ProgramWindows } from './windows';
 
-/** The parts of the running program that its services are built on. */
-export interface Ground {
+/** The parts of the running program that its services need. */
+export interface ProgramContext {
   db: Database;
   sqlite: Sqlite.Database;
   router: Router;
@@ -30,34 +30,34 @@ export interface Ground {
   windows: ProgramWindows;
   broadcast: Broadcast;
   dataFolder: string;
-  /** When the program started, in milliseconds. */
+  /** The start time of the program, in milliseconds. */
   startedAt: number;
   isScripted: boolean;
   isQuitting: () => boolean;
   onWillQuit: (listener: () => void) => () => void;
-  /** Opens the main window before everything stands, for a start that takes long. */
+  /** Opens the main window before all services are ready, for a start that takes long. */
   openMainWindowOnce: () => Promise<void>;
 }
 
 const log = logger.child('MAIN');
 
-/** All that the channels' handlers call. */
+/** All services that the handlers of the channels use. */
 export type Services = ReturnType<typeof buildServices>;
 
 /** Builds every service and serves its channels. */
-export async function composeServices(ground: Ground): Promise<void> {
-  const { router, broadcast } = ground;
+export async function composeServices(context: ProgramContext): Promise<void> {
+  const { router, broadcast } = context;
   router.answer(channels.appInfo.getInfo, () => ({
     version: programVersion(),
     platform: process.platform,
     arch: process.arch,
   }));
 
-  const services = buildServices(ground);
-  if (ground.isScripted) registerScripted(router, ground.db, services);
-  const gate = new SearchGate(services.novelSearchIndex, broadcast);
-  gate.serve(router);
-  await gate.pass(ground.openMainWindowOnce);
+  const services = buildServices(context);
+  if (context.isScripted) registerScripted(router, context.db, services);
+  const reindex = new StartupReindex(services.novelSearchIndex, broadcast);
+  reindex.serve(router);
+  await reindex.waitUntilReady(context.openMainWindowOnce);
 
   const { entitySearchIndex, languages, novels } = services;
   void novels.finishRemovals();
@@ -65,38 +65,38 @@ export async function composeServices(ground: Ground): Promise<void> {
     entitySearchIndex
       .rebuildAllDocuments()
       .catch((error) => log.warn('Failed to rebuild entity search index in background', error));
-  takeUpSearches(ground.db, services).catch((error) =>
+  takeUpSearches(context.db, services).catch((error) =>
     log.warn('A search is left for the next start', error),
   );
   setLanguageNames((await languages.list({ page: 1, perPage: 1000 })).data);
 
   registerChannels(router, services);
-  gate.open();
+  reindex.markReady();
 }
 
-function buildServices(ground: Ground) {
-  const story = buildStory(ground);
-  const models = buildModels(ground);
-  const textChecks = buildTextChecks(ground.db, story.ignoredGrammar, ground);
-  const tools = buildChatTools(ground.db, story);
-  const storyNews = new StoryNews({ ...ground, ...textChecks });
-  const chat = buildChat(ground, { ...story, ...models, ...tools });
-  watchRecords(ground.sqlite, (changes) => {
+function buildServices(context: ProgramContext) {
+  const story = buildStory(context);
+  const models = buildModels(context);
+  const textChecks = buildTextChecks(context.db, story.ignoredGrammar, context);
+  const tools = buildChatTools(context.db, story);
+  const storyNews = new StoryChangeEvents({ ...context, ...textChecks });
+  const chat = buildChat(context, { ...story, ...models, ...tools });
+  watchRecords(context.sqlite, (changes) => {
     storyNews.hear(changes);
-    tellModelNews(changes, ground.broadcast, chat.chatSelection);
+    broadcastModelChanges(changes, context.broadcast, chat.chatSelection);
   });
   return {
     ...story,
-    ...buildPrompts(ground.db, story.prompts, models.llm),
+    ...buildPrompts(context.db, story.prompts, models.llm),
     ...models,
     ...chat,
     ...textChecks,
     ...tools,
     storyNews,
-    countWrites: writeCounter(ground.sqlite),
-    broadcast: ground.broadcast,
-    desktop: ground.desktop,
-    windows: ground.windows,
-    isScripted: ground.isScripted,
+    countWrites: writeCounter(context.sqlite),
+    broadcast: context.broadcast,
+    desktop: context.desktop,
+    windows: context.windows,
+    isScripted: context.isScripted,
   };
 }

@@ -35,7 +35,7 @@ import { SceneTextKeeper } from '../story/text-keeper';
 import { UndoHistoryService } from '../story/undo';
 import { NovelViewPositionsModel } from '../story/view-positions';
 
-/** Every service over the story, built once over the one connection. */
+/** All services for the story. */
 export function buildStory({ db, sqlite }: DatabaseHandles) {
   const novelSearchIndex = new NovelSearchIndexService(db);
   const entitySearchIndex = new EntitySearchIndexService(db);
@@ -46,22 +46,22 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
 
   const novelRevisions = new NovelRevisionsModel(db);
   const novels = new NovelsModel(db, { undoLog, novelRevisions, preferences: novelPreferences });
-  const structureDesk = { undoLog, mentions, searchIndex: novelSearchIndex };
-  const acts = new ActsModel(db, structureDesk);
-  const chapters = new ChaptersModel(db, structureDesk);
+  const structureServices = { undoLog, mentions, searchIndex: novelSearchIndex };
+  const acts = new ActsModel(db, structureServices);
+  const chapters = new ChaptersModel(db, structureServices);
   const sceneRevisions = new SceneRevisionsModel(db, { undoLog, novelRevisions });
   const editorSteps = new EditorSteps(undoLog, sceneRevisions);
   const textKeeper = new SceneTextKeeper(sceneRevisions, editorSteps);
-  const scenes = new ScenesModel(db, { ...structureDesk, textKeeper });
+  const scenes = new ScenesModel(db, { ...structureServices, textKeeper });
   const labels = new LabelsModel(db, undoLog);
   const scenesToLabels = new ScenesToLabelsModel(db, undoLog);
   const scenesToLoreEntries = new ScenesToLoreEntriesModel(db, undoLog);
-  const codexDesk = { undoLog, mentions, searchIndex: entitySearchIndex };
-  const loreEntries = new LoreEntriesModel(db, codexDesk);
+  const codexServices = { undoLog, mentions, searchIndex: entitySearchIndex };
+  const loreEntries = new LoreEntriesModel(db, codexServices);
   const loreMatches = new LoreMatchesModel(db);
-  const loreFields = new LoreFieldsModel(db, codexDesk);
+  const loreFields = new LoreFieldsModel(db, codexServices);
   const loreFieldSelectOptions = new LoreFieldSelectOptionsModel(db, undoLog);
-  const notes = new NotesModel(db, codexDesk);
+  const notes = new NotesModel(db, codexServices);
 
   return {
     novelSearchIndex,
@@ -104,7 +104,7 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
       undoLog,
       mentions,
       entitySearchIndex,
-      visibility: new SceneVisibility(db, structureDesk),
+      visibility: new SceneVisibility(db, structureServices),
       scenesModel: scenes,
       sceneRevisionsModel: sceneRevisions,
       editorSteps,

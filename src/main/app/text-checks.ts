@@ -6,17 +6,17 @@ import { LanguageAssetService } from '../textcheck/language-assets';
 import { LanguageFeed } from '../textcheck/language-feed';
 import { SpellcheckService } from '../textcheck/spellcheck-service';
 import { settleLanguageDataPaths, startTextChecks } from '../textcheck/start';
-import type { Ground } from './services';
+import type { ProgramContext } from './services';
 import { TextRechecks } from './text-rechecks';
 
-/** In milliseconds. The worker would take the processors that draw it. */
-const TIME_FOR_FIRST_SCREEN = 2000;
+/** The delay before the dictionaries are loaded, in milliseconds. Earlier, that would slow down the first screen. */
+const WARMUP_DELAY_MS = 2000;
 
-/** The writing checks of the running program, and what checks a text again after the story has changed. */
+/** The services for writing checks. */
 export function buildTextChecks(
   db: Database,
   ignoredGrammar: IgnoredGrammarOccurrencesModel,
-  { dataFolder, broadcast, isScripted, isQuitting, onWillQuit }: Ground,
+  { dataFolder, broadcast, isScripted, isQuitting, onWillQuit }: ProgramContext,
 ) {
   settleLanguageDataPaths(dataFolder, isScripted);
   const { runTextCheck, resetTextCheckCaches, dispose } = startTextChecks({ isScripted });
@@ -26,7 +26,7 @@ export function buildTextChecks(
     onAsyncSceneRefresh: (result) => broadcast(channels.textCheck.onUpdated, result),
   });
   if (!isScripted) {
-    const timer = setTimeout(() => void spellcheck.warmup(), TIME_FOR_FIRST_SCREEN);
+    const timer = setTimeout(() => void spellcheck.warmup(), WARMUP_DELAY_MS);
     onWillQuit(() => clearTimeout(timer));
   }
   const languageAssets = new LanguageAssetService({

@@ -4,32 +4,32 @@ import type { SceneTextCheckResult } from '#shared/records/textcheck';
 import { logger } from '../storage/logging';
 import { isTextCheckRunCancelledError } from '../textcheck/protocol';
 import type { SpellcheckService } from '../textcheck/spellcheck-service';
-import type { Broadcast } from './sending';
+import type { Broadcast } from './broadcast';
 
 const log = logger.child('MAIN');
 
-/** Changes that follow each other so closely lead to one re-check of their novel. */
-const GATHERING_TIME = 200;
+/** Changes within this time, in milliseconds, lead to only one check of their novel. */
+const DEBOUNCE_MS = 200;
 
 interface Collaborators {
   spellcheck: SpellcheckService;
   broadcast: Broadcast;
   isQuitting: () => boolean;
-  /** Empties the caches of this process and of every worker. */
+  /** Empties the caches of this process and of all workers. */
   resetTextCheckCaches: () => Promise<void>;
 }
 
-/** Re-checks what a change of the story may have made wrong or right. Nobody waits for it; the windows are told. */
+/** Checks texts again after changes in the story, and sends the results to all windows. */
 export class TextRechecks {
-  /** The newest wish to check each novel. */
-  private readonly wishes = new Map<string, { isGathering: boolean }>();
+  /** The newest request to check each novel. */
+  private readonly requests = new Map<string, { isDebouncing: boolean }>();
 
   constructor(private readonly program: Collaborators) {}
 
   refreshSceneTextChecks = async (sceneId: string): Promise<void> => {
     if (this.program.isQuitting()) return;
     try {
-      this.tell(await this.program.spellcheck.recheckScene(sceneId));
+      this.broadcastResult(await this.program.spellcheck.recheckScene(sceneId));
     } catch (error) {
       if (isTextCheckRunCancelledError(error)) return;
       log.warn('Failed to refresh spellcheck for scene', { sceneId, error });
@@ -37,24 +37,24 @@ export class TextRechecks {
   };
 
   refreshNovelTextChecks = async (novelId: string | null | undefined): Promise<void> => {
-    if (!novelId || this.program.isQuitting() || this.wishes.get(novelId)?.isGathering) return;
-    const wish = { isGathering: true };
-    this.wishes.set(novelId, wish);
-    await wait(GATHERING_TIME, undefined, { ref: false });
-    wish.isGathering = false;
+    if (!novelId || this.program.isQuitting() || this.requests.get(novelId)?.isDebouncing) return;
+    const request = { isDebouncing: true };
+    this.requests.set(novelId, request);
+    await wait(DEBOUNCE_MS, undefined, { ref: false });
+    request.isDebouncing = false;
     if (this.program.isQuitting()) return;
     try {
-      const isObsolete = () => this.program.isQuitting() || this.wishes.get(novelId) !== wish;
-      await this.program.spellcheck.recheckNovel(novelId, this.tell, isObsolete);
+      const isObsolete = () => this.program.isQuitting() || this.requests.get(novelId) !== request;
+      await this.program.spellcheck.recheckNovel(novelId, this.broadcastResult, isObsolete);
     } catch (error) {
       if (isTextCheckRunCancelledError(error)) return;
       log.warn('Failed to refresh spellcheck for novel', { novelId, error });
     } finally {
-      if (this.wishes.get(novelId) === wish) this.wishes.delete(novelId);
+      if (this.requests.get(novelId) === request) this.requests.delete(novelId);
     }
   };
 
-  /** After the data of a language came or went: its novels were checked without it, or with it. */
+  /** Checks novels again after the data of their language was installed or removed. */
   refreshNovelsUsing = (language: 'en' | 'uk'): void => {
     this.program.spellcheck.forgetDraft();
     for (const novelId of this.program.spellcheck.novelsUsing(language))
@@ -63,7 +63,7 @@ export class TextRechecks {
 
   resetTextCheckCaches = (): Promise<void> => this.program.resetTextCheckCaches();
 
-  private tell = (result: SceneTextCheckResult) => {
+  private broadcastResult = (result: SceneTextCheckResult) => {
     if (!this.program.isQuitting()) this.program.broadcast(channels.textCheck.onUpdated, result);
   };
 }

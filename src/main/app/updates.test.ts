@@ -21,7 +21,7 @@ test.each([
   ['v2.0', '1.0', -1],
 ] as const)('version %s against %s', (a, b, expected) => expect(compareVersions(a, b)).toBe(expected));
 
-test('the newest release is offered with the notes of all that the writer has missed', () => {
+test('the newest release is offered with the notes of all releases since the installed one', () => {
   const releases = [
     { version: '1.3', updateTo: { version: '1.3', notes: ' Third. ', url: 'first' } },
     { version: '1.0', notes: 'Old.' },
@@ -103,7 +103,7 @@ function build(platform = 'darwin', base: string | null = baseUrl, key: string |
   return { updates, updater, statuses, reaches, program };
 }
 
-test('a new release is announced, downloaded when the writer wants it, and takes the place of the old one', async () => {
+test('a new release is announced, downloaded on request and installed', async () => {
   vi.useFakeTimers({ toFake: ['setInterval'] });
   const { updates, updater, statuses, reaches, program } = build();
   updates.triggerAutoUpdate('startup');
@@ -128,7 +128,7 @@ test('a new release is announced, downloaded when the writer wants it, and takes
   updates.stop();
 });
 
-test('a package that is no release leaves the program as it was', async () => {
+test('an invalid package does not change the program', async () => {
   archive = await zip([{ name: 'package.json', content: Buffer.from('{"version":"1.1"}') }]);
   const { updates, updater, reaches, program } = build();
   updates.download();
@@ -140,7 +140,7 @@ test('a package that is no release leaves the program as it was', async () => {
 });
 
 test.each(['0.9', '1.0'])(
-  'a signed release %s is thrown away when the feed calls it newer',
+  'a signed release %s is rejected even if the feed calls it newer',
   async (version) => {
     archive = await release(version, 'an older release');
     const { updates, updater, reaches } = build();
@@ -152,7 +152,7 @@ test.each(['0.9', '1.0'])(
   },
 );
 
-test('whenever the installation is killed, the program starts, and is whole', async () => {
+test('the program starts after an installation that was interrupted at any point', async () => {
   const place = join(folder, 'program');
   const main = `import { part } from './part.js';\nconsole.log(part);`;
   for (const [name, content] of [
@@ -192,7 +192,7 @@ test('whenever the installation is killed, the program starts, and is whole', as
   expect(readFileSync(join(place, 'dist/main/main.js'), 'utf8')).toBe(main);
 });
 
-test('a release that was built is not built again when the program starts', async () => {
+test('an installed release is not built again when the program starts', async () => {
   const names = ['dist/.built', 'dist/main/main.js', 'package-lock.json', 'node_modules/.package-lock.json'];
   for (let file = 0; file < 200; file += 1) names.push(`resources/prompt-library/${file}`, `src/${file}`);
   const ground = { name: 'scripts/build-state.js', content: readFileSync('scripts/build-state.js') };
@@ -205,9 +205,9 @@ test('a release that was built is not built again when the program starts', asyn
 });
 
 test.each([
-  ['that somebody else has signed', releaseKey],
-  ['for a program that knows no key', null],
-])('a release %s is thrown away, also when a good one was there before', async (_, key) => {
+  ['with a foreign signature', releaseKey],
+  ['for a program without a key', null],
+])('a release %s is rejected, even if a valid one was downloaded before', async (_, key) => {
   const { updates, updater, reaches, program } = build('darwin', baseUrl, key);
   if (key) {
     updates.download();
@@ -234,7 +234,7 @@ test.each([
   updates.stop();
 });
 
-test('a package that cannot be fetched is an error that the next step clears', async () => {
+test('a package that cannot be fetched is an error, which `cancel` clears', async () => {
   feed = { url: 'missing.zip', version: '1.1' };
   const { updates, reaches } = build();
   updates.download();

@@ -2,8 +2,8 @@ import { compareVersions, parseReleaseInfo, type ReleaseInfo, type Updater, type
 import * as channels from '#shared/channels/index';
 import type { UpdateStatus } from '#shared/records/windows';
 import { logger } from '../storage/logging';
+import type { Broadcast } from './broadcast';
 import type { Router } from './router';
-import type { Broadcast } from './sending';
 
 const log = logger.child('MAIN');
 
@@ -11,7 +11,7 @@ const CHECK_INTERVAL = 600_000;
 const NOT_CONFIGURED = 'Auto-update is not configured.';
 
 interface UpdatesOptions {
-  /** The base of the release feed; null where there is none. */
+  /** The base URL of the release feed. Null when there is none. */
   baseUrl: string | null;
   platform: string;
   arch: string;
@@ -19,18 +19,18 @@ interface UpdatesOptions {
   isScripted: boolean;
   updater: Updater;
   broadcast: Broadcast;
-  /** Quits, and starts the new release in the place of this one. */
+  /** Quits the program, installs the update and starts the new version. */
   quitAndInstall: () => void;
 }
 
-/** Announces new releases and fetches them, on the systems that the feed serves. */
+/** Announces and downloads new releases, on the platforms that the feed supports. */
 export class Updates {
   private readonly options: UpdatesOptions;
-  /** The folder of this platform in the feed, and the file there that lists the releases. */
+  /** The URL of this platform's folder in the feed, and of the list of releases in it. */
   private readonly folder: string | null;
   private readonly feed: string | null;
   private isConfigured = false;
-  private checking: NodeJS.Timeout | undefined;
+  private checkTimer: NodeJS.Timeout | undefined;
   status: UpdateStatus;
 
   constructor(options: UpdatesOptions) {
@@ -49,7 +49,7 @@ export class Updates {
     };
   }
 
-  /** An error lasts as long as its phase, a progress as long as the download. */
+  /** Changes the status. An error or progress is cleared when another phase begins. */
   setUpdateStatus(patch: Partial<UpdateStatus>) {
     const { phase = this.status.phase } = patch;
     const isPhaseNamed = patch.phase !== undefined;
@@ -71,7 +71,7 @@ export class Updates {
   }
 
   stop() {
-    clearInterval(this.checking);
+    clearInterval(this.checkTimer);
     this.options.updater.cancel();
   }
 
@@ -109,7 +109,7 @@ export class Updates {
     updater.setFeed({ url, headers: { 'User-Agent': `Tamberlyn/${version} (${platform}: ${arch})` } });
     log.info('[updates] setFeedURL', { updateFeedUrl: url });
     this.checkRelease();
-    this.checking = setInterval(() => this.checkRelease(), CHECK_INTERVAL).unref();
+    this.checkTimer = setInterval(() => this.checkRelease(), CHECK_INTERVAL).unref();
     this.isConfigured = true;
     log.info('Auto-update configured', { baseUrl: this.folder });
   }
@@ -129,17 +129,17 @@ export class Updates {
       case 'update-available':
         if (this.status.phase === 'downloading') return log.info(`${title} ignored (already downloading)`);
         log.info(title, { info: event.info });
-        return this.setUpdateStatus({ phase: 'available', ...shown(event.info) });
+        return this.setUpdateStatus({ phase: 'available', ...toStatus(event.info) });
       case 'update-downloaded':
         log.info(title, { info: event.info });
-        return this.setUpdateStatus({ phase: 'downloaded', ...shown(event.info) });
+        return this.setUpdateStatus({ phase: 'downloaded', ...toStatus(event.info) });
       case 'error':
         log.error(title, event.error);
         return this.setUpdateStatus({ phase: 'error', error: event.error.message || 'Update error' });
     }
   }
 
-  /** What the feed offers now. A release that is downloaded already stays so. */
+  /** Checks the feed for a new release. One that is already downloaded stays available. */
   private async checkRelease() {
     const release = await this.fetchReleaseInfo();
     const { phase, latestVersion, currentVersion } = this.status;
@@ -148,7 +148,7 @@ export class Updates {
     if (!release?.version)
       return this.setUpdateStatus({ phase: 'not-available', latestVersion: null, downloadUrl: null });
     if (compareVersions(release.version, currentVersion) > 0)
-      return this.setUpdateStatus({ phase: 'available', ...shown(release) });
+      return this.setUpdateStatus({ phase: 'available', ...toStatus(release) });
     const { version, url } = release;
     this.setUpdateStatus({ phase: 'not-available', latestVersion: version, downloadUrl: url });
   }
@@ -165,7 +165,7 @@ export class Updates {
   }
 }
 
-function shown({ version, combinedNotes, notes, url }: ReleaseInfo): Partial<UpdateStatus> {
+function toStatus({ version, combinedNotes, notes, url }: ReleaseInfo): Partial<UpdateStatus> {
   return { latestVersion: version, notes: combinedNotes ?? notes, downloadUrl: url };
 }
 

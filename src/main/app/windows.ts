@@ -3,34 +3,36 @@ import { type Desktop, type DesktopWindow, openInBrowser, type Page, type Window
 import * as channels from '#shared/channels/index';
 import { BROWSER_KEYS, EDIT_COMMANDS } from '#shared/records/windows';
 import { logger } from '../storage/logging';
+import { type Broadcast, broadcastToAllWindows, sendToWindow } from './broadcast';
 import { WindowCloseCoordinator } from './close-coordinator';
 import { MAIN_WINDOW } from './main-window';
 import type { Router } from './router';
-import { type Broadcast, broadcastToAllWindows, sendToWindow } from './sending';
 
 interface WindowsOptions {
   desktop: Desktop;
-  /** False while the program still starts: its page then has nothing to save. */
+  /** False during the start, when pages have nothing to save. */
   isStarted: () => boolean;
   quitApp: () => void;
-  /** The page could not save, and nothing closes. */
+  /** Called when the page could not save, so that nothing closes. */
   onStay: () => void;
   onAllClosed: () => void;
 }
 
-/** A page that does nothing for so long hangs and is not merely busy, in milliseconds. Who wants to leave it waits less. */
-const PATIENCE = 60_000;
-const LAST_PATIENCE = 15_000;
+/**
+ * The time after which a page without any response counts as hanging, in milliseconds. Shorter when the writer closes
+ * it.
+ */
+const HANG_TIMEOUT_MS = 60_000;
+const HANG_TIMEOUT_ON_CLOSE_MS = 15_000;
 
-/** How often a page whose process has died is opened again within a short while, in milliseconds. */
-const MOST_REOPENINGS = 3;
-const SHORT_WHILE = 300_000;
-/** Where the pages say that one of them has stopped. */
-const STOPPED = '/stopped';
+/** The number of times that crashed pages are reopened within `REOPENING_PERIOD_MS`. */
+const MAX_REOPENINGS = 3;
+const REOPENING_PERIOD_MS = 300_000;
+/** The route of the page that is shown when a page crashes again and again. */
+const CRASHED_ROUTE = '/stopped';
 
 const log = logger.child('MAIN');
 
-/** The program's windows: the main one, and others beside it. */
 export class ProgramWindows {
   private readonly options: WindowsOptions;
   private mainOpening: Promise<DesktopWindow> | undefined;
@@ -50,7 +52,7 @@ export class ProgramWindows {
     });
   }
 
-  /** The main window, made when there is none. */
+  /** Returns the main window, and opens it if necessary. */
   createMainWindow(route?: string): Promise<DesktopWindow> {
     this.mainOpening ??= this.openMain(route).finally(() => {
       this.mainOpening = undefined;
@@ -64,7 +66,8 @@ export class ProgramWindows {
     this.main = window;
     window.onCloseAsked(() => this.askToClose(window));
     window.onEntered(() => this.closing.handlePageEntered());
-    // What was typed last is known without it: the writer need not close it once more.
+    // If the page crashes while it is asked to save, the window closes at once. Its unsent changes are saved by the
+    // program.
     window.onCrashed(() => this.closing.confirmClose());
     window.onGone(() => {
       this.main = undefined;
@@ -73,40 +76,43 @@ export class ProgramWindows {
     return window;
   }
 
-  /** Somebody starts the program once more. False while it may be about to end: they then take its place. */
-  answerKnock(): boolean {
+  /**
+   * Called when the program is started again. Returns false if it may be about to quit; then the new one starts
+   * instead.
+   */
+  handleSecondStart(): boolean {
     if (this.closing.getState().closeRequestInFlight) return false;
-    this.comeForward().catch((error) => log.warn('The window could not come forward.', error));
+    this.focusMainWindow().catch((error) => log.warn('The window could not come forward.', error));
     return true;
   }
 
-  async comeForward() {
+  async focusMainWindow() {
     const window = await this.createMainWindow();
     await window.focus();
   }
 
-  /** What the window's close button does. */
+  /** Handles the close button of a window. */
   askToClose(window: DesktopWindow) {
     const waits = window === this.main && this.closing.handleWindowCloseRequest();
     if (!waits) window.close();
   }
 
-  /** A page that hangs has told what was typed last, as one that died: nobody waits for its answer. */
+  /** Asks the page to save before it closes. If it hangs, it is closed: the program saves its unsent changes. */
   private async askToSave() {
     const { main } = this;
     sendToWindow(main, channels.windowControls.onCloseRequest, undefined);
     const isAsked = () => this.closing.getState().closeRequestInFlight;
-    if (!(await main?.hangs(LAST_PATIENCE, isAsked))) return;
+    if (!(await main?.hangs(HANG_TIMEOUT_ON_CLOSE_MS, isAsked))) return;
     log.error('The page hangs, and is closed without its answer.');
     this.closing.confirmClose();
   }
 
-  /** The window whose page speaks; a layer over the main window speaks for it. */
+  /** The window that contains the page. The page of the floaters belongs to the main window. */
   windowOf(page: Page): DesktopWindow | undefined {
     return this.options.desktop.windows.find((window) => window === page) ?? this.main;
   }
 
-  /** The page has saved. While the program still starts there is nothing to save, and its page asks to quit. */
+  /** Called when the page has saved. During the start there is nothing to save, so the program quits. */
   confirmClose() {
     if (this.options.isStarted()) this.closing.confirmClose();
     else this.options.quitApp();
@@ -134,31 +140,31 @@ export class ProgramWindows {
     window.onGone(() => {
       if (this.options.desktop.windows.length === 0) this.options.onAllClosed();
     });
-    this.endHanging(window);
+    this.killHangingPages(window);
     return window;
   }
 
-  /** A page that hangs can neither be used nor closed. It is opened again as one that has died. */
-  private async endHanging(window: DesktopWindow) {
-    for (; window.isOpen; await wait(PATIENCE, null, { ref: false }))
-      if (await window.hangs(PATIENCE)) await window.kill();
+  /** Kills pages that hang, because they can be neither used nor closed. They are reopened like crashed ones. */
+  private async killHangingPages(window: DesktopWindow) {
+    for (; window.isOpen; await wait(HANG_TIMEOUT_MS, null, { ref: false }))
+      if (await window.hangs(HANG_TIMEOUT_MS)) await window.kill();
   }
 
-  /** What was saved is there again. A page that dies over and over makes way for one that says so. */
+  /** Reopens a crashed page. If that happens too often, it shows a page that says so. */
   private reopen(window: DesktopWindow) {
     const now = Date.now();
-    this.reopened = this.reopened.filter((at) => at > now - SHORT_WHILE);
-    const isHopeless = this.reopened.length >= MOST_REOPENINGS;
-    if (isHopeless && window.route.startsWith(STOPPED)) return;
+    this.reopened = this.reopened.filter((at) => at > now - REOPENING_PERIOD_MS);
+    const crashesRepeatedly = this.reopened.length >= MAX_REOPENINGS;
+    if (crashesRepeatedly && window.route.startsWith(CRASHED_ROUTE)) return;
     this.reopened.push(now);
-    const opening = isHopeless
-      ? window.go(`${STOPPED}?page=${encodeURIComponent(window.route)}`)
+    const opening = crashesRepeatedly
+      ? window.go(`${CRASHED_ROUTE}?page=${encodeURIComponent(window.route)}`)
       : window.reload();
     opening.catch(() => {});
   }
 }
 
-/** The requests of a page's own window buttons, and its answers when it is asked to save. */
+/** Serves the channels for the window buttons, and the page's answers when it is asked to save. */
 export function serveWindowControls(router: Router, windows: ProgramWindows) {
   const { minimize, toggleMaximize, close, confirmClose, declineClose, getState, edit, press } =
     channels.windowControls;

@@ -26,7 +26,7 @@ export function registerAi(router: Router, { orchestrator }: Services): void {
     serveStream(router, {
       stream,
       abort,
-      pace: createStreamBatcher<TextChunk, never, never, void>,
+      batch: createStreamBatcher<TextChunk, never, never, void>,
       run: (request, callbacks, { id, abortSignal }) => {
         log.info(`[${id}] Received ${subject} request. Delegating to orchestrator.`);
         const onThinking = (isThinking: boolean) => callbacks.onThinking({ isThinking });

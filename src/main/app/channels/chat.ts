@@ -3,7 +3,7 @@ import { serveDetachedChats } from '../detached-chats';
 import type { Router } from '../router';
 import type { Services } from '../services';
 import { createStreamBatcher } from '../streams/batcher';
-import { serveStream, UNHEARD } from '../streams/serve';
+import { NO_READER, serveStream } from '../streams/serve';
 import { answerData } from './records';
 
 export function registerChat(router: Router, services: Services): void {
@@ -56,12 +56,12 @@ export function registerChat(router: Router, services: Services): void {
   serveStream(router, {
     stream: members.sendMessage,
     abort: members.abort,
-    pace: createStreamBatcher,
-    heirOf: (id) => detachedChats.readerOf(id),
+    batch: createStreamBatcher,
+    findOtherPage: (id) => detachedChats.findPageShowing(id),
     run: (request, callbacks, { id, abortSignal }) => {
       if (!request.conversationId) throw new Error('Missing conversation id.');
       abortSignal.addEventListener('abort', () =>
-        chat.abort(id, { byWriter: abortSignal.reason !== UNHEARD }),
+        chat.abort(id, { byWriter: abortSignal.reason !== NO_READER }),
       );
       return chat.sendMessage(request, callbacks);
     },

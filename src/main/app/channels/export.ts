@@ -7,22 +7,22 @@ import * as channels from '#shared/channels/index';
 import { type ExportFormat, LoreExportRequest, NovelExportRequest } from '#shared/records/export';
 import { logger } from '../../storage/logging';
 import { buildFileName, type PreparedExport } from '../../story/export/novel-export';
-import { servePathQuestions } from '../path-questions';
+import { describeFileError } from '../error-messages';
 import type { Router } from '../router';
+import { serveSaveDialog } from '../save-dialog';
 import type { Services } from '../services';
-import { whyNotWritten } from '../why-not';
 
 const log = logger.child('MAIN');
 
-const KINDS: Record<ExportFormat, { name: string; extensions: string[] }> = {
+const FILE_TYPES: Record<ExportFormat, { name: string; extensions: string[] }> = {
   docx: { name: 'DOCX', extensions: ['docx'] },
   markdown: { name: 'Markdown', extensions: ['md'] },
   html: { name: 'HTML', extensions: ['html', 'htm'] },
 };
 
 export function registerExport(router: Router, { novelExport, desktop, isScripted }: Services): void {
-  const askOn = servePathQuestions(router);
-  /** Only a scripted run names its path itself; a writer chooses it in the dialog. */
+  const askerFor = serveSaveDialog(router);
+  /** Asks the writer for a path. Only a scripted run may choose the path itself. */
   const chooseTarget = async (
     page: Page,
     title: string,
@@ -30,19 +30,19 @@ export function registerExport(router: Router, { novelExport, desktop, isScripte
     path?: string,
   ) => {
     if (isScripted) return path ?? join(tmpdir(), suggestedFileName);
-    const question = { title, fileName: suggestedFileName, kind: KINDS[format] };
-    return desktop.askWhereToSave(question, askOn(page));
+    const question = { title, fileName: suggestedFileName, kind: FILE_TYPES[format] };
+    return desktop.askWhereToSave(question, askerFor(page));
   };
 
   router.answer(channels.novelExport.exportNovel, (request, page) =>
-    reply(channels.novelExport.exportNovel, async () => {
+    writeExport(channels.novelExport.exportNovel, async () => {
       const options = NovelExportRequest.parse(request);
       const prepared = await novelExport.prepareExport(options);
       return [prepared, await chooseTarget(page, 'Export Novel', prepared, options.outputPath)];
     }),
   );
   router.answer(channels.novelExport.exportLore, (request, page) =>
-    reply(channels.novelExport.exportLore, async () => {
+    writeExport(channels.novelExport.exportLore, async () => {
       const { title, content } = LoreExportRequest.parse(request);
       const prepared: PreparedExport = {
         content,
@@ -54,8 +54,8 @@ export function registerExport(router: Router, { novelExport, desktop, isScripte
   );
 }
 
-/** Writes what was prepared where the writer wants it, and tells what came of it. */
-async function reply(
+/** Prepares an export, writes it to the chosen path and reports the result. */
+async function writeExport(
   { channel }: { channel: string },
   prepare: () => Promise<[PreparedExport, path: string | null | undefined]>,
 ): Promise<channels.NovelExportReply> {
@@ -71,7 +71,7 @@ async function reply(
   }
 }
 
-/** An older file stays as it is until the new one is complete. */
+/** Writes to a temporary file first, so that an existing file stays unchanged until the new one is complete. */
 async function replaceFile(path: string, content: string | Buffer): Promise<void> {
   const draft = join(dirname(path), `.${randomUUID()}.part`);
   try {
@@ -79,9 +79,9 @@ async function replaceFile(path: string, content: string | Buffer): Promise<void
     await rename(draft, path);
   } catch (error) {
     await rm(draft, { force: true });
-    // The writer knows of one file only.
+    // Messages must not name the temporary file, which the writer does not know.
     if (error instanceof Error)
-      error.message = whyNotWritten(error, path) ?? error.message.replace(draft, path);
+      error.message = describeFileError(error, path) ?? error.message.replace(draft, path);
     throw error;
   }
 }

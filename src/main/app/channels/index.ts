@@ -13,7 +13,6 @@ import { registerRevisions, registerSceneLinks, registerStructure } from './stru
 import { registerTextCheck } from './text-check';
 import { registerUndo } from './undo';
 
-/** One line for each area that the program serves. */
 export function registerChannels(router: Router, services: Services): void {
   registerNovels(router, services);
   registerExport(router, services);

@@ -18,21 +18,20 @@ interface RecordService<Row, Create, Patch> {
   remove(id: string): Row;
 }
 
-/** What an area does besides the call. */
-interface Besides<Create> {
-  /** Before a creation. */
+interface AreaHooks<Create> {
+  /** Completes the input of a creation. */
   prepare?(input: Create): Create;
   updated?(id: string): void;
-  /** What a change or a deletion brings about, where that takes longer. */
+  /** Work that follows a change or a deletion. The reply waits for it. */
   afterwards?(): Promise<unknown>;
 }
 
-/** Registers the five members of an area that keeps records over the service that keeps them. */
+/** Serves the five standard channels of an area with the methods of its service. */
 export function answerRecords<Row, Create, Patch>(
   router: Router,
   area: RecordArea<Row, Create, Patch>,
   service: RecordService<Row, Create, Patch>,
-  { prepare = (input) => input, updated, afterwards }: Besides<Create> = {},
+  { prepare = (input) => input, updated, afterwards }: AreaHooks<Create> = {},
 ): void {
   router.answer(area.getList, (params) => service.list(params));
   answerData(router, area.getOne, (id) => service.getOne(id) ?? null);
@@ -46,7 +45,7 @@ export function answerRecords<Row, Create, Patch>(
   router.answer(area.delete, (id) => ({ data: service.remove(id) }), afterwards);
 }
 
-/** A member whose reply is the operation's result as `data`. */
+/** Serves a channel whose reply is the result of `operation`, wrapped as `{ data }`. */
 export function answerData<Payload, Result>(
   router: Router,
   // biome-ignore lint/suspicious/noExplicitAny: the page's arguments do not matter on this side

@@ -5,7 +5,7 @@ import type { Database } from '../../storage/database';
 import type { Router } from '../router';
 import type { Services } from '../services';
 
-/** Fixtures on demand, for whoever drives the program from a script. */
+/** Channels that insert test data, for scripted runs only. */
 export function registerScripted(router: Router, db: Database, { entitySearchIndex }: Services): void {
   router.answer(channels.e2e.seedDb, () => {
     seedTestDatabase(db);

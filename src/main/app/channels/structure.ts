@@ -3,7 +3,7 @@ import type { Router } from '../router';
 import type { Services } from '../services';
 import { answerData, answerRecords } from './records';
 
-/** What a new scene holds, whatever a page sends: its text arrives with the first save. */
+/** The content of every new scene. Its text is sent with the first save. */
 const emptyDocument = { type: 'doc', content: [{ type: 'paragraph' }] };
 
 export function registerStructure(router: Router, services: Services): void {
@@ -23,7 +23,7 @@ export function registerStructure(router: Router, services: Services): void {
 
   answerRecords(router, channels.scenes, scenes, {
     prepare: (input) => ({ ...input, content: emptyDocument }),
-    updated: (id) => storyNews.isKnownText(id),
+    updated: (id) => storyNews.dropTextEvent(id),
   });
   answerData(router, channels.scenes.getTexts, (ids) => scenes.texts(ids));
   router.answer(channels.scenes.reorder, ({ chapterId, sceneOrder }) =>

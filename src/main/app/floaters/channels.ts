@@ -1,15 +1,15 @@
 import type { Page } from '#host';
 import * as channels from '#shared/channels/index';
+import { sendToWindow } from '../broadcast';
 import type { Router } from '../router';
-import { sendToWindow } from '../sending';
 import type { ProgramWindows } from '../windows';
 import type { FloaterOverlay } from './overlay';
 
-/** What the manuscript and the overlay tell each other, and what only the overlay may ask. */
+/** Serves the channels between the manuscript and the overlay with the floaters. */
 export function serveFloaterOverlay(router: Router, overlay: FloaterOverlay, windows: ProgramWindows) {
   const area = channels.floaterOverlay;
   const done = { success: true };
-  /** Refused unless the overlay itself asks. */
+  /** Wraps a handler so that only the overlay page can call it. */
   const fromOverlay =
     <Payload>(act: (payload: Payload) => unknown) =>
     (payload: Payload, caller: Page) => {
@@ -44,7 +44,7 @@ export function serveFloaterOverlay(router: Router, overlay: FloaterOverlay, win
   );
   router.answer(
     area.syncPinnedSources,
-    fromOverlay((sent) => overlay.hearPinnedSources(sent?.sourceIds)),
+    fromOverlay((sent) => overlay.receivePinnedSources(sent?.sourceIds)),
   );
   router.answer(area.requestDialogueLine, (request, caller) => {
     const sourceId = typeof request?.sourceId === 'string' && request.sourceId.trim();

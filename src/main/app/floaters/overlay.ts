@@ -7,9 +7,9 @@ import type {
   FloaterOverlayState,
   FloaterSpawn,
 } from '#shared/records/windows';
-import { sendToWindow } from '../sending';
+import { sendToWindow } from '../broadcast';
 import type { ProgramWindows } from '../windows';
-import { type FloaterHoverState, hitTestFloaters, NO_HOVER, readHitTargets, toHeight } from './hits';
+import { type FloaterHoverState, hitTestFloaters, NO_HOVER, readHitTargets, toHeight } from './hit-test';
 
 const { floaterOverlay: events } = channels;
 
@@ -20,7 +20,7 @@ const OFF: FloaterOverlayState = {
   novelId: null,
   floaterSettings: null,
 };
-const SILENT: FloaterDialogueState = {
+const NO_DIALOGUE: FloaterDialogueState = {
   manuscriptTargetAvailable: false,
   hasDialogueLinePrompt: false,
   activeSourceId: null,
@@ -30,8 +30,8 @@ const SILENT: FloaterDialogueState = {
 const toText = (value: unknown) => (typeof value === 'string' && value ? value : null);
 
 /**
- * Lore entries pinned over the manuscript, on a page of their own that lies over the main window. The mouse passes
- * through it everywhere but on the floaters; where they are is known here, so that nobody has to ask a page.
+ * The page with the floaters, which are codex entries pinned over the manuscript. It covers the main window. Mouse
+ * events pass through it, except on floaters; their positions are stored here, so that no page must be asked.
  */
 export class FloaterOverlay {
   private readonly windows: ProgramWindows;
@@ -42,12 +42,12 @@ export class FloaterOverlay {
   private hover: FloaterHover = NO_HOVER;
   private ignoresMouse = true;
   private isLocked = false;
-  /** Pinned while the overlay's page was still on its way; null once it listens. */
+  /** Floaters that were pinned before the overlay page was loaded. Null once it is. */
   private waitingSpawns: FloaterSpawn[] | null = [];
-  /** Pinned, and not yet told of by the overlay's page: what it says next may be older. */
-  private readonly onTheWay = new Set<string>();
+  /** Pinned entries that the overlay page has not confirmed. Its next list may be older and not contain them. */
+  private readonly unconfirmedPins = new Set<string>();
   state = OFF;
-  dialogueState = SILENT;
+  dialogueState = NO_DIALOGUE;
   pinnedSources: string[] = [];
 
   constructor(windows: ProgramWindows) {
@@ -58,7 +58,7 @@ export class FloaterOverlay {
     return page === this.layer;
   }
 
-  /** What the manuscript shows now. A page may send anything; what makes no sense counts as absent. */
+  /** Sets the state of the manuscript. Invalid values count as missing. */
   async updateState(wish: Partial<FloaterOverlayState>) {
     const enabled = Boolean(wish.enabled);
     const before = this.state;
@@ -69,17 +69,17 @@ export class FloaterOverlay {
       novelId: enabled ? toText(wish.novelId) : null,
       floaterSettings: (enabled && wish.floaterSettings) || null,
     };
-    if (!enabled || showsOthers(this.state, before)) {
-      this.pinnedSources = pinnedIn(this.state);
-      this.onTheWay.clear();
+    if (!enabled || haveFloatersChanged(this.state, before)) {
+      this.pinnedSources = pinnedSourcesOf(this.state);
+      this.unconfirmedPins.clear();
     }
     if (enabled) await this.ensureFloaterOverlayWindow();
-    else if (before.enabled) this.dialogueState = SILENT;
+    else if (before.enabled) this.dialogueState = NO_DIALOGUE;
     if (!enabled || this.state.suspended) {
       this.isLocked = false;
-      this.letMouseThrough(enabled ? this.state.safeTop : 0);
+      this.releaseMouse(enabled ? this.state.safeTop : 0);
     }
-    this.tellOverlay();
+    this.sendState();
     this.syncOverlayVisibility();
   }
 
@@ -93,18 +93,18 @@ export class FloaterOverlay {
     sendToWindow(this.layer, events.onDialogueState, this.dialogueState);
   }
 
-  /** False when there is nothing to pin or nowhere to pin it. */
+  /** Returns false when the entry cannot be pinned. */
   async setPinnedSource({ sourceId, pinned, initials, label }: Partial<FloaterSpawn> & { pinned?: boolean }) {
     const id = toText(sourceId)?.trim();
     if (!id || !this.state.enabled) return false;
     await this.ensureFloaterOverlayWindow();
     if (!this.layer) return false;
     if (pinned === false) {
-      this.onTheWay.delete(id);
+      this.unconfirmedPins.delete(id);
       this.replacePinnedSources(this.pinnedSources.filter((source) => source !== id));
     } else {
       if (!this.pinnedSources.includes(id)) {
-        this.onTheWay.add(id);
+        this.unconfirmedPins.add(id);
         this.replacePinnedSources([...this.pinnedSources, id]);
       }
       this.spawn({ initials: toText(initials) ?? '', sourceId: id, label: toText(toText(label)?.trim()) });
@@ -113,7 +113,7 @@ export class FloaterOverlay {
     return true;
   }
 
-  /** The page hears everything before it asks for the first time. */
+  /** Returns the state. The first call of the overlay shows that it is loaded, so waiting floaters are sent to it. */
   answerState(page: Page): FloaterOverlayState {
     if (this.isOverlay(page)) {
       const waiting = this.waitingSpawns ?? [];
@@ -128,11 +128,14 @@ export class FloaterOverlay {
     else sendToWindow(this.layer, events.onSpawn, spawn);
   }
 
-  /** The overlay needs no answer to what it tells: by now it may show one more, which it would take for unpinned. */
-  hearPinnedSources(sourceIds: unknown) {
+  /**
+   * Takes the list of the overlay page. It is not sent back: if it is older, the overlay would remove its newest
+   * floater.
+   */
+  receivePinnedSources(sourceIds: unknown) {
     const told = distinctTexts(sourceIds);
-    for (const id of told) this.onTheWay.delete(id);
-    this.pinnedSources = [...told, ...this.onTheWay];
+    for (const id of told) this.unconfirmedPins.delete(id);
+    this.pinnedSources = [...told, ...this.unconfirmedPins];
     sendToWindow(this.windows.main, events.onPinnedSources, { sourceIds: this.pinnedSources });
     this.syncOverlayVisibility();
   }
@@ -142,17 +145,17 @@ export class FloaterOverlay {
     this.windows.broadcast(events.onPinnedSources, { sourceIds: this.pinnedSources });
   }
 
-  /** A floater that moves under a resting pointer takes the mouse, or gives it up, at once. */
+  /** Updates the positions of the floaters. The pointer may be over another one now, even if it has not moved. */
   updateHitTargets(sent: { safeTop?: unknown; floaters?: unknown }) {
-    if (this.state.suspended) return this.letMouseThrough(toHeight(sent.safeTop));
+    if (this.state.suspended) return this.releaseMouse(toHeight(sent.safeTop));
     this.hitTargets = { safeTop: toHeight(sent.safeTop), floaters: readHitTargets(sent.floaters) };
     this.followPointer();
   }
 
-  /** While a floater is dragged the overlay keeps the mouse, wherever it goes. */
+  /** Decides whether mouse events pass through. With `lock`, the overlay gets all of them during a drag. */
   setMousePassthrough({ ignore, lock }: { ignore?: boolean; lock?: boolean }) {
     this.isLocked = lock === true;
-    this.passMouse(ignore !== false);
+    this.setIgnoresMouse(ignore !== false);
   }
 
   async ensureFloaterOverlayWindow(): Promise<void> {
@@ -174,8 +177,8 @@ export class FloaterOverlay {
         this.followPointer();
       }),
       layer.onLoaded(() => {
-        this.tellOverlay();
-        this.passMouse(this.ignoresMouse);
+        this.sendState();
+        this.setIgnoresMouse(this.ignoresMouse);
         this.syncOverlayVisibility();
       }),
     ];
@@ -186,7 +189,9 @@ export class FloaterOverlay {
     });
   }
 
-  /** A suspended overlay stays, and does not look where the pointer is. An empty one would be a place that Tab stops at. */
+  /**
+   * A suspended overlay stays visible, but ignores the pointer. An empty one is hidden, so that Tab does not reach it.
+   */
   syncOverlayVisibility() {
     const { enabled, suspended } = this.state;
     this.layer?.show(enabled && this.pinnedSources.length > 0);
@@ -203,7 +208,7 @@ export class FloaterOverlay {
     if (this.isLocked || !this.state.enabled || this.state.suspended) return;
     const { overTarget, ...hover } = this.computeOverlayHover();
     this.showHover(hover);
-    if (this.ignoresMouse === overTarget) this.passMouse(!overTarget);
+    if (this.ignoresMouse === overTarget) this.setIgnoresMouse(!overTarget);
   }
 
   private showHover(hover: FloaterHover) {
@@ -213,18 +218,18 @@ export class FloaterOverlay {
     sendToWindow(this.layer, events.onHover, hover);
   }
 
-  private letMouseThrough(safeTop: number) {
+  private releaseMouse(safeTop: number) {
     this.hitTargets = { safeTop, floaters: [] };
     this.showHover(NO_HOVER);
-    this.passMouse(true);
+    this.setIgnoresMouse(true);
   }
 
-  private passMouse(ignores: boolean) {
+  private setIgnoresMouse(ignores: boolean) {
     this.ignoresMouse = ignores;
     this.layer?.takeMouse(!ignores);
   }
 
-  private tellOverlay() {
+  private sendState() {
     sendToWindow(this.layer, events.onState, this.state);
     sendToWindow(this.layer, events.onHover, this.hover);
     this.windows.broadcast(events.onPinnedSources, { sourceIds: this.pinnedSources });
@@ -232,14 +237,14 @@ export class FloaterOverlay {
   }
 }
 
-/** Resizing or suspending the overlay leaves the floaters as they are. */
-function showsOthers(now: FloaterOverlayState, before: FloaterOverlayState): boolean {
+/** Whether the floaters must be loaded again. Not after the overlay was only resized or suspended. */
+function haveFloatersChanged(now: FloaterOverlayState, before: FloaterOverlayState): boolean {
   const shown = ({ enabled, novelId, floaterSettings }: FloaterOverlayState) =>
     JSON.stringify([enabled, novelId, floaterSettings]);
   return shown(now) !== shown(before);
 }
 
-function pinnedIn({ floaterSettings }: FloaterOverlayState): string[] {
+function pinnedSourcesOf({ floaterSettings }: FloaterOverlayState): string[] {
   const floaters: unknown = floaterSettings?.loreFloaters;
   return Array.isArray(floaters) ? distinctTexts(floaters.map((floater) => floater?.sourceId)) : [];
 }

@@ -23,7 +23,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test('text of one message arrives together, that of the next one apart', () => {
+test('texts of one message are joined, those of another one are sent separately', () => {
   const stream = batcher();
   stream.onData(chunk('a', ''));
   stream.onData(chunk('a', 'It was '));
@@ -35,7 +35,7 @@ test('text of one message arrives together, that of the next one apart', () => {
   expect(pieces).toHaveLength(2);
 });
 
-test('usage arrives at once, and then no more often than every 100 ms, always the newest', () => {
+test('the first usage is sent at once, then the newest one every 100 ms', () => {
   const stream = batcher();
   for (const tokens of [0, 10, 20, 30]) {
     stream.onUsage(tokens);
@@ -49,7 +49,7 @@ test('usage arrives at once, and then no more often than every 100 ms, always th
   ]);
 });
 
-test('the end comes after everything that waited, in its order, and nothing comes after the end', () => {
+test('waiting events are sent in order before the end, and nothing after it', () => {
   const stream = batcher();
   stream.onUsage(1);
   stream.onUsage(2);

@@ -1,5 +1,5 @@
 interface Chunk {
-  /** An answer in a chat can have several. */
+  /** The message to which the text belongs. A chat reply can consist of several messages. */
   messageId?: string;
   text: string;
 }
@@ -12,14 +12,14 @@ export interface StreamBatcherOptions<Piece extends Chunk, Usage, Tool, Result> 
   onTool?: (tool: Tool) => void;
   onComplete: (result: Result) => void;
   onError: (error: unknown) => void;
-  /** The stream has ended, or was given up. */
+  /** Called when the stream has ended or was cancelled. */
   onCleanup?: () => void;
   dataFlushIntervalMs?: number;
   usageFlushIntervalMs?: number;
 }
 
-/** Text that waits a moment for more of the same message and kind. What comes next finds it told. */
-class WaitingText<Piece extends Chunk> {
+/** Collects text of the same message and kind for a moment. Any other event sends it first. */
+class TextBuffer<Piece extends Chunk> {
   private waiting: { chunk: Piece; deliver: (chunk: Piece) => void } | undefined;
   private timer: NodeJS.Timeout | undefined;
 
@@ -47,8 +47,8 @@ class WaitingText<Piece extends Chunk> {
   }
 }
 
-/** The newest of several reports, no more often than the interval allows; the first one at once. */
-class LatestReport<Report> {
+/** Sends the newest value, at most once per interval. The first value is sent at once. */
+class ThrottledValue<Report> {
   private readonly deliver: (report: Report) => void;
   private readonly interval: number;
   private report: { value: Report } | undefined;
@@ -83,7 +83,9 @@ class LatestReport<Report> {
   }
 }
 
-/** A model writes in tiny pieces; a page gets them in pieces as large as its frames, and nothing after the end. */
+/**
+ * Joins the tiny pieces that a model writes, so that a page gets them about once per frame. Nothing follows the end.
+ */
 export function createStreamBatcher<Piece extends Chunk, Usage, Tool, Result>(
   options: StreamBatcherOptions<Piece, Usage, Tool, Result>,
 ) {
@@ -93,8 +95,8 @@ export function createStreamBatcher<Piece extends Chunk, Usage, Tool, Result>(
     onUsage = () => {},
     onTool = () => {},
   } = options;
-  const text = new WaitingText<Piece>(dataFlushIntervalMs);
-  const usage = new LatestReport(onUsage, usageFlushIntervalMs);
+  const text = new TextBuffer<Piece>(dataFlushIntervalMs);
+  const usage = new ThrottledValue(onUsage, usageFlushIntervalMs);
   const waiting = [text, usage];
   let isOver = false;
 

@@ -4,17 +4,17 @@ import { logger } from '../../storage/logging';
 const log = logger.child('SAFE_WEB_CONTENTS_SENDER');
 
 interface SenderOptions {
-  /** The page that began the request. */
+  /** The page that has made the request. */
   sender: Page;
-  /** What the log calls the request. */
+  /** The name of the request in the log. */
   context: string;
-  /** The request can be heard again after the page was loaded anew. */
+  /** Whether the page can still receive the answer after a reload. */
   outlivesReload?: boolean;
-  /** Called once when the page goes away, so that nothing runs for nobody. */
+  /** Called once when the page closes, so that the request can be stopped. */
   onDestroyed?: () => void;
 }
 
-/** Sends the pieces of one streamed request to the page that asked, as long as it is there. */
+/** Sends the parts of a streamed answer to a page, as long as the page is open. */
 export function createSafeWebContentsSender(options: SenderOptions) {
   const { sender, context, outlivesReload, onDestroyed } = options;
   let isGone = false;
@@ -27,7 +27,7 @@ export function createSafeWebContentsSender(options: SenderOptions) {
     onDestroyed?.();
   }
 
-  /** False when the page is gone. */
+  /** Returns false when the page is closed. */
   function send(channel: string, payload?: unknown): boolean {
     try {
       const isSent = sender.send(channel, payload);

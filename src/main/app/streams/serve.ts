@@ -13,36 +13,38 @@ import { createSafeWebContentsSender } from './sender';
 
 interface RunOptions {
   id: string;
-  /** Aborted when the page asks for it, and with `UNHEARD` when it goes away. */
+  /**
+   * Aborted when a page cancels the request. The reason is `NO_READER` when the last page with the answer has closed.
+   */
   abortSignal: AbortSignal;
 }
 
-/** Why a run ends that nobody has stopped. */
-export const UNHEARD = 'No page hears it any more.';
+/** The abort reason when no page shows the answer any more. */
+export const NO_READER = 'No page hears it any more.';
 
 interface Served<Request, Pieces> {
   // biome-ignore lint/suspicious/noExplicitAny: what a page gives besides the request does not cross
   stream: Stream<Request, Pieces, any>;
-  /** Names the run to end as its request does. */
+  /** The message that cancels a run. It contains the same id as the request. */
   // biome-ignore lint/suspicious/noExplicitAny: the id is found like that of a request
   abort: Tell<any>;
-  /** Calls back as it goes. What it throws, or rejects with, ends the run too. */
+  /** Does the work and calls the callbacks. An error that it throws also ends the run. */
   run: (request: Request, callbacks: RunCallbacks<Pieces>, options: RunOptions) => unknown;
-  /** Stands before the callbacks and gathers what comes too often. */
-  pace?: (callbacks: RunCallbacks<Pieces>) => RunCallbacks<Pieces>;
-  /** The page for which a run goes on without the one that asked. */
-  heirOf?: (id: string) => Page | undefined;
+  /** Wraps the callbacks to reduce the number of messages. */
+  batch?: (callbacks: RunCallbacks<Pieces>) => RunCallbacks<Pieces>;
+  /** Finds another page that shows the answer. The run goes on as long as there is one. */
+  findOtherPage?: (id: string) => Page | undefined;
 }
 
 interface Run {
   page: Page;
   abort: (reason?: string) => void;
-  fallSilent: () => void;
+  stopSending: () => void;
 }
 
-/** Serves a streamed request: each callback of a run is a piece for the page that asked, and the last one its end. */
+/** Serves a streamed request. Each callback of a run is sent to the page; the last one ends the stream. */
 export function serveStream<Request, Pieces>(router: Router, served: Served<Request, Pieces>): void {
-  const { stream, run, pace = (callbacks) => callbacks, heirOf = () => undefined } = served;
+  const { stream, run, batch = (callbacks) => callbacks, findOtherPage = () => undefined } = served;
   const running = new Map<string, Run>();
   const idOf = (message: { callId: string }) =>
     stream.id === 'call' ? message.callId : stream.id(message as Request);
@@ -50,20 +52,20 @@ export function serveStream<Request, Pieces>(router: Router, served: Served<Requ
   router.hear(served.abort, (message, page) => {
     const id = idOf(message);
     const run = running.get(id);
-    // Who ends their own run may listen to the next of that name already.
-    if (stream.id !== 'call' && run?.page === page) run.fallSilent();
+    // The page may already be listening to its next run with the same id, so this one must send nothing more.
+    if (stream.id !== 'call' && run?.page === page) run.stopSending();
     run?.abort();
   });
   router.hear(stream, (message: { payload: Request; callId: string }, page) => {
     const id = idOf(message);
-    // Both would speak on the same channels.
-    if (running.get(id)?.page === page) running.get(id)!.fallSilent();
+    // Two runs with the same id would use the same channels.
+    if (running.get(id)?.page === page) running.get(id)!.stopSending();
 
     const controller = new AbortController();
     const sender = createSafeWebContentsSender({
       sender: page,
       context: `${stream.channel}:${id}`,
-      // Nobody knows the id of a call any more.
+      // The id of a call is lost when the page is reloaded.
       outlivesReload: stream.id !== 'call',
       onDestroyed: () => leave(),
     });
@@ -72,26 +74,26 @@ export function serveStream<Request, Pieces>(router: Router, served: Served<Requ
     const leave = () => {
       stopFollowing();
       if (running.get(id) !== own) return;
-      const heir = heirOf(id);
+      const heir = findOtherPage(id);
       if (heir) stopFollowing = heir.onGone(leave);
-      else own.abort(UNHEARD);
+      else own.abort(NO_READER);
     };
-    const fallSilent = () => {
+    const stopSending = () => {
       isOver = true;
       sender.cleanup();
       stopFollowing();
       if (running.get(id) === own) running.delete(id);
     };
-    const own: Run = { page, abort: (reason) => controller.abort(reason), fallSilent };
+    const own: Run = { page, abort: (reason) => controller.abort(reason), stopSending };
     running.set(id, own);
 
     const say = (kind: StreamKind, piece: unknown) => {
       if (isOver) return;
       sender.send(pieceChannel(stream, kind, id), kind === 'error' ? serializeIpcError(piece) : piece);
       if (kind !== 'complete' && kind !== 'error') return;
-      fallSilent();
+      stopSending();
     };
-    const callbacks = pace(
+    const callbacks = batch(
       Object.fromEntries(
         stream.kinds.map((kind) => [callbackName(kind), (piece?: unknown) => say(kind, piece)]),
       ) as unknown as RunCallbacks<Pieces>,

@@ -6,9 +6,9 @@ import { ModelAvailabilityModel, ModelOverridesModel } from '../llm/stored-model
 import { PromptsModel } from '../prompts/prompts';
 import { watchRecords } from '../records/record-changes';
 import { UndoHistoryModel } from '../records/undo-log';
-import { tellModelNews } from './model-news';
+import { broadcastModelChanges } from './model-change-events';
 
-test('who has changed a connection, a model or a prompt finds that all windows know, and the chat chooses from what is left', async () => {
+test('changes of connections, models and prompts are sent to all windows, and the chat selects another model if its own is gone', async () => {
   const { db, sqlite } = createTestDatabase();
   const told: unknown[] = [];
   const news = async (change: () => unknown) => {
@@ -27,7 +27,7 @@ test('who has changed a connection, a model or a prompt finds that all windows k
     onSelectionUpdated: ({ modelConfig, promptId }) => told.push([modelConfig?.modelId, promptId]),
   });
   watchRecords(sqlite, (changes) =>
-    tellModelNews(changes, (_event, payload) => told.push(payload), chatSelection),
+    broadcastModelChanges(changes, (_event, payload) => told.push(payload), chatSelection),
   );
 
   const add = () => connections.create({ providerKey: 'ollama', enabled: true });

@@ -4,12 +4,12 @@ import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
 import { watchRecords } from '../records/record-changes';
 import { promptMessagesTable, promptsTable } from '../storage/schema';
 import { buildStory } from './story';
-import { StoryNews } from './story-news';
+import { StoryChangeEvents } from './story-change-events';
 
 let handles: ReturnType<typeof createTestDatabase>;
 let story: ReturnType<typeof buildStory>;
-let news: StoryNews;
-/** What every window was told, and what was checked again. */
+let news: StoryChangeEvents;
+/** Events that were sent to the windows, and texts that were checked again. */
 let told: string[];
 
 beforeEach(() => {
@@ -17,7 +17,7 @@ beforeEach(() => {
   insertSmallNovel(handles.db, { a: 'Ann rows.', b: 'Bea waits.' });
   story = buildStory(handles);
   told = [];
-  news = new StoryNews({
+  news = new StoryChangeEvents({
     broadcast: (_event, payload) => {
       const { entity, action, ids } = payload as unknown as { entity: string; action: string; ids: string[] };
       told.push(`${entity} ${action} ${ids.map((id) => (id.length > 10 ? 'new' : id))}`);
@@ -40,7 +40,7 @@ async function toldBy(change: () => unknown): Promise<string[]> {
   return told;
 }
 
-test('windows and checks hear of a change once, whoever made it', async () => {
+test('each change is sent and checked once, whatever has made it', async () => {
   const write = () => story.scenes.update('a', { content: paragraph('Ann swims.') }, { source: 'chat_tool' });
   expect(await toldBy(write)).toEqual(['check a', 'scene updated a']);
   expect(await toldBy(() => story.undoHistory.undo())).toEqual(['check a', 'scene updated a']);
@@ -59,7 +59,7 @@ test('windows and checks hear of a change once, whoever made it', async () => {
   expect(await toldBy(addMessage)).toEqual(['prompt updated voice']);
 });
 
-test('many changes of one moment are told together, and none that was rolled back', async () => {
+test('simultaneous changes are sent together, and those of a failed transaction are not sent', async () => {
   const addNotes = () => {
     for (const name of ['One', 'Two']) story.notes.create({ novelId: 'novel', name });
   };
@@ -73,10 +73,10 @@ test('many changes of one moment are told together, and none that was rolled bac
   expect(await toldBy(() => {})).toEqual([]);
 });
 
-test('who types in a scene is not told what it says, and hears of everything else', async () => {
+test('changes of a scene’s text are not sent after `dropTextEvent`, but all other changes are', async () => {
   const type = (patch: object) => () => {
     story.scenes.update('a', { content: paragraph('Ann r'), ...patch });
-    queueMicrotask(() => news.isKnownText('a'));
+    queueMicrotask(() => news.dropTextEvent('a'));
   };
   expect(await toldBy(type({}))).toEqual(['check a']);
   expect(await toldBy(type({ content: paragraph('Ann ro'), summary: 'Rowing' }))).toEqual([

@@ -4,7 +4,7 @@ import type { CrashReporter } from './crash-reports';
 
 const log = logger.child('MAIN');
 
-/** Faults that nothing caught are logged and reported, and the program goes on. Returns what removes the handlers. */
+/** Logs and reports unhandled errors; the program goes on. Returns a function that removes the handlers. */
 export function installProcessErrorHandlers(report: CrashReporter): () => void {
   const handler = (message: string) => (thrown: unknown) => {
     log.fatal(message, { error: toError(thrown) });

@@ -14,7 +14,7 @@ export interface FloaterHoverState extends FloaterHover {
 
 type Part = 'hit' | 'collapse' | 'toggle' | 'dialogue' | 'chat' | 'card';
 
-/** The buttons of a floater, the one that wins first. */
+/** The buttons of a floater. If two of them overlap, the earlier one in this list counts. */
 const BUTTONS: [part: Part | 'close', hover: keyof FloaterHover][] = [
   ['close', 'closeFloaterId'],
   ['collapse', 'collapseFloaterId'],
@@ -24,8 +24,7 @@ const BUTTONS: [part: Part | 'close', hover: keyof FloaterHover][] = [
 ];
 
 /**
- * What a point touches. Any button of any floater wins over every body, handle and card; among equals the floater
- * drawn last, which lies on top.
+ * Finds the floater at a point. Buttons come before all bodies, handles and cards. Among equals, the one on top counts.
  */
 export function hitTestFloaters(x: number, y: number, floaters: FloaterHitTarget[]): FloaterHoverState {
   const fromTop = floaters.toReversed();
@@ -67,8 +66,6 @@ function isInBubble({ x: left, y: top, size }: FloaterHitTarget, x: number, y: n
   const radius = size / 2;
   return (x - left - radius) ** 2 + (y - top - radius) ** 2 <= radius ** 2;
 }
-
-// What the overlay page sends
 
 const PLACES = ['hit', 'close', 'collapse', 'toggle', 'dialogue', 'chat', 'card'].flatMap((part) => [
   `${part}X`,

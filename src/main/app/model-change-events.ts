@@ -2,16 +2,18 @@ import * as channels from '#shared/channels/index';
 import type { LlmProvidersChangedEvent } from '#shared/records/events';
 import type { ChatSessionSelectionStore } from '../chat/session-selection';
 import type { RecordChange } from '../records/record-changes';
-import type { Broadcast } from './sending';
+import type { Broadcast } from './broadcast';
 
-/** Tells the windows which connections and models have changed. The chat then chooses from those that are left. */
-export function tellModelNews(
+/**
+ * Notifies all windows of changed connections and models. The chat selects again if its choice is no longer available.
+ */
+export function broadcastModelChanges(
   changes: RecordChange[],
   broadcast: Broadcast,
   chatSelection: Pick<ChatSessionSelectionStore, 'revalidate'>,
 ): void {
   const events = changes.flatMap((change) => eventOf(change) ?? []);
-  // A new order is a change of many connections.
+  // A new order changes many connections, but is only one event.
   const different = new Map(events.map((event) => [JSON.stringify(event), event]));
   for (const event of different.values()) broadcast(channels.llmProviders.onChange, event);
   if (events.length || changes.some(({ record }) => record === 'prompt')) chatSelection.revalidate();

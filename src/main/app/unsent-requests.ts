@@ -12,23 +12,23 @@ interface TextUpdate {
   data: { content: { content: DocumentNode[] }; __known?: unknown };
 }
 
-type Held = Map<string, UnsentRequest>;
+type UnsentRequests = Map<string, UnsentRequest>;
 
-/** In milliseconds. By the end of them nobody can have written anything newer in the next page. */
-const beforeNextTry = [50, 100, 200];
+/** Pauses between attempts, in milliseconds. They are short, because the next page may soon write a newer text. */
+const RETRY_DELAYS_MS = [50, 100, 200];
 
 /**
- * Sends for a page what it can send no more: it died, or the writer has logged out in the middle of a word. Returns what
- * does so for all pages before the program ends.
+ * Saves the last changes of a page that can no longer do so itself, for example after a crash. Each page reports its
+ * unsent requests in advance. Returns a function that sends those of all pages before the program ends.
  */
-export function serveLastWords(router: Router): () => Promise<unknown> {
-  const pages = new Map<Page, Held>();
-  let isOver = false;
+export function serveUnsentRequests(router: Router): () => Promise<unknown> {
+  const pages = new Map<Page, UnsentRequests>();
+  let hasEnded = false;
 
-  const heldFor = (page: Page): Held => {
+  const requestsOf = (page: Page): UnsentRequests => {
     const known = pages.get(page);
     if (known) return known;
-    const held: Held = new Map();
+    const held: UnsentRequests = new Map();
     pages.set(page, held);
     page.onGone(() => {
       send(page);
@@ -37,7 +37,7 @@ export function serveLastWords(router: Router): () => Promise<unknown> {
     return held;
   };
 
-  const save = async (request: UnsentRequest, page: Page, pauses = beforeNextTry): Promise<void> => {
+  const save = async (request: UnsentRequest, page: Page, pauses = RETRY_DELAYS_MS): Promise<void> => {
     const { channel, payload } = request;
     try {
       await router.ask(channel, payload, page);
@@ -51,24 +51,24 @@ export function serveLastWords(router: Router): () => Promise<unknown> {
 
   const send = (page: Page) => {
     const held = pages.get(page);
-    const unsent = isOver ? [] : [...(held?.values() ?? [])];
+    const unsent = hasEnded ? [] : [...(held?.values() ?? [])];
     held?.clear();
     return Promise.all(unsent.map((request) => save(request, page)));
   };
 
   router.hear(unsentRequests.begin, (_, page) => send(page));
-  router.hear(unsentRequests.keep, ({ key, ...request }, page) => heldFor(page).set(key, request));
+  router.hear(unsentRequests.keep, ({ key, ...request }, page) => requestsOf(page).set(key, request));
   router.hear(unsentRequests.change, ({ key, from, to, blocks, isBasedOnLast }, page) => {
-    const data = (heldFor(page).get(key)?.payload as TextUpdate | undefined)?.data;
+    const data = (requestsOf(page).get(key)?.payload as TextUpdate | undefined)?.data;
     if (!data) return;
     const { content } = data;
     if (isBasedOnLast) data.__known = content;
     data.content = { ...content, content: content.content.toSpliced(from, to - from, ...blocks) };
   });
-  router.hear(unsentRequests.forget, (key, page) => heldFor(page).delete(key));
+  router.hear(unsentRequests.forget, (key, page) => requestsOf(page).delete(key));
   return () => {
     const sent = Promise.all([...pages.keys()].map(send));
-    isOver = true;
+    hasEnded = true;
     return sent;
   };
 }

@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest';
-import { type Ending, runEndings } from './endings';
+import { type CleanupTask, runCleanup } from './cleanup';
 
-test('everything ends, the latest first, whatever fails or still opens meanwhile', async () => {
+test('all tasks run in reverse order, even if one fails or adds another', async () => {
   const ended: string[] = [];
   const end = (name: string) => () => ended.push(name);
-  const endings: Ending[] = [
+  const cleanupTasks: CleanupTask[] = [
     end('lock'),
     () => Promise.reject(new Error('The disk is full.')),
-    async () => endings.push(end('late')),
+    async () => cleanupTasks.push(end('late')),
     end('windows'),
   ];
-  await runEndings(endings);
+  await runCleanup(cleanupTasks);
   expect(ended).toEqual(['windows', 'late', 'lock']);
 });

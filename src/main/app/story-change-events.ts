@@ -1,10 +1,10 @@
 import * as channels from '#shared/channels/index';
 import type { RecordChange } from '../records/record-changes';
 import type { SpellcheckService } from '../textcheck/spellcheck-service';
-import type { Broadcast } from './sending';
+import type { Broadcast } from './broadcast';
 import type { TextRechecks } from './text-rechecks';
 
-/** From so many scenes on, their novel is checked as a whole. */
+/** The number of changed scenes from which the whole novel is checked again. */
 const MANY_SCENES = 5;
 
 interface Listeners {
@@ -13,29 +13,29 @@ interface Listeners {
   rechecks: Pick<TextRechecks, 'refreshSceneTextChecks' | 'refreshNovelTextChecks'>;
 }
 
-/** Tells the windows and the writing checks what has changed in the story, wherever the change came from. */
-export class StoryNews {
-  private untold: RecordChange[] = [];
+/** Notifies the windows and the writing checks of all changes in the story, whatever has made them. */
+export class StoryChangeEvents {
+  private pending: RecordChange[] = [];
 
   constructor(private readonly listeners: Listeners) {}
 
-  /** All changes of one turn of the main loop are told together. */
+  /** Collects changes. All changes of one turn of the event loop are sent together. */
   readonly hear = (changes: RecordChange[]) => {
-    this.checkAgain(changes);
-    if (!this.untold.length) setImmediate(() => this.tellWindows());
-    this.untold.push(...changes);
+    this.recheck(changes);
+    if (!this.pending.length) setImmediate(() => this.sendEvents());
+    this.pending.push(...changes);
   };
 
-  /** The page in which the writer types has the text already, and no other shows it. */
-  isKnownText(sceneId: string) {
-    this.untold = this.untold.filter(({ id, action }) => id !== sceneId || action !== 'written');
+  /** Drops the event for the text of a scene. The page that has saved it has the text, and no other page shows it. */
+  dropTextEvent(sceneId: string) {
+    this.pending = this.pending.filter(({ id, action }) => id !== sceneId || action !== 'written');
   }
 
-  private checkAgain(changes: RecordChange[]) {
+  private recheck(changes: RecordChange[]) {
     const { spellcheck, rechecks } = this.listeners;
     const of = (kind: RecordChange['record']) => changes.filter(({ record }) => record === kind);
     const entries = of('lore_entry');
-    // The words of all novels: an entry may have belonged to another one.
+    // The cache is emptied for all novels, because the entry may have belonged to another one before.
     if (entries.length) spellcheck.invalidateLoreWordsCache();
     const scenes = of('scene').filter(({ action }) => action !== 'moved' && action !== 'reordered');
     const sceneIds = new Set(scenes.map(({ id }) => id));
@@ -46,13 +46,13 @@ export class StoryNews {
       void rechecks.refreshNovelTextChecks(novelId);
   }
 
-  private tellWindows() {
+  private sendEvents() {
     const { broadcast } = this.listeners;
-    const changes = this.untold;
-    this.untold = [];
-    for (const group of alike(changes)) {
+    const changes = this.pending;
+    this.pending = [];
+    for (const group of groupChanges(changes)) {
       const { record, novelId, seriesId } = group[0]!;
-      const news = inShort(group);
+      const news = summarize(group);
       switch (record) {
         case 'check_settings':
         case 'connection':
@@ -78,8 +78,8 @@ export class StoryNews {
   }
 }
 
-/** Changes of one kind of record in one novel or series. */
-function alike(changes: RecordChange[]): RecordChange[][] {
+/** Groups changes by record type and by novel or series. */
+function groupChanges(changes: RecordChange[]): RecordChange[][] {
   const groups = new Map<string, RecordChange[]>();
   for (const change of changes) {
     const key = [change.record, change.novelId, change.seriesId].join();
@@ -90,17 +90,18 @@ function alike(changes: RecordChange[]): RecordChange[][] {
   return [...groups.values()];
 }
 
-/** Of what happened to one record in a moment, the last of these says it all. */
-const weights = ['reordered', 'updated', 'moved', 'created', 'deleted'] as const;
-type Action = (typeof weights)[number];
+/** Actions by importance. If a record has several changes, the last one in this list is sent. */
+const actionsByImportance = ['reordered', 'updated', 'moved', 'created', 'deleted'] as const;
+type Action = (typeof actionsByImportance)[number];
 
-function inShort(changes: RecordChange[]): { action: Action | 'batch'; ids: string[] } {
+function summarize(changes: RecordChange[]): { action: Action | 'batch'; ids: string[] } {
   const actions = new Map<string, Action>();
   for (const { id, action } of changes) {
-    const next = weights.find((weight) => weight === action) ?? 'updated';
-    if (weights.indexOf(next) >= weights.indexOf(actions.get(id) ?? 'reordered')) actions.set(id, next);
+    const next = actionsByImportance.find((weight) => weight === action) ?? 'updated';
+    if (actionsByImportance.indexOf(next) >= actionsByImportance.indexOf(actions.get(id) ?? 'reordered'))
+      actions.set(id, next);
   }
-  // Others move up or down where a record comes or goes: that is no news of its own.
+  // Adding or removing a record changes the order of the others. That needs no event of its own.
   const news = [...actions].filter(([, action]) => action !== 'reordered');
   const told = news.length ? news : [...actions];
   const [first, ...others] = new Set(told.map(([, action]) => action));

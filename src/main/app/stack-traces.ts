@@ -3,12 +3,12 @@ import { SourceMap } from 'node:module';
 import { join } from 'node:path';
 import { programFolder } from '#host';
 
-const BUILT_PLACE = /\S*\/assets\/([\w-]+\.js):(\d+):(\d+)/g;
+const BUILT_POSITION = /\S*\/assets\/([\w-]+\.js):(\d+):(\d+)/g;
 
-/** A stack from a page names lines of the built files. Their source maps, read only now, tell the lines of the sources. */
-export function readableStack(stack: string): string {
+/** Translates the positions in a page's stack trace to the source files, with the source maps of the build. */
+export function mapStackToSources(stack: string): string {
   const maps = new Map<string, SourceMap | null>();
-  return stack.replace(BUILT_PLACE, (built, file: string, line: string, column: string) => {
+  return stack.replace(BUILT_POSITION, (built, file: string, line: string, column: string) => {
     if (!maps.has(file)) maps.set(file, readMap(file));
     const place = maps.get(file)?.findEntry(Number(line) - 1, Number(column) - 1);
     if (!place || !('originalSource' in place) || !place.originalSource) return built;
@@ -16,7 +16,7 @@ export function readableStack(stack: string): string {
   });
 }
 
-/** A build for development holds its map in itself. */
+/** Reads the source map of a built file. Development builds contain it inline. */
 function readMap(file: string): SourceMap | null {
   try {
     const folder = join(programFolder(), 'dist', 'page', 'assets');

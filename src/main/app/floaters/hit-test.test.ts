@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { hitTestFloaters, NO_HOVER, readHitTargets } from './hits';
+import { hitTestFloaters, NO_HOVER, readHitTargets } from './hit-test';
 
 const box = (part: string, x: number, y: number, width: number, height: number) => ({
   [`${part}X`]: x,
@@ -8,7 +8,7 @@ const box = (part: string, x: number, y: number, width: number, height: number) 
   [`${part}Height`]: height,
 });
 
-/** The second lies on top of the first: its body covers the first one's buttons. */
+/** The second floater is on top. Its body covers buttons of the first. */
 const floaters = readHitTargets([
   {
     id: 'below',
@@ -51,7 +51,7 @@ test.each([
   expect(hitTestFloaters(x, y, floaters)).toEqual({ ...NO_HOVER, ...hover, overTarget: hover !== null });
 });
 
-test('what makes no sense is put right', () => {
+test('invalid values are corrected', () => {
   expect(floaters[1]?.resizeHandles).toEqual([{ id: 'se', x: 500, y: 0, width: 1, height: 10 }]);
   expect(readHitTargets('nonsense')).toEqual([]);
   expect(readHitTargets([{ x: 'a', closeX: '5', closeSize: 0 }])).toEqual([

@@ -4,17 +4,16 @@ import { logger } from '../storage/logging';
 
 const log = logger.child('MAIN');
 
-/** Tells every open window: `broadcast(channels.loreEvents.onChange, { … })`. */
+/** Sends an event to all open windows, as in `broadcast(channels.loreEvents.onChange, { … })`. */
 export type Broadcast = <Payload>(event: Push<Payload>, payload: Payload) => void;
 
-/** Each window hears for itself; one that went away keeps nothing from the others. */
 export function broadcastToAllWindows(pages: () => Iterable<Page>): Broadcast {
   return (event, payload) => {
     for (const page of pages()) sendToWindow(page, event, payload);
   };
 }
 
-/** True when the event is on its way; never fails its caller. */
+/** Returns whether the event was sent. Never throws. */
 export function sendToWindow<Payload>(
   page: Page | null | undefined,
   { channel }: Push<Payload>,

@@ -1,10 +1,10 @@
 import * as channels from '#shared/channels/index';
 import type { SearchIndexProgress, SearchIndexStatus } from '#shared/records/search';
 import type { NovelSearchIndexService } from '../story/search/novel-index';
+import type { Broadcast } from './broadcast';
 import type { Router } from './router';
-import type { Broadcast } from './sending';
 
-const NOTHING_DONE: SearchIndexProgress = {
+const NO_PROGRESS: SearchIndexProgress = {
   totalNovels: 0,
   processedNovels: 0,
   totalScenes: 0,
@@ -13,10 +13,10 @@ const NOTHING_DONE: SearchIndexProgress = {
 };
 
 /**
- * Holds the start back while the novels' search index has to be made anew. The pages show the progress, and only
- * they can ask for another try.
+ * Delays the start while the search index of the novels must be rebuilt. Pages show the progress, and offer to try
+ * again after a failure.
  */
-export class SearchGate {
+export class StartupReindex {
   private status: SearchIndexStatus = {
     phase: 'booting',
     progress: null,
@@ -41,8 +41,8 @@ export class SearchGate {
     });
   }
 
-  /** Resolves once the index is whole. The window opens first when that takes a rebuild. */
-  async pass(openWindow: () => Promise<void>): Promise<void> {
+  /** Resolves when the index is complete. If it must be rebuilt, the window opens first to show the progress. */
+  async waitUntilReady(openWindow: () => Promise<void>): Promise<void> {
     if (!this.index.isStartupRebuildRequired()) return;
     await openWindow();
     this.isWaiting = true;
@@ -53,13 +53,13 @@ export class SearchGate {
     this.isWaiting = false;
   }
 
-  open(): void {
-    this.tell({ phase: 'ready', error: null });
+  markReady(): void {
+    this.updateStatus({ phase: 'ready', error: null });
   }
 
   private release = () => {};
 
-  /** A second wish joins the rebuild that runs. */
+  /** Starts a rebuild, or returns the running one. */
   private runRebuild(): Promise<void> {
     this.rebuild ??= this.rebuildIndex().finally(() => {
       this.rebuild = undefined;
@@ -68,20 +68,20 @@ export class SearchGate {
   }
 
   private async rebuildIndex(): Promise<void> {
-    this.tell({ phase: 'reindexing', progress: NOTHING_DONE, error: null });
+    this.updateStatus({ phase: 'reindexing', progress: NO_PROGRESS, error: null });
     try {
       await this.index.rebuildAllDocuments({
-        onProgress: (progress) => this.tell({ phase: 'reindexing', progress, error: null }),
+        onProgress: (progress) => this.updateStatus({ phase: 'reindexing', progress, error: null }),
       });
     } catch (error) {
       const message = error instanceof Error ? error.message : '';
-      this.tell({ phase: 'failed', error: message || 'Search index rebuild failed.' });
+      this.updateStatus({ phase: 'failed', error: message || 'Search index rebuild failed.' });
       throw error;
     }
     this.release();
   }
 
-  private tell(change: Partial<SearchIndexStatus>): void {
+  private updateStatus(change: Partial<SearchIndexStatus>): void {
     const count = this.status.count + 1;
     this.status = { ...this.status, ...change, updatedAt: new Date().toISOString(), count };
     this.broadcast(channels.searchIndex.onStatus, this.status);

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { Page, PathAsker } from '#host';
 import { saveDialog } from '#shared/channels/windows';
+import { sendToWindow } from './broadcast';
 import type { Router } from './router';
-import { sendToWindow } from './sending';
 
-/** Lets pages ask the writer where a file goes. One that goes away has no answer any more. */
-export function servePathQuestions(router: Router): (page: Page) => PathAsker {
+/** Lets a page ask the writer where to save a file. The answer is null when the page closes. */
+export function serveSaveDialog(router: Router): (page: Page) => PathAsker {
   const waiting = new Map<string, (path: string | null) => void>();
   router.hear(saveDialog.answer, ({ id, path }) => waiting.get(id)?.(path));
 
