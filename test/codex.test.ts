@@ -222,17 +222,22 @@ test('who reloads right after the last key finds it also when the first save fai
   );
 });
 
+/** Another author is quicker than the next save of the page. */
+function changeBeforeSave(id: string, words: string) {
+  let isFirst = true;
+  holdBack(program, notes.update.channel, async () => {
+    if (!isFirst) return;
+    isFirst = false;
+    await call('notes.update', id, { content: paragraph(words) });
+  });
+}
+
 test('what another author adds to a note while a save is on its way stays', async () => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
   await openNovel('Note Book');
   await page.locator(`[data-stop="${id}"]`).click();
   await page.locator('[role=dialog] .ProseMirror').click();
-  let isFirst = true;
-  holdBack(program, notes.update.channel, async () => {
-    if (!isFirst) return;
-    isFirst = false;
-    await call('notes.update', id, { content: paragraph('Boats. A flood.') });
-  });
+  changeBeforeSave(id, 'Boats. A flood.');
   const stored = async () => docToPlainText((await call<Note>('notes.getOne', id)).content as EditorDocument);
   await page.keyboard.press('Home');
   await page.keyboard.type('Many ');
@@ -396,18 +401,12 @@ test('who replaces the same words as another author keeps theirs, is told, and f
   await openNovel('Note Book');
   await page.locator(`[data-stop="${id}"]`).click();
   await page.locator('[role=dialog] .ProseMirror').click();
-  let letGo = () => {};
-  const isChanged = new Promise<void>((resolve) => {
-    letGo = resolve;
-  });
-  holdBack(program, notes.getOne.channel, () => isChanged);
+  changeBeforeSave(id, 'Ships.');
   await page.keyboard.press('End');
   await page.keyboard.down('Shift');
   await page.keyboard.press('Home');
   await page.keyboard.up('Shift');
   await page.keyboard.type('Rafts.');
-  await call('notes.update', id, { content: paragraph('Ships.') });
-  letGo();
   await page.waitForSelector('::-p-text(This text was changed elsewhere while you wrote.)');
   await eventually(async () => expect(await stored()).toBe('Rafts.'));
   await page.locator('[aria-label="Open undo history"]').click();
@@ -426,17 +425,11 @@ test('what another author adds stays also when the writer closes the card right 
   await openNovel('Note Book');
   await page.locator(`[data-stop="${id}"]`).click();
   await page.locator(text).click();
-  let letGo = () => {};
-  const isChanged = new Promise<void>((resolve) => {
-    letGo = resolve;
-  });
-  holdBack(program, notes.getOne.channel, () => isChanged);
+  changeBeforeSave(id, 'Boats. A flood.');
   await page.keyboard.press('Home');
   await page.keyboard.type('Many ');
   await page.keyboard.press('Escape');
   await page.waitForSelector(text, { hidden: true });
-  await call('notes.update', id, { content: paragraph('Boats. A flood.') });
-  letGo();
   await eventually(async () => {
     const { content } = await call<Note>('notes.getOne', id);
     expect(docToPlainText(content as EditorDocument)).toBe('Many Boats. A flood.');

@@ -34,19 +34,30 @@ export function bringIntoText(
 
 /**
  * Texts as their writer has made them of those that they know, together with what somebody else has made of them since. A
- * record may hold them: what is not known of it stays as the writer has it.
+ * record may hold them: what is not known of it stays as the writer has it. `onDisplaced` hears of words that find no place.
  */
-export function joinWithPresent<Own>(own: Own, known: unknown, present: unknown): Own;
-export function joinWithPresent(own: unknown, known: unknown, present: unknown): unknown {
+export function joinWithPresent<Own>(
+  own: Own,
+  known: unknown,
+  present: unknown,
+  onDisplaced?: () => void,
+): Own;
+export function joinWithPresent(
+  own: unknown,
+  known: unknown,
+  present: unknown,
+  onDisplaced?: () => void,
+): unknown {
   if (!own || known === undefined || !present || same(known, present)) return own;
   if (typeof own === 'object' && !isDocument(own)) {
     const [before, now] = [known, present] as [Values | null, Values];
     const join = ([name, value]: [string, unknown]) =>
-      [name, joinWithPresent(value, before === null ? null : before[name], now[name])] as const;
+      [name, joinWithPresent(value, before === null ? null : before[name], now[name], onDisplaced)] as const;
     return Object.fromEntries(Object.entries(own).map(join));
   }
   const change = [toEditorDocument(known), toEditorDocument(present)] as const;
-  const joined = bringIntoText('plain', toEditorDocument(own), change).text;
+  const { text: joined, isWhole } = bringIntoText('plain', toEditorDocument(own), change);
+  if (!isWhole) onDisplaced?.();
   if (!joined) return own;
   return typeof own === 'string' ? JSON.stringify(joined) : joined;
 }

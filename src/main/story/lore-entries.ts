@@ -115,12 +115,17 @@ export class LoreEntriesModel {
   /** `whenSearched` tells when the novel's texts are searched for the entry's present names. */
   update(id: string, patch: LoreEntryPatch, options: MutationOptions = {}): LoreEntry | null {
     const { __known, ...sent } = LoreEntryPatch.parse(patch);
+    let hasDisplacedText: boolean | undefined;
+    const onDisplaced = () => {
+      hasDisplacedText = true;
+    };
     this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id);
       const { fields, changedFields, removedFields, __undoGroupId, __stepped, ...values } = joinWithPresent(
         sent,
         __known,
         before && { ...before, changedFields: before.fields },
+        onDisplaced,
       );
       if (before && Object.values(values).some((value) => value !== undefined)) {
         const updatedAt = dateOfChange(before);
@@ -150,7 +155,8 @@ export class LoreEntriesModel {
       if (values.description !== undefined) this.desk.mentions.syncForLoreEntry(tx, id);
       this.desk.searchIndex.syncLoreEntries(tx, [id]);
     });
-    return this.getOne(id);
+    const entry = this.getOne(id);
+    return entry && { ...entry, hasDisplacedText };
   }
 
   readonly whenSearched = () => this.desk.mentions.whenSearched();

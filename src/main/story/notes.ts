@@ -78,11 +78,15 @@ export class NotesModel {
 
   update(id: string, patch: NotePatch, options: MutationOptions = {}): Note {
     const { __undoGroupId: _, __known, __stepped, ...fields } = NotePatch.parse(patch);
+    let hasDisplacedText: boolean | undefined;
+    const onDisplaced = () => {
+      hasDisplacedText = true;
+    };
     return this.db.transaction((tx) => {
       const before = findNote(tx, id);
       if (!before) throw new GoneError('Note to update not found');
       if (before.state !== 'active') throw new GoneError('Note to update is not active');
-      fields.content = joinWithPresent(fields.content, __known, before.content);
+      fields.content = joinWithPresent(fields.content, __known, before.content, onDisplaced);
       const note = tx
         .update(notesTable)
         .set({
@@ -105,7 +109,7 @@ export class NotesModel {
         if (__stepped) this.desk.undoLog.recordEditorStep(draftOf(...change), __stepped);
         else this.record(tx, grouped, ...change);
       }
-      return this.indexed(tx, note);
+      return { ...this.indexed(tx, note), hasDisplacedText };
     });
   }
 

@@ -152,6 +152,8 @@ export const LoreEntry = z.object({
   ...LoreEntryInput.shape,
   ...stored,
   loreEntriesToLoreFields: z.array(LoreEntryFieldValue).optional(),
+  /** In the answer to a save, as for a note. */
+  hasDisplacedText: z.boolean().optional(),
 });
 export type LoreEntry = z.infer<typeof LoreEntry>;
 

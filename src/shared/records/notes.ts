@@ -31,5 +31,7 @@ export const Note = z.object({
   state: z.string(),
   createdAt: DateTime,
   updatedAt: DateTime,
+  /** In the answer to a save: another author has changed the same words. Theirs are in the undo history. */
+  hasDisplacedText: z.boolean().optional(),
 });
 export type Note = z.infer<typeof Note>;

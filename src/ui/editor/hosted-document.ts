@@ -1,6 +1,5 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import { DOMParser, type Node, type Schema } from '@tiptap/pm/model';
-import { Transform } from '@tiptap/pm/transform';
 import { bringChanges } from '#shared/documents/changes-of-others';
 import {
   type DocumentNode,
@@ -117,13 +116,6 @@ export function takeChanges(editor: Editor, known: HostedValue, incoming: Hosted
   // Its steps would lead to texts that nobody has written.
   forgetHistory(editor);
   return isWhole;
-}
-
-/** The same for a text that is on its way to the program, whatever its editor shows by now. */
-export function joinTexts(schema: Schema, known: HostedValue, own: HostedValue, incoming: HostedValue) {
-  const joined = new Transform(readDocument(schema, own));
-  const isWhole = bringChanges(joined, readDocument(schema, known), readDocument(schema, incoming));
-  return { text: documentJson(joined.doc), isWhole };
 }
 
 /** A plugin that leaves and comes back starts anew; all others keep their state. */

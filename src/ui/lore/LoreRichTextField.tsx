@@ -5,8 +5,8 @@ import { useTranslate } from 'react-admin';
 import { toEditorDocument } from '#shared/documents/index';
 import type { LoreEntry } from '#shared/records/lore';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
-import { isEmptyText, useTextSaving } from '../editor/field/text-saving';
 import type { HostedValue } from '../editor/hosted-document';
+import { isEmptyText, type TextChange, useTextSync } from '../editor/text-sync';
 import { bridge } from '../kit/bridge';
 import { LabeledField, type LabeledFieldProps } from '../kit/LabeledField';
 import { useOpenNovelId } from '../kit/refreshers';
@@ -48,20 +48,30 @@ export function LoreRichTextField({
   const key = fieldId ? `custom:${fieldId}` : fieldKind;
   const changeOf = (text: HostedValue) => changeTo(isEmptyText(text) ? null : JSON.stringify(text));
   const document = useMemo(() => toEditorDocument(stored), [stored]);
-  const { editor, ...text } = useTextSaving({
+  const patchOf = (text: HostedValue, { known, stepped }: TextChange) => ({
+    ...changeOf(text),
+    __known: changeOf(known),
+    __stepped: stepped,
+  });
+  const storedIn = (entry: LoreEntry) => ({
+    text: toEditorDocument(textOf(entry)),
+    updatedAt: entry.updatedAt,
+    hasDisplacedText: entry.hasDisplacedText,
+  });
+  const sync = useTextSync({
     statusKey: `lore-entry-${entry.id}-${key}`,
     thing: { entityType: 'lore_entry', entityId: entry.id },
-    stored: document,
-    save: (changed, undoGroupId, known, __stepped) =>
-      save({ ...changeOf(changed), __known: changeOf(known), __stepped }, undoGroupId),
-    asRequest: (changed, undoGroupId, known, __stepped) =>
-      unsent({ ...changeOf(changed), __known: changeOf(known), __stepped }, undoGroupId),
-    read: async () => {
+    stored: { text: document, updatedAt: entry.updatedAt },
+    displacedNotice: 'editor.textDisplaced',
+    save: async (text, change) => storedIn(await save(patchOf(text, change), change.undoGroupId)),
+    asRequest: (text, change) => unsent(patchOf(text, change), change.undoGroupId!),
+    async read() {
       const { data: present } = await bridge.loreEntries.getOne(entry.id);
-      return present ? toEditorDocument(textOf(present)) : undefined;
+      return present ? storedIn(present) : undefined;
     },
     onFailure: useEntryFailure(),
   });
+  const { editor } = sync;
   const target: RewriteTarget = { type: 'loreEntry', id: entry.id, fieldKind, fieldId, fieldLabel };
   const field = editor && { key, label: fieldLabel, target, editor };
   const isActive = toolbar.active?.key === key;
@@ -72,7 +82,9 @@ export function LoreRichTextField({
       headerActions={<FormatButton label={fieldLabel} field={field} />}
     >
       <SteadyEditor
-        {...text}
+        value={sync.initial}
+        onChange={sync.change}
+        onEditorReady={sync.onEditorReady}
         editorId={`${entry.id}-${fieldId ?? fieldKind}`}
         fieldKey={key}
         label={fieldLabel}

@@ -63,14 +63,16 @@ export function useEntryWriter(id: string, saved: (save: Promise<LoreEntry>) => 
     draft.isSent = true;
     try {
       const request = () => bridge.loreEntries.create(inputOf(draft, novelId, change));
-      await saved(changeEntries(withNew<LoreEntry>(entry), request).then(({ data }) => data));
+      const creating = changeEntries(withNew<LoreEntry>(entry), request).then(({ data }) => data);
+      await saved(creating);
+      drafts.delete(id);
+      notify('lore.entryDetail.createSuccess', { type: 'info', autoHideDuration: 2000 });
+      return await creating;
     } catch (error) {
       // The field tries again, and begins the entry anew.
       draft.isSent = false;
       throw error;
     }
-    drafts.delete(id);
-    notify('lore.entryDetail.createSuccess', { type: 'info', autoHideDuration: 2000 });
   };
   const update = async (patch: LoreEntryPatch) => {
     const { data } = await bridge.loreEntries.update(id, patch);
@@ -80,11 +82,14 @@ export function useEntryWriter(id: string, saved: (save: Promise<LoreEntry>) => 
     throw drafts.has(id) ? new Error(message) : new GoneError(message);
   };
   return {
-    async save(change: EntryChange, __undoGroupId?: string): Promise<void> {
+    /** Answers the entry as it is then. */
+    async save(change: EntryChange, __undoGroupId?: string): Promise<LoreEntry> {
       const draft = drafts.get(id);
       if (draft && !draft.isSent) return create(draft, change);
       const show = withFields<LoreEntry>(id, shownIn(change));
-      await saved(changeEntries(show, () => update({ ...change, __undoGroupId })));
+      const updating = changeEntries(show, () => update({ ...change, __undoGroupId }));
+      await saved(updating);
+      return updating;
     },
     /** What the change would send, so that no word is lost with the page. */
     unsent(change: EntryChange, __undoGroupId: string): UnsentRequest {

@@ -1,5 +1,4 @@
-import type { Editor } from '@tiptap/core';
-import { memo, type RefObject, useState } from 'react';
+import { memo, type RefObject } from 'react';
 import { useTranslate } from 'react-admin';
 import { FancyEditor, joinEditorProps } from '../editor/FancyEditor';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
@@ -27,9 +26,9 @@ interface SceneEditorProps {
 /** A scene as the writer writes it. It does not render while they type. */
 export const SceneEditor = memo(function SceneEditor({ scene, stored, name, place }: SceneEditorProps) {
   const translate = useTranslate();
-  const [editor, setEditor] = useState<Editor | null>(null);
   const surroundings = useSceneSurroundings();
-  const saving = useSceneSaving(scene.id, stored, editor);
+  const saving = useSceneSaving(scene.id, stored);
+  const { editor } = saving;
   const search = useOptionalNovelSearch();
   const undoActions = useOptionalUndoActions();
   useSearchedText({ sceneId: scene.id, kind: 'editor' }, editor);
@@ -51,11 +50,10 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, plac
           }}
           onEditorReady={(ready) => {
             if (ready) quietEditor(ready);
-            setEditor(ready);
+            saving.onEditorReady(ready);
           }}
           onFocus={(focused) => {
             search?.commitPeekNavigation();
-            saving.enter();
             undoActions?.setActiveEditor(focused);
           }}
           onBlur={saving.leave}

@@ -1,35 +1,59 @@
 import { useTranslate } from 'react-admin';
 import { notes } from '#shared/channels/lore';
+import type { Note } from '#shared/records/notes';
 import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
-import { useTextSaving } from '../editor/field/text-saving';
 import type { HostedValue } from '../editor/hosted-document';
+import { type TextChange, useTextSync } from '../editor/text-sync';
 import { bridge } from '../kit/bridge';
 import { requestOf } from '../kit/last-words';
 import { useMarkedLore } from '../novel/lore-of-novel';
 import { Rewriting } from '../writing/rewrite/Rewriting';
 import { type OpenNoteProps, useNoteFailure } from './NoteDetail';
 
-export function NoteBodyEditor({ note: { id, novelId, name, content }, saved }: OpenNoteProps) {
+const patchOf = (content: HostedValue, { known, undoGroupId, stepped }: TextChange) => ({
+  content,
+  __known: known,
+  __undoGroupId: undoGroupId,
+  __stepped: stepped,
+});
+
+const textOf = ({ content, updatedAt, hasDisplacedText }: Note) => ({
+  text: content as HostedValue,
+  updatedAt,
+  hasDisplacedText,
+});
+
+export function NoteBodyEditor({ note, saved }: OpenNoteProps) {
+  const { id, novelId, name } = note;
   const translate = useTranslate();
   const reportFailure = useNoteFailure();
   const loreEntries = useMarkedLore(novelId);
-  const { editor, ...text } = useTextSaving({
+  const sync = useTextSync({
     statusKey: `note-${id}`,
     thing: { entityType: 'note', entityId: id },
-    stored: content as HostedValue,
-    asRequest: (changed, __undoGroupId, __known, __stepped) =>
-      requestOf(notes.update, id, { content: changed, __undoGroupId, __known, __stepped }),
-    save: (content, __undoGroupId, __known, __stepped) =>
-      saved(bridge.notes.update(id, { content, __undoGroupId, __known, __stepped }).then(({ data }) => data)),
-    read: async () => (await bridge.notes.getOne(id)).data?.content as HostedValue,
+    stored: textOf(note),
+    displacedNotice: 'editor.textDisplaced',
+    asRequest: (content, change) => requestOf(notes.update, id, patchOf(content, change)),
+    async save(content, change) {
+      const saving = bridge.notes.update(id, patchOf(content, change)).then(({ data }) => data);
+      await saved(saving);
+      return textOf(await saving);
+    },
+    async read() {
+      const { data } = await bridge.notes.getOne(id);
+      return data ? textOf(data) : undefined;
+    },
     onFailure: reportFailure,
   });
+  const { editor } = sync;
   const target = { type: 'note', id } as const;
   return (
     <>
       <SteadyEditor
-        {...text}
+        value={sync.initial}
+        onChange={sync.change}
+        onEditorReady={sync.onEditorReady}
         editorId={id}
         loreEntries={loreEntries}
         placeholder={translate('notes.detail.editorPlaceholder')}

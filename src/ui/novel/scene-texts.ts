@@ -3,7 +3,6 @@ import { countWords, type DocumentNode, docToPlainText, type EditorDocument } fr
 import { Signal } from '#shared/signal';
 import { bridge } from '../kit/bridge';
 import { isSameValue } from '../kit/same-value';
-import { TextDesk } from './text-desk';
 
 export type SceneContent = EditorDocument | null;
 
@@ -35,7 +34,6 @@ export class SceneTexts {
   /** Grows with every change. */
   edition = 0;
   private readonly known = new Map<string, KnownText>();
-  private readonly desks = new Map<string, TextDesk>();
   private readonly begun = new Set<string>();
   private readonly changed = new Signal();
   private readonly uncounted = new Set<string>();
@@ -62,12 +60,6 @@ export class SceneTexts {
 
   /** When the text was written that the page has read or saved last. */
   readonly dateOf = (sceneId: string): string | undefined => this.known.get(sceneId)?.updatedAt;
-
-  deskOf(sceneId: string): TextDesk {
-    const desk = this.desks.get(sceneId) ?? new TextDesk();
-    this.desks.set(sceneId, desk);
-    return desk;
-  }
 
   readonly latest = (sceneId: string): SceneContent | undefined => {
     const text = this.known.get(sceneId);

@@ -1,5 +1,7 @@
-/** A line of requests: each of them is sent when the one before is answered, whether that has succeeded or not. */
-export function lineOfRequests() {
+export type RequestQueue = ReturnType<typeof requestQueue>;
+
+/** Sends each request when the one before is answered, whether that has succeeded or not. */
+export function requestQueue() {
   let last: Promise<unknown> | undefined;
   return <Answer>(request: () => Promise<Answer>): Promise<Answer> => {
     const turn = last ? last.then(request) : request();
