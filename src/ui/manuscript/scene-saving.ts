@@ -7,6 +7,7 @@ import { type TextChange, useTextSync } from '../editor/text-sync';
 import { bridge } from '../kit/bridge';
 import { requestOf } from '../kit/last-words';
 import { useSavingRegister } from '../kit/SavingStatusProvider';
+import { isSameValue } from '../kit/same-value';
 import { usePageEvent } from '../kit/window-events';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
 import type { SceneContent } from '../novel/scene-texts';
@@ -46,7 +47,9 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     asRequest: (content, change) => requestOf(scenes.update, sceneId, patchOf(content, change)),
     async read() {
       const [restored] = (await bridge.scenes.getTexts([sceneId])).data;
-      if (restored && !autosaver.isUnsaved) texts.restored(restored);
+      // The undo may have been about the summary or another field.
+      const isNew = restored && !isSameValue(restored.content, texts.stored(sceneId));
+      if (isNew && !autosaver.isUnsaved) texts.restored(restored);
       return restored && { text: restored.content, updatedAt: restored.updatedAt };
     },
     onFailure(message) {
