@@ -8,15 +8,15 @@ import { startProgram } from '../test/support/program';
 import type { Road } from './roads';
 import { median } from './times';
 
-const rounds = 7;
+const rounds = 5;
 const scenes = longNovel.acts * longNovel.chaptersPerAct * longNovel.scenesPerChapter;
 
 /** The last button of each makes something new; those before it lead there. */
 const ways = {
+  'New in the notes': ['aside [aria-label="Create new note"]'],
   'New Scene': ['.add-buttons button ::-p-text(New Scene)'],
   'New Chapter': ['.add-buttons button ::-p-text(New Chapter)'],
   'New in the codex': ['aside [aria-label="Create new lore entry"]', '[role=menuitem] ::-p-text(Character)'],
-  'New in the notes': ['aside [aria-label="Create new note"]'],
 };
 const tabs: Record<string, string> = { 'New in the codex': 'Lore Book', 'New in the notes': 'Note Book' };
 
@@ -47,8 +47,9 @@ export async function measureCreation(): Promise<Road[]> {
 }
 
 async function create(page: Page, buttons: string[]): Promise<number> {
-  // What the last one has set off is done.
+  // What the last one has set off is done, and its card covers no button.
   await wait(1000);
+  await page.keyboard.press('Escape');
   for (const button of buttons.slice(0, -1)) await page.locator(button).click();
   await pointAt(page, buttons.at(-1)!);
   const time = page.evaluate(watchLetter);
