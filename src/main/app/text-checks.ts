@@ -5,7 +5,7 @@ import type { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
 import { LanguageAssetService } from '../textcheck/language-assets';
 import { LanguageFeed } from '../textcheck/language-feed';
 import { SpellcheckService } from '../textcheck/spellcheck-service';
-import { settleLanguageDataPaths, startTextChecks } from '../textcheck/start';
+import { setLanguageDataPaths, startTextChecks } from '../textcheck/start';
 import type { ProgramContext } from './services';
 import { TextRechecks } from './text-rechecks';
 
@@ -18,7 +18,7 @@ export function buildTextChecks(
   ignoredGrammar: IgnoredGrammarOccurrencesModel,
   { dataFolder, broadcast, isScripted, isQuitting, onWillQuit }: ProgramContext,
 ) {
-  settleLanguageDataPaths(dataFolder, isScripted);
+  setLanguageDataPaths(dataFolder, isScripted);
   const { runTextCheck, resetTextCheckCaches, dispose } = startTextChecks({ isScripted });
   onWillQuit(dispose);
   const spellcheck = new SpellcheckService(db, ignoredGrammar, {

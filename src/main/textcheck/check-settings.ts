@@ -15,7 +15,7 @@ import type { TextCheckRunInput } from './runner';
 
 const log = logger.child('SPELLCHECK_SERVICE');
 
-/** The settings of a novel, in the locales under which texts are checked. */
+/** The settings of a novel. Its locales are converted to those that the checks support. */
 export function resolveCheckSettings(db: Database, novelId: string): SpellcheckSettings {
   const row = db
     .select({ stored: preferences.spellcheckSettings })
@@ -25,7 +25,7 @@ export function resolveCheckSettings(db: Database, novelId: string): SpellcheckS
   return readSettings(novelId, row?.stored);
 }
 
-/** The novels whose results depend on this downloaded data. */
+/** The novels whose results depend on the downloaded data of this language. */
 export function novelsUsing(db: Database, language: 'en' | 'uk'): string[] {
   return db
     .select({ novelId: preferences.novelId, stored: preferences.spellcheckSettings })
@@ -63,7 +63,7 @@ export function checksGrammar(settings: SpellcheckSettings, surface: TextCheckSu
   }[surface];
 }
 
-/** A text with all that decides how it is checked. */
+/** A text with everything that influences its check. */
 export interface CheckedText {
   text: string;
   locale: string;

@@ -5,7 +5,7 @@ import { toFinding } from './findings';
 
 const RULE = 'COMMA_BEFORE_AND';
 
-const joint =
+const clauseJoint =
   /(?<![\p{L}\p{N}_])(?<first>(?=['’-]*[\p{L}\p{N}])[\p{L}\p{N}'’-]+)(?<gap>[ \t]+)and[ \t]+(?<subject>I|you|he|she|it|we|they|[A-Z][\p{L}\p{N}'’-]*)[ \t]+(?=(?<next>\p{L}+))/gu;
 
 interface Annotation {
@@ -15,24 +15,24 @@ interface Annotation {
 interface CheckedText {
   locale: string;
   rawText: string;
-  /** The raw text without its Markdown. */
+  /** The text without its Markdown. */
   checkedText: string;
   annotation?: Annotation;
   disabledRules?: readonly string[];
 }
 
-/** Two sentences in one, joined by "and" without a comma: "She laughed and he left." */
+/** Finds two main clauses that "and" joins without a comma, as in "She laughed and he left." */
 export function findCommaBeforeAndFindings(
   { locale, rawText, checkedText, annotation, disabledRules }: CheckedText,
   found: readonly GrammarFinding[] = [],
 ): GrammarFinding[] {
   if (!isEnglishLocale(locale) || disabledRules?.includes(RULE)) return [];
   const findings: GrammarFinding[] = [];
-  for (const { index, groups } of checkedText.matchAll(joint)) {
+  for (const { index, groups } of checkedText.matchAll(clauseJoint)) {
     const { first, gap, subject, next } = groups as Record<'first' | 'gap' | 'subject' | 'next', string>;
     const before = checkedText.slice(0, index);
-    if (gap !== ' ' || noVerb.test(next) || before.endsWith(` ${first} and `)) continue;
-    if (namesOneSubject(before, first, subject)) continue;
+    if (gap !== ' ' || cannotBeVerb.test(next) || before.endsWith(` ${first} and `)) continue;
+    if (isCompoundSubject(before, first, subject)) continue;
     const end = index + `${first} and`.length;
     const { fromPos, toPos } = annotation?.mapSpan(index, end) ?? { fromPos: index, toPos: end };
     const isKnown = found.some(
@@ -53,23 +53,23 @@ export function findCommaBeforeAndFindings(
   return findings;
 }
 
-/** "Him and Mary from the mill" are no clause. */
-const noVerb = /^(?:and|or|at|by|for|from|in|into|of|on|over|to|under|until|with|the|a|an)$/;
+/** Words that cannot be the verb of a second clause, as in "Him and Mary from the mill". */
+const cannotBeVerb = /^(?:and|or|at|by|for|from|in|into|of|on|over|to|under|until|with|the|a|an)$/;
 
 const pronoun = /^(?:I|you|he|she|it|we|they|both)$/i;
-/** People who can stand beside a name: "between him and Mary", "her mother and Mary". */
+/** Words for people that can form one subject with a name, as in "her mother and Mary". */
 const person =
   /^(?:me|him|her|us|them|whom|.+sel(?:f|ves)|mother|father|sister|brother|son|daughter|aunt|uncle|wife|husband|friend|cousin|cousins)$/;
 const verb = /^(?:is|are|was|were|has|have|had|did|could|would|can|will|.+[^e]ed)$/;
-/** "The man sang and she left." */
-const pasts = new Set(irregularVerbs.map(([, past]) => past));
-const isVerb = (word: string) => verb.test(word) || pasts.has(word);
+/** Irregular past forms, as in "The man sang and she left." */
+const irregularPasts = new Set(irregularVerbs.map(([, past]) => past));
+const isVerb = (word: string) => verb.test(word) || irregularPasts.has(word);
 const determiner = /^(?:the|a|an|my|your|his|her|its|our|their|this|that|these|those|every|some|.+['’]s)$/i;
-const opensClause =
+const clauseOpener =
   /^(?:when|while|that|if|as|because|until|before|after|since|though|although|where|what|how|why|who|whom|which|and|but|or|so|then|than|with|between|of|for|to|from|like|by|about|at|now|once)$/i;
 
-/** "Tom and Mary", "you and I" and "my old mother and I" are one subject of several people. */
-function namesOneSubject(before: string, first: string, subject: string): boolean {
+/** Whether "and" joins two parts of one subject, as in "Tom and Mary", "you and I" or "my old mother and I". */
+function isCompoundSubject(before: string, first: string, subject: string): boolean {
   if (/^\p{Lu}/u.test(first) && /^[A-Z]/.test(subject)) return true;
   if (person.test(first) && /^[A-Z]./.test(subject)) return true;
   if (pronoun.test(first)) return true;
@@ -81,5 +81,5 @@ function namesOneSubject(before: string, first: string, subject: string): boolea
   const article = words.slice(-3).findLastIndex((word) => determiner.test(word));
   if (article === -1 || [...words.slice(-2), first].some(isVerb)) return false;
   const ahead = words.slice(0, Math.max(0, words.length - 3) + article).at(-1);
-  return ahead === undefined || opensClause.test(ahead);
+  return ahead === undefined || clauseOpener.test(ahead);
 }

@@ -7,7 +7,7 @@ const finding = (ruleId: string, start: number, end: number, rest = {}) => ({
   ...rest,
 });
 
-it('cleans findings of any source', () => {
+it('cleans invalid and duplicate findings', () => {
   const kept = normalizeGrammarFindings([
     finding('GERMAN_QUOTES', 10, 12),
     finding('TAMBER_TYPOGRAPHIC_QUOTES', 8, 14),
@@ -26,7 +26,7 @@ it('cleans findings of any source', () => {
   expect(normalizeGrammarFindings({})).toEqual([]);
 });
 
-it('files words as the pages look them up', () => {
+it('stores words by their normalized form', () => {
   const words = normalizeWordSuggestions({
     Teh: { word: 'Teh', suggestions: ['The', ' The ', '', 'a', 'b', 'c', 'd', 'e'] },
     teh: { word: 'teh', normalizedWord: 'teh', suggestions: ['The', 'tech'] },
@@ -56,14 +56,14 @@ it.each([
   ['She loved the sea and Tom at first sight.', undefined],
   ['The wall got bigger and bigger and Mary swore.', undefined],
   ['When my old mother and I came, it rained.', undefined],
-])('looks for a comma before "and": %s', (text, marked) => {
+])('finds a missing comma before "and": %s', (text, marked) => {
   const found = findCommaBeforeAndFindings({ locale: 'en-GB', rawText: text, checkedText: text });
   expect(found.map((one) => [one.text, one.replacement])).toEqual(
     marked ? [[marked, marked.replace(' and', ', and')]] : [],
   );
 });
 
-it('looks for that comma only where it is asked to', () => {
+it('finds missing commas only in English and if the rule is enabled', () => {
   const text = 'She laughed and he left.';
   const checked = { rawText: text, checkedText: text };
   expect(findCommaBeforeAndFindings({ ...checked, locale: 'uk-UA' })).toEqual([]);

@@ -3,12 +3,12 @@ import { buildFindingAnchor } from '#shared/textcheck/anchors';
 import { QUOTE_RULE_IDS, UNKNOWN_RULE } from '#shared/textcheck/rules';
 import { tokenizeWords } from '#shared/textcheck/words';
 
-const SUGGESTIONS_KEPT = 5;
+const MAX_SUGGESTIONS = 5;
 
-export const byPlace = (a: GrammarFinding, b: GrammarFinding) =>
+export const byPosition = (a: GrammarFinding, b: GrammarFinding) =>
   a.start - b.start || a.end - b.end || a.ruleId.localeCompare(b.ruleId);
 
-/** The texts of a list without repeats. An empty text stays: it deletes what was found. */
+/** Trims the texts and removes duplicates. An empty replacement stays, because it deletes the marked text. */
 export function cleanReplacements(value: unknown): string[] {
   if (!Array.isArray(value)) return [];
   const texts = value
@@ -18,7 +18,7 @@ export function cleanReplacements(value: unknown): string[] {
   return [...new Set(texts)];
 }
 
-interface Found {
+interface RawFinding {
   ruleId: unknown;
   kind: GrammarFinding['kind'];
   start: number;
@@ -27,8 +27,8 @@ interface Found {
   replacements: unknown;
 }
 
-/** A finding with what the text says at its place and around it. */
-export function toFinding(text: string, found: Found): GrammarFinding {
+/** Creates a finding with the marked text and the words around it. */
+export function toFinding(text: string, found: RawFinding): GrammarFinding {
   const start = Math.max(0, Math.floor(found.start));
   const end = Math.max(start, Math.floor(found.end));
   const replacements = cleanReplacements(found.replacements);
@@ -49,7 +49,7 @@ const ruleIdOf = (value: unknown) => (typeof value === 'string' && value.trim() 
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
-/** Any value as a clean list of findings, as pages get them. */
+/** Converts any value to a valid list of findings. */
 export function normalizeGrammarFindings(value: unknown): GrammarFinding[] {
   if (!Array.isArray(value)) return [];
   const findings = value
@@ -68,11 +68,11 @@ export function normalizeGrammarFindings(value: unknown): GrammarFinding[] {
         replacements: cleanReplacements(item.replacements),
       }),
     );
-  return findings.filter((finding) => !isToldTwice(finding, findings)).sort(byPlace);
+  return findings.filter((finding) => !isDuplicateQuoteFinding(finding, findings)).sort(byPosition);
 }
 
-/** The German quotes say nothing that another rule on the same quotes does not say. */
-function isToldTwice(finding: GrammarFinding, all: GrammarFinding[]): boolean {
+/** Whether another rule has marked the same quotes. The finding about German quotes is not needed then. */
+function isDuplicateQuoteFinding(finding: GrammarFinding, all: GrammarFinding[]): boolean {
   return (
     finding.ruleId === 'GERMAN_QUOTES' &&
     all.some(
@@ -85,7 +85,7 @@ function isToldTwice(finding: GrammarFinding, all: GrammarFinding[]): boolean {
   );
 }
 
-/** Any value as a clean map of misspelt words, filed as the pages look them up. */
+/** Converts any value to a valid map of misspelt words. The keys are the normalized words that pages look up. */
 export function normalizeWordSuggestions(value: unknown): Record<string, WordSuggestion> {
   const words = new Map<string, WordSuggestion>();
   for (const [key, item] of Object.entries(value ?? {})) {
@@ -103,7 +103,7 @@ export function normalizeWordSuggestions(value: unknown): Record<string, WordSug
     words.set(normalizedWord, {
       word: earlier?.word ?? word,
       normalizedWord,
-      suggestions: [...new Set(suggestions)].slice(0, SUGGESTIONS_KEPT),
+      suggestions: [...new Set(suggestions)].slice(0, MAX_SUGGESTIONS),
     });
   }
   return Object.fromEntries(words);

@@ -19,7 +19,7 @@ import { zip } from '../story/export/zip';
 import { LanguageAssetService } from './language-assets';
 import { LanguageFeed } from './language-feed';
 
-/** How many files can still take their place before the power fails. */
+/** The number of files that can be moved before the simulated power failure. */
 const power = vi.hoisted(() => ({ lastsFor: Infinity }));
 vi.mock('node:fs/promises', async (load) => {
   const files = await load<typeof import('node:fs/promises')>();
@@ -69,7 +69,7 @@ function start({
   return { service, statuses, phases };
 }
 
-/** Everything below the root, with its content. */
+/** The names and contents of all files in the folder. */
 const stored = () =>
   Object.fromEntries(
     readdirSync(root, { recursive: true, withFileTypes: true })
@@ -77,7 +77,7 @@ const stored = () =>
       .map(({ parentPath, name }) => [name, readFileSync(join(parentPath, name), 'latin1')]),
   );
 
-it('installs what the engine can use, and fetches nothing that is there', async () => {
+it('installs data that the engine can use, and does not download it again', async () => {
   const { service, statuses, phases } = start();
   const plan = await service.prepareInstall('uk');
   expect(plan).toMatchObject({ requiresDownload: true, canInstall: true, state: 'not_installed' });
@@ -104,7 +104,7 @@ it('installs what the engine can use, and fetches nothing that is there', async 
   expect(feed.asked).toEqual([]);
 });
 
-it('finds words by the English data that it has installed', async () => {
+it('finds mistakes with the installed English data', async () => {
   await start().service.ensureInstalled('en');
   const ngrams = { enabled: true, datasetBasePath: join(root, 'en', 'en.sqlite') } as const;
   const tool = await createTool({ language: 'en-US', assets: { rootPath: root }, ngrams });
@@ -114,7 +114,7 @@ it('finds words by the English data that it has installed', async () => {
   tool.dispose();
 });
 
-/** An archive with this content, and the manifest that announces it. */
+/** Publishes an archive with this file, and a manifest that describes it. */
 async function publish(file: { name: string; content: Buffer }, announced: object = {}) {
   const archive = await zip([file]);
   const manifest = JSON.parse(published.get('uk/manifest.json')!.toString());
@@ -181,7 +181,7 @@ it.each<[what: string, spoil: () => unknown, code: string, message: RegExp]>([
   expect(stored()).toEqual(before);
 });
 
-it('never takes a mixture of old and new files for language data', async () => {
+it('does not accept a mixture of old and new files', async () => {
   const { service } = start();
   await service.ensureInstalled('uk');
   rmSync(join(root, 'uk', 'uk.aff'));
@@ -193,7 +193,7 @@ it('never takes a mixture of old and new files for language data', async () => {
   expect(await service.getInfo('uk')).toMatchObject({ state: 'installed' });
 });
 
-it('takes no more of an archive than was announced', async () => {
+it('stops the download of an archive that is larger than announced', async () => {
   const { service, statuses } = start();
   const { downloadSizeBytes: announced } = await service.prepareInstall('uk');
   feed.files.set('uk/uk.dic.zip', Buffer.alloc(50_000_000));
@@ -201,7 +201,7 @@ it('takes no more of an archive than was announced', async () => {
   expect(statuses.at(-1)!.progress!.transferred).toBeLessThan(announced! + 1_000_000);
 });
 
-it('can be cancelled half-way, and holds back what would meet it', async () => {
+it('can be cancelled, and prevents other changes while it runs', async () => {
   const { service, phases } = start();
   feed.halted.add('uk/uk.dic.zip');
   const install = service.ensureInstalled('uk');
@@ -222,7 +222,7 @@ it('can be cancelled half-way, and holds back what would meet it', async () => {
   expect(service.getStatus()).toMatchObject({ phase: 'idle', language: null });
 });
 
-it('plans with the room that a broken download has taken', async () => {
+it('counts the space of an interrupted download as free', async () => {
   const left = join(root, '.tamberlyn-language-asset-install', 'uk', 'run-1');
   mkdirSync(left, { recursive: true });
   writeFileSync(join(left, 'uk.dic.zip'), 'half');
@@ -230,7 +230,7 @@ it('plans with the room that a broken download has taken', async () => {
   expect(await service.prepareInstall('uk')).toMatchObject({ canInstall: true });
 });
 
-it('plans by the room on the disk', async () => {
+it('needs enough free space on the disk', async () => {
   const { requiredFreeBytes: required } = await start().service.prepareInstall('uk');
   expect(await start({ free: required! }).service.prepareInstall('uk')).toMatchObject({ canInstall: true });
   const { service } = start({ free: required! - 1 });
@@ -260,7 +260,7 @@ it.each<[what: string, change: (manifest: { assets: Record<string, unknown>[] })
   await expect(start().service.prepareInstall('uk')).rejects.toMatchObject({ code: 'manifest_invalid' });
 });
 
-it('tells what is installed without a feed', async () => {
+it('reports the installed data without a feed', async () => {
   const { service } = start({ baseUrl: null });
   const info = { state: 'not_installed', downloadSizeBytes: null, expectedInstalledSizeBytes: null };
   for (const language of ['en', 'uk'] satisfies LanguageAssetLanguage[]) {

@@ -14,18 +14,18 @@ import { buildLanguageAssetInfo, mergeInstallStatus } from './language-data';
 import { LanguageAssetError, toLanguageAssetError } from './language-errors';
 import type { LanguageFeed } from './language-feed';
 import { installFromFeed, stagingFolder, validate } from './language-install';
-import { readLocalManifest, sizesOf } from './language-manifest';
+import { readLocalManifest, totalSizes } from './language-manifest';
 import { resolveAssetRoot } from './ngram-status';
 
 const log = logger.child('LANGUAGE_ASSETS');
 
 interface Collaborators {
   feed: LanguageFeed;
-  /** Hears of every step. */
+  /** Called after each change of the status. */
   onStatus?: (status: LanguageAssetInstallStatus) => void;
-  /** Has every check let go of the old files and of what it knows about them. */
+  /** Makes all checks close the old files and forget their content. */
   onBeforeValidation: (language: LanguageAssetLanguage) => Promise<void>;
-  /** How many bytes the disk of a folder has left. */
+  /** The free space on the disk of a folder, in bytes. */
   freeBytes?: (folder: string) => Promise<number>;
 }
 
@@ -37,7 +37,7 @@ interface Install {
 
 const installingPhases = ['downloading', 'verifying', 'extracting', 'validating'];
 
-/** The language data that lies beside the program: what is there, fetching it and taking it away. */
+/** Installs and removes downloaded language data, and reports its state. */
 export class LanguageAssetService {
   private status = idleInstallStatus;
   private install: Install | undefined;
@@ -58,7 +58,7 @@ export class LanguageAssetService {
     return { ...info, state: 'installing', message: 'Installing language data files…' };
   }
 
-  /** What an install would fetch, and whether there is room for it. */
+  /** Plans an installation: its download size, and whether there is enough space. */
   async prepareInstall(language: LanguageAssetLanguage): Promise<LanguageAssetInstallPlan> {
     const info = await this.getInfo(language);
     const plan = {
@@ -81,8 +81,8 @@ export class LanguageAssetService {
         errorCode: null,
       };
     }
-    const { download, installed } = sizesOf(await this.collaborators.feed.loadManifest(language));
-    // What a power cut left of a download may be all that the disk lacks.
+    const { download, installed } = totalSizes(await this.collaborators.feed.loadManifest(language));
+    // An interrupted download may take up the space that is needed. It is deleted first.
     if (!this.install)
       await rm(stagingFolder(resolveAssetRoot(), language), { recursive: true, force: true });
     const required = download + installed;
@@ -102,7 +102,7 @@ export class LanguageAssetService {
     };
   }
 
-  /** A second request for the language that is being installed waits for the same install. */
+  /** Installs a language. A second request for the same language waits for the running installation. */
   ensureInstalled(language: LanguageAssetLanguage): Promise<void> {
     if (this.install?.language === language) return this.install.completion;
     if (this.install || this.isRemoving)
@@ -144,9 +144,9 @@ export class LanguageAssetService {
   }
 
   private async runInstall(language: LanguageAssetLanguage, signal: AbortSignal): Promise<void> {
-    const { feed, onBeforeValidation: letGo } = this.collaborators;
+    const { feed, onBeforeValidation: releaseFiles } = this.collaborators;
     const setStatus = (patch: Partial<LanguageAssetInstallStatus>) => this.setStatus({ language, ...patch });
-    const run = { feed, signal, setStatus, letGo, assetRoot: resolveAssetRoot() };
+    const run = { feed, signal, setStatus, releaseFiles, assetRoot: resolveAssetRoot() };
     try {
       const { canInstall, requiresDownload, errorCode, message } = await this.prepareInstall(language);
       if (!canInstall)
@@ -170,7 +170,7 @@ export class LanguageAssetService {
     }
   }
 
-  /** What is installed tells its own sizes; otherwise the feed knows them, if it can be reached. */
+  /** The manifest of the installed data, or else the one of the feed. Null if the feed cannot be reached. */
   private async loadAnyManifest(language: LanguageAssetLanguage) {
     const local = await readLocalManifest(language);
     if (local?.assets.length === getLanguageAssetDefinitions(language).length) return local;
@@ -183,7 +183,7 @@ export class LanguageAssetService {
   }
 }
 
-/** Of the disk on which the folder lies, or will lie. */
+/** The free space on the disk of a folder. The folder itself may not exist yet. */
 async function freeBytes(folder: string): Promise<number> {
   let place = resolve(folder);
   while (!existsSync(place) && dirname(place) !== place) place = dirname(place);

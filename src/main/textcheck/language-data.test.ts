@@ -26,7 +26,7 @@ describe('installed data', () => {
     for (const file of files) rmSync(join(root, 'uk', file));
   };
 
-  it('is installed when the engine takes it', async () => {
+  it('is installed when the engine accepts it', async () => {
     const info = await buildLanguageAssetInfo('uk');
     expect(info).toMatchObject({
       state: 'installed',
@@ -65,18 +65,18 @@ describe('installed data', () => {
     expect(info).toMatchObject({ state: 'invalid', message, files: [{ validationError: message }, {}] });
   });
 
-  it('is taken away with its manifest; a removal that fails says why', async () => {
+  it('is removed with its manifest; a failed removal has an error message', async () => {
     const phases: string[] = [];
-    const letGo = vi.fn(async () => {});
+    const releaseFiles = vi.fn(async () => {});
     const service = new LanguageAssetService({
       feed: new LanguageFeed(null),
       onStatus: ({ phase }) => phases.push(phase),
-      onBeforeValidation: letGo,
+      onBeforeValidation: releaseFiles,
     });
-    letGo.mockRejectedValueOnce(new Error('Still open.'));
+    releaseFiles.mockRejectedValueOnce(new Error('Still open.'));
     await expect(service.removeAssets('uk')).rejects.toMatchObject({ code: 'remove_failed' });
     expect(service.getStatus()).toMatchObject({ phase: 'error', language: 'uk', error: 'Still open.' });
-    letGo.mockImplementationOnce(async () => {
+    releaseFiles.mockImplementationOnce(async () => {
       expect(await service.getInfo('uk')).toMatchObject({ state: 'removing', canRemove: false });
     });
     await service.removeAssets('uk');
@@ -85,7 +85,7 @@ describe('installed data', () => {
     expect(await service.getInfo('uk')).toMatchObject({ state: 'not_installed' });
   });
 
-  it('tells how the English n-grams are', () => {
+  it('has a status for the English n-grams', () => {
     const texts = 'system.settings.languageFiles.ngrams.state';
     expect(buildNgramStatus(true)).toMatchObject({ available: false, message: `${texts}.notInstalled` });
     writeNgramDataset(join(root, 'en.sqlite'), [['a', 'word']]);
@@ -103,7 +103,7 @@ describe('installed data', () => {
   });
 });
 
-it('explains its errors, and keeps what is wrong with a manifest to itself', () => {
+it('errors have a readable message, without details about the manifest', () => {
   const message = (code: LanguageAssetError['code'], detail?: string) =>
     new LanguageAssetError({ code, detail }).message;
   expect(message('insufficient_space', 'Too full.')).toBe('Too full.');
@@ -111,7 +111,7 @@ it('explains its errors, and keeps what is wrong with a manifest to itself', () 
   expect(message('strange' as never)).toBe('Tamberlyn could not complete the language-data operation.');
 });
 
-it('carries progress on to the end of an install, and an error to the next phase', () => {
+it('the progress stays until the installation ends, and an error until the next phase', () => {
   const progress = { percent: 50, transferred: 1, total: 2 };
   const loading = mergeInstallStatus(idleInstallStatus, {
     language: 'uk',

@@ -8,7 +8,7 @@ import type {
   LanguageAssetState,
 } from '#shared/records/textcheck';
 import { LanguageAssetError } from './language-errors';
-import { type LanguageAssetManifest, readLocalManifest, sizesOf } from './language-manifest';
+import { type LanguageAssetManifest, readLocalManifest, totalSizes } from './language-manifest';
 import {
   assetState,
   fileSize,
@@ -20,7 +20,7 @@ import {
 export interface AssetJudgement {
   available: boolean;
   message: string | null;
-  /** By install file name. */
+  /** The errors by the name of the installed file. */
   fileValidationErrors: Record<string, string>;
 }
 
@@ -50,7 +50,7 @@ async function validateUkrainianAssets(probe: LanguageAssetProbe, rootPath: stri
   }
 }
 
-/** Refuses data that the engine could not use. */
+/** Throws if the engine cannot use the installed data. */
 export async function validateInstalledAssets(
   language: LanguageAssetLanguage,
   rootPath: string,
@@ -71,7 +71,7 @@ export async function validateInstalledAssets(
   throw new LanguageAssetError({ code: 'assets_missing', detail });
 }
 
-/** What is installed of a language, and whether the engine accepts it. */
+/** The installed files of a language, and whether the engine accepts them. */
 export async function buildLanguageAssetInfo(
   language: LanguageAssetLanguage,
   manifest?: LanguageAssetManifest | null,
@@ -108,7 +108,7 @@ export async function buildLanguageAssetInfo(
   return withExpectedSizes(info, manifest ?? (await readLocalManifest(language)));
 }
 
-/** Keys of the interface texts, except where the engine says itself what is wrong. */
+/** A translation key, or the message of the engine if it has rejected the data. */
 function explain(state: LanguageAssetState, message: string | null): string | null {
   const texts = 'system.settings.languageFiles.state';
   if (state === 'installed') return null;
@@ -121,7 +121,7 @@ function withExpectedSizes(
   manifest?: LanguageAssetManifest | null,
 ): LanguageAssetInfo {
   if (!manifest) return info;
-  const { download, installed } = sizesOf(manifest);
+  const { download, installed } = totalSizes(manifest);
   return {
     ...info,
     expectedInstalledSizeBytes: installed,
@@ -134,7 +134,10 @@ function withExpectedSizes(
   };
 }
 
-/** The next status of the installer. Progress stays until it is idle again, an error until the next phase. */
+/**
+ * Merges a change into the installer's status. The progress stays until the installer is idle, an error until the next
+ * phase.
+ */
 export function mergeInstallStatus(
   current: LanguageAssetInstallStatus,
   patch: Partial<LanguageAssetInstallStatus>,

@@ -14,7 +14,7 @@ const errorMessages: Record<LanguageAssetErrorCode, string> = {
   unknown: 'Tamberlyn could not complete the language-data operation.',
 };
 
-/** What went wrong with the manifest helps no writer, so its detail is never told. */
+/** Describes an error. Details about the manifest are left out, because they do not help the writer. */
 function describeLanguageAssetError(code: string, detail?: string): string {
   const message = errorMessages[code as LanguageAssetErrorCode] ?? errorMessages.unknown;
   return code.startsWith('manifest_') ? message : detail || message;
@@ -30,7 +30,7 @@ export class LanguageAssetError extends Error {
   }
 }
 
-/** A full disk has a sentence of its own; for other failures the system's has to do. */
+/** Converts any error. A full disk has its own message, others keep that of the system. */
 export function toLanguageAssetError(error: unknown): LanguageAssetError {
   if (error instanceof LanguageAssetError) return error;
   const { code, message } = error instanceof Error ? (error as NodeJS.ErrnoException) : {};

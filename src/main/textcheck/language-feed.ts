@@ -3,20 +3,19 @@ import type { LanguageAssetLanguage } from '#shared/records/textcheck';
 import { LanguageAssetError } from './language-errors';
 import { type LanguageAssetManifest, parseLanguageAssetManifest } from './language-manifest';
 
-/** In milliseconds. */
-const LONGEST_SILENCE = 30_000;
+const TIMEOUT_MS = 30_000;
 
-/** Where language data is published: for each language a manifest and the archives that it names. */
+/** The server with the published language data: a manifest and archives for each language. */
 export class LanguageFeed {
   private readonly manifests = new Map<LanguageAssetLanguage, Promise<LanguageAssetManifest>>();
 
   constructor(
-    /** The data lies in a folder beside it. None as long as nothing is published: every request then fails. */
+    /** The data is in a folder next to this URL. If it is null, every request fails. */
     private readonly baseUrl: string | null,
-    private readonly longestSilence = LONGEST_SILENCE,
+    private readonly timeoutMs = TIMEOUT_MS,
   ) {}
 
-  /** Read once; after a failure the next one to ask tries again. */
+  /** Loads a manifest once. After a failure, the next call tries again. */
   loadManifest(language: LanguageAssetLanguage): Promise<LanguageAssetManifest> {
     const known = this.manifests.get(language);
     if (known) return known;
@@ -33,14 +32,14 @@ export class LanguageFeed {
     return parseLanguageAssetManifest(language, content);
   }
 
-  /** The pieces of a file, as they come. A feed that falls silent has failed. */
+  /** Downloads a file in pieces. Fails if no piece arrives for some time. */
   async *read(language: string, fileName: string, signal?: AbortSignal): AsyncGenerator<Uint8Array> {
-    const silence = new AbortController();
-    const timer = setTimeout(() => silence.abort(), this.longestSilence);
+    const timeout = new AbortController();
+    const timer = setTimeout(() => timeout.abort(), this.timeoutMs);
     try {
       const url = new URL(`../grammar/${language}/${fileName}`, `${this.baseUrl ?? ''}/`);
       const answer = await fetch(url, {
-        signal: AbortSignal.any([silence.signal, ...(signal ? [signal] : [])]),
+        signal: AbortSignal.any([timeout.signal, ...(signal ? [signal] : [])]),
       });
       if (!answer.ok || !answer.body) {
         const detail = `Tamberlyn could not download ${fileName} (HTTP ${answer.status}).`;
@@ -54,7 +53,7 @@ export class LanguageFeed {
       throw error instanceof LanguageAssetError ? error : new LanguageAssetError({ code: 'download_failed' });
     } finally {
       clearTimeout(timer);
-      silence.abort();
+      timeout.abort();
     }
   }
 }

@@ -13,25 +13,25 @@ import type {
 import { validateInstalledAssets } from './language-data';
 import { LanguageAssetError } from './language-errors';
 import type { LanguageFeed } from './language-feed';
-import { type LanguageAssetManifest, type LanguageAssetManifestEntry, sizesOf } from './language-manifest';
+import { type LanguageAssetManifest, type LanguageAssetManifestEntry, totalSizes } from './language-manifest';
 
-/** How often a download tells how far it is, in milliseconds. */
-const PROGRESS_INTERVAL = 100;
+/** The time between two progress reports, in milliseconds. */
+const PROGRESS_INTERVAL_MS = 100;
 
 export interface InstallRun {
   feed: LanguageFeed;
   assetRoot: string;
   signal: AbortSignal;
   setStatus: (patch: Partial<LanguageAssetInstallStatus>) => void;
-  /** Has every check let go of the files. */
-  letGo: (language: LanguageAssetLanguage) => Promise<void>;
+  /** Makes all checks close the files. */
+  releaseFiles: (language: LanguageAssetLanguage) => Promise<void>;
 }
 
-/** What an install leaves behind when it breaks off; the next one clears it away. */
+/** The folder for unfinished installations. It is cleared before the next one. */
 export const stagingFolder = (assetRoot: string, language: LanguageAssetLanguage) =>
   join(assetRoot, '.tamberlyn-language-asset-install', language);
 
-/** Fetches and tries new data in a folder of its own. Only data that is whole takes the place of the old. */
+/** Downloads and tests the data in a separate folder. It replaces the old data only if it is valid. */
 export async function installFromFeed(manifest: LanguageAssetManifest, run: InstallRun): Promise<void> {
   const language = manifest.language as LanguageAssetLanguage;
   const staging = stagingFolder(run.assetRoot, language);
@@ -60,27 +60,27 @@ export async function installFromFeed(manifest: LanguageAssetManifest, run: Inst
 export async function validate(
   language: LanguageAssetLanguage,
   rootPath: string,
-  { signal, setStatus, letGo }: InstallRun,
+  { signal, setStatus, releaseFiles }: InstallRun,
 ): Promise<void> {
   signal.throwIfAborted();
   setStatus({ phase: 'validating' });
-  await letGo(language);
+  await releaseFiles(language);
   signal.throwIfAborted();
   await validateInstalledAssets(language, rootPath);
 }
 
-/** The archives of one install, one after the other, with one progress for all. */
+/** Downloads the archives of an installation one after another, and reports their common progress. */
 class Download {
   private readonly total: number;
   private readonly startedAt = Date.now();
   private transferred = 0;
-  private toldAt = 0;
+  private reportedAt = 0;
 
   constructor(
     private readonly manifest: LanguageAssetManifest,
     private readonly run: InstallRun,
   ) {
-    this.total = sizesOf(manifest).download;
+    this.total = totalSizes(manifest).download;
   }
 
   async fetch(asset: LanguageAssetManifestEntry, path: string) {
@@ -94,7 +94,7 @@ class Download {
     throw new LanguageAssetError({ code: 'archive_mismatch', detail });
   }
 
-  /** Of an archive that is larger than announced, the rest is not taken. */
+  /** Receives an archive. The download stops if the archive is larger than announced. */
   private async *receive({ archiveFileName, archiveSizeBytes }: LanguageAssetManifestEntry, hash: Hash) {
     const end = this.transferred + archiveSizeBytes;
     for await (const piece of this.run.feed.read(this.manifest.language, archiveFileName, this.run.signal)) {
@@ -107,8 +107,8 @@ class Download {
 
   private advance(bytes: number) {
     this.transferred += bytes;
-    if (Date.now() - this.toldAt < PROGRESS_INTERVAL) return;
-    this.toldAt = Date.now();
+    if (Date.now() - this.reportedAt < PROGRESS_INTERVAL_MS) return;
+    this.reportedAt = Date.now();
     this.run.setStatus({ phase: 'downloading', progress: this.progress() });
   }
 
@@ -142,7 +142,7 @@ async function extract(
   }
 }
 
-/** Data that was replaced by halves has no manifest, neither the old nor the new. */
+/** Replaces the old files. The manifest is moved last, so that data without a manifest is known to be incomplete. */
 async function replace({ assets }: LanguageAssetManifest, staged: string, folder: string) {
   await mkdir(folder, { recursive: true });
   await rm(join(folder, 'manifest.json'), { force: true });

@@ -8,7 +8,7 @@ import { resolveAssetRoot } from './ngram-status';
 
 const size = z.number().positive();
 
-/** One file of a published language. */
+/** A file in the manifest of a language. */
 const LanguageAssetManifestEntry = z.object({
   id: z.string(),
   archiveFileName: z.string(),
@@ -17,7 +17,7 @@ const LanguageAssetManifestEntry = z.object({
   kind: z.string(),
   archiveSizeBytes: size,
   installSizeBytes: size,
-  /** Of the archive. */
+  /** The checksum of the archive. */
   sha256: z.string().regex(/^[0-9a-f]{64}$/),
   runtimeRequired: z.boolean().optional().catch(undefined),
   enabledByDefault: z.boolean().optional().catch(undefined),
@@ -36,7 +36,7 @@ export interface LanguageAssetManifest extends z.infer<typeof LanguageAssetManif
   assets: LanguageAssetManifestEntry[];
 }
 
-/** What a feed publishes of a language, if it is what the engine can use. */
+/** Parses the manifest of a language. Throws if it does not list exactly the files that the engine needs. */
 export function parseLanguageAssetManifest(
   language: LanguageAssetLanguage,
   text: string,
@@ -67,7 +67,7 @@ export function parseLanguageAssetManifest(
   }
 }
 
-/** The manifest that an install left in the language's folder. */
+/** The manifest that was stored when the language was installed. */
 export async function readLocalManifest(
   language: LanguageAssetLanguage,
 ): Promise<LanguageAssetManifest | null> {
@@ -81,8 +81,8 @@ export async function readLocalManifest(
   }
 }
 
-/** How much a language weighs: what is fetched, and what stays. */
-export function sizesOf({ assets }: Pick<LanguageAssetManifest, 'assets'>) {
+/** The total size of the archives, and of the installed files. */
+export function totalSizes({ assets }: Pick<LanguageAssetManifest, 'assets'>) {
   const sum = (size: 'installSizeBytes' | 'archiveSizeBytes') =>
     assets.reduce((total, asset) => total + asset[size], 0);
   return { download: sum('archiveSizeBytes'), installed: sum('installSizeBytes') };

@@ -3,7 +3,7 @@ import { cleanTexts } from '#shared/textcheck/settings';
 import type { Database } from '../storage/database';
 import { loreEntriesTable as entries } from '../storage/schema';
 
-/** The names and aliases of a novel's codex: they are never spelt wrong. */
+/** The names and aliases in the codex of a novel. They never count as misspelt. */
 export class LoreWordsResolver {
   private readonly known = new Map<string, string[]>();
 
@@ -23,7 +23,7 @@ export class LoreWordsResolver {
     return words;
   }
 
-  /** Without a novel, forgets the words of all. */
+  /** Clears the cache for a novel, or for all novels. */
   invalidateCache(novelId?: string | null) {
     if (novelId?.trim()) this.known.delete(novelId);
     else this.known.clear();

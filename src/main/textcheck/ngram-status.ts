@@ -8,12 +8,12 @@ import type {
   NgramStatus,
 } from '#shared/records/textcheck';
 
-/** Where downloaded language data lies. */
+/** The folder of the downloaded language data. */
 export function resolveAssetRoot(): string {
   return process.env.TAMBERLYN_TEXT_CHECK_ASSET_ROOT?.trim() || resolve('.data', 'grammar');
 }
 
-/** The English n-gram files are named after this path. */
+/** The path from which the names of the English n-gram files are derived. */
 export function resolveEnglishNgramDatasetBasePath(): string {
   const given = process.env.TAMBERLYN_ENGLISH_NGRAM_DATASET_BASE_PATH?.trim();
   return given || join(resolveAssetRoot(), 'en', 'en.sqlite');
@@ -48,13 +48,13 @@ export function probeEnglishNgramDataset(basePath: string): NgramDiagnostics {
   };
 }
 
-/** The size of a regular file; null for anything else. */
+/** Returns null if the path is not a regular file. */
 export function fileSize(path: string): number | null {
   const file = statSync(path, { throwIfNoEntry: false });
   return file?.isFile() ? file.size : null;
 }
 
-/** What is installed of the English n-gram data. */
+/** The installed files of the English n-gram data. */
 export function getEnglishNgramAssetInfo(): LanguageAssetInfo {
   const basePath = resolveEnglishNgramDatasetBasePath();
   const diagnostics = probeEnglishNgramDataset(basePath);

@@ -9,7 +9,7 @@ import { handleTextCheckWorkerMessage } from './worker-messages';
 
 const folder = mkdtempSync(join(tmpdir(), 'pool-'));
 const workerPath = join(folder, 'worker.mjs');
-/** Does what its texts say, and answers with the thread that did it. */
+/** A test worker that follows its input: it exits, throws, waits, or replies with the id of its thread. */
 writeFileSync(
   workerPath,
   `import { parentPort, threadId } from 'node:worker_threads';
@@ -48,9 +48,9 @@ describe('worker pool', () => {
     expect([2.9, 0, -1, Number.NaN].map((size) => poolSize(size, 3))).toEqual([2, 2, 2, 2]);
   });
 
-  it('works on several threads, and through a reset on each of them', async () => {
+  it('uses several threads, and resets all of them', async () => {
     open(2);
-    // Until both have started, one of them may do the work of two.
+    // While the second worker is still starting, the first one may run both checks.
     await eventually(async () => {
       const [first, second] = await Promise.all([run('slow'), run('slow')]);
       expect(first.threadId).not.toBe(second.threadId);
@@ -64,7 +64,7 @@ describe('worker pool', () => {
     expect(after.map(({ resets }) => resets)).toEqual([1, 1]);
   });
 
-  it('lets the first worker go later than the others when nothing is left to do', async () => {
+  it('stops idle workers, the first one later than the others', async () => {
     open(2, workerPath, { first: 60_000, others: 1 });
     const { threadId: first } = await run('a');
     const threads = new Set([first]);
@@ -75,13 +75,13 @@ describe('worker pool', () => {
     expect((await run('a')).threadId).toBe(first);
   });
 
-  it('works on with a new worker when all have gone', async () => {
+  it('starts a new worker after all have stopped', async () => {
     open(1, workerPath, { first: 1, others: 1 });
     const { threadId } = await run('a');
     await eventually(async () => expect((await run('a')).threadId).not.toBe(threadId));
   });
 
-  it('takes a typing writer first', async () => {
+  it('runs urgent checks first', async () => {
     open(1);
     const order: string[] = [];
     const tasks = ['slow', 'a', 'b', 'draft'].map((text) =>
@@ -91,7 +91,7 @@ describe('worker pool', () => {
     expect(order).toEqual(['draft', 'slow', 'a', 'b']);
   });
 
-  it('fails only the check that fails or ends its worker', async () => {
+  it('rejects only the check that has failed or has ended its worker', async () => {
     open(1);
     await expect(run('throw')).rejects.toThrow('It was too much');
     for (const code of [1, 0]) {
@@ -128,7 +128,7 @@ describe('worker pool', () => {
   });
 });
 
-it('answers a request once, and what is none not at all', async () => {
+it('replies once to each valid request and ignores others', async () => {
   const replies: unknown[] = [];
   const reply = (answer: unknown) => replies.push(answer);
   for (const message of [

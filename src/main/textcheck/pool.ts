@@ -14,22 +14,22 @@ import type { TextCheckRunInput, TextCheckRunOutput } from './runner';
 
 const log = logger.child('TEXT_CHECK_WORKER_POOL');
 
-const MOST_WORKERS = 4;
-/** A worker that dies so often before it could take a request will not come up. */
-const START_ATTEMPTS = 3;
+const MAX_WORKERS = 4;
+/** The number of workers that may fail to start, one after another, before the pool gives up. */
+const MAX_FAILED_STARTS = 3;
 /**
- * How long the first worker waits for more work, and how long the others, before they go and give their memory back:
- * in milliseconds. A writer looks up from the text for longer than a pile of checks stays away.
+ * The time in milliseconds after which idle workers stop and free their memory. The first one stays longer, so that a
+ * writer who pauses does not wait for a new one.
  */
-const IDLE_TIMES = { first: 300_000, others: 20_000 };
-/** Without a limit, a worker keeps some 25 MB of room for what each check throws away again. */
-const LIMITS = { maxYoungGenerationSizeMb: 3 };
+const IDLE_TIMEOUTS_MS = { first: 300_000, others: 20_000 };
+/** Limits the memory for short-lived objects. Otherwise each worker would keep about 25 MB for it. */
+const RESOURCE_LIMITS = { maxYoungGenerationSizeMb: 3 };
 
 export interface PoolOptions {
   workerPath: string;
   size?: number;
-  idleTimes?: typeof IDLE_TIMES;
-  /** Runs a check in this process, for the case that no worker can start. */
+  idleTimes?: typeof IDLE_TIMEOUTS_MS;
+  /** Runs a check in this process. Used when no worker can start. */
   runInProcess?: (input: TextCheckRunInput) => Promise<TextCheckRunOutput>;
 }
 
@@ -42,7 +42,7 @@ type Request = TextCheckWorkerRequest extends infer R
 interface Task {
   id: number;
   request: Request;
-  /** Somebody is typing and waits for it. */
+  /** Whether the writer is typing and waits for the result. */
   urgent: boolean;
   resolve: (output?: TextCheckRunOutput) => void;
   reject: (error: unknown) => void;
@@ -52,27 +52,27 @@ interface Slot {
   index: number;
   worker: Worker;
   ready: boolean;
-  /** How many workers have died here, one after another, before they were ready. */
+  /** The number of workers in this slot that have failed to start, one after another. */
   failedStarts: number;
   task?: Task;
-  rest?: NodeJS.Timeout;
+  idleTimer?: NodeJS.Timeout;
 }
 
 /**
- * Runs checks on a few threads, each with one check at a time, so that the program goes on answering. Workers come with
- * the work and go when nothing is left to do.
+ * Runs checks in worker threads, so that the program stays responsive. Workers are started when they are needed, and
+ * stopped when they are idle.
  */
 export class TextCheckWorkerPool {
   private readonly slots = new Map<number, Slot>();
-  /** The places whose worker has not come yet, or is gone again. */
-  private readonly vacant: Set<number>;
+  /** The indexes of slots without a worker. */
+  private readonly emptySlots: Set<number>;
   private readonly queue: Task[] = [];
   private nextId = 1;
   private disposed = false;
 
   constructor(private readonly options: PoolOptions) {
     const size = poolSize(options.size);
-    this.vacant = new Set(Array.from({ length: size }, (_, index) => index));
+    this.emptySlots = new Set(Array.from({ length: size }, (_, index) => index));
     log.info('Text check worker pool initialized', { size, workerPath: options.workerPath });
   }
 
@@ -80,12 +80,12 @@ export class TextCheckWorkerPool {
     return join(directory, 'textcheck-worker.js');
   }
 
-  /** How many workers there can be at once. */
+  /** The maximum number of workers. */
   get size(): number {
-    return this.slots.size + this.vacant.size;
+    return this.slots.size + this.emptySlots.size;
   }
 
-  /** Checks wait in line; urgent ones go before the others. */
+  /** Queues a check. Urgent checks run before all others. */
   async runTextCheck(input: TextCheckRunInput, urgent = false): Promise<TextCheckRunOutput> {
     const output = await this.enqueue({ type: 'runTextCheck', input }, urgent);
     if (!output) throw new Error('Text check worker returned no output for runTextCheck request');
@@ -96,7 +96,7 @@ export class TextCheckWorkerPool {
     await this.enqueue({ type: 'warmup', locale, level });
   }
 
-  /** Resolves when every worker has finished what it was doing and has forgotten its tools. */
+  /** Clears the caches of all workers. Resolves when they have finished their current checks and have done so. */
   async resetCaches(): Promise<void> {
     const indexes = this.disposed ? [0] : [...this.slots.keys()];
     await Promise.all(indexes.map((targetIndex) => this.enqueue({ type: 'resetCaches', targetIndex })));
@@ -106,8 +106,8 @@ export class TextCheckWorkerPool {
     if (this.disposed) return;
     this.disposed = true;
     const tasks = this.queue.splice(0);
-    for (const { worker, task, rest } of this.slots.values()) {
-      clearTimeout(rest);
+    for (const { worker, task, idleTimer } of this.slots.values()) {
+      clearTimeout(idleTimer);
       if (task) tasks.push(task);
       stop(worker);
     }
@@ -132,7 +132,7 @@ export class TextCheckWorkerPool {
       if (!task) continue;
       this.queue.splice(this.queue.indexOf(task), 1);
       slot.task = task;
-      clearTimeout(slot.rest);
+      clearTimeout(slot.idleTimer);
       try {
         slot.worker.postMessage({ ...task.request, id: task.id });
       } catch (error) {
@@ -141,32 +141,32 @@ export class TextCheckWorkerPool {
         queueMicrotask(() => this.dispatch());
       }
     }
-    this.callWorkers();
+    this.startWorkers();
   }
 
-  /** One for every check that waits, but for those that are about to be taken. */
-  private callWorkers() {
+  /** Starts a worker for each waiting check, except for those that a starting worker will take. */
+  private startWorkers() {
     const waiting = this.queue.filter(({ request }) => request.type !== 'resetCaches').length;
     const coming = [...this.slots.values()].filter(({ ready }) => !ready).length;
-    for (const index of [...this.vacant].sort().slice(0, Math.max(0, waiting - coming))) {
-      this.vacant.delete(index);
+    for (const index of [...this.emptySlots].sort().slice(0, Math.max(0, waiting - coming))) {
+      this.emptySlots.delete(index);
       this.startWorker(index);
     }
   }
 
-  private letRest(slot: Slot) {
-    clearTimeout(slot.rest);
+  private startIdleTimer(slot: Slot) {
+    clearTimeout(slot.idleTimer);
     if (slot.task) return;
-    const { first, others } = this.options.idleTimes ?? IDLE_TIMES;
+    const { first, others } = this.options.idleTimes ?? IDLE_TIMEOUTS_MS;
     const leave = () => {
       stop(slot.worker);
       this.slots.delete(slot.index);
-      this.vacant.add(slot.index);
+      this.emptySlots.add(slot.index);
     };
-    slot.rest = setTimeout(leave, slot.index === 0 ? first : others).unref();
+    slot.idleTimer = setTimeout(leave, slot.index === 0 ? first : others).unref();
   }
 
-  /** First come, first served, but a typing writer's first; nothing overtakes the reset of its own worker. */
+  /** The next task for a worker: urgent ones first, then the oldest. No task overtakes a reset of this worker. */
   private nextTaskFor(index: number): Task | undefined {
     const open = this.queue.filter(
       ({ request }) => request.type !== 'resetCaches' || request.targetIndex === index,
@@ -177,7 +177,7 @@ export class TextCheckWorkerPool {
   }
 
   private startWorker(index: number, failedStarts = 0) {
-    const worker = new Worker(this.options.workerPath, { resourceLimits: LIMITS });
+    const worker = new Worker(this.options.workerPath, { resourceLimits: RESOURCE_LIMITS });
     const slot: Slot = { index, worker, ready: false, failedStarts };
     this.slots.set(index, slot);
     worker.on('message', (reply: TextCheckWorkerReply | TextCheckWorkerReady) => this.takeReply(slot, reply));
@@ -203,21 +203,21 @@ export class TextCheckWorkerPool {
       else task.reject(new Error(reply.error));
     }
     this.dispatch();
-    this.letRest(slot);
+    this.startIdleTimer(slot);
   }
 
   private replaceWorker(slot: Slot, error: unknown) {
-    clearTimeout(slot.rest);
+    clearTimeout(slot.idleTimer);
     stop(slot.worker);
     slot.task?.reject(error);
     slot.task = undefined;
     const failedStarts = slot.ready ? 0 : slot.failedStarts + 1;
-    if (failedStarts < START_ATTEMPTS) this.startWorker(slot.index, failedStarts);
-    else this.giveUp(slot.index);
+    if (failedStarts < MAX_FAILED_STARTS) this.startWorker(slot.index, failedStarts);
+    else this.removeSlot(slot.index);
     this.dispatch();
   }
 
-  private giveUp(index: number) {
+  private removeSlot(index: number) {
     this.slots.delete(index);
     const isForIt = ({ request }: Task) => request.type === 'resetCaches' && request.targetIndex === index;
     for (const task of this.queue.filter(isForIt)) {
@@ -237,15 +237,15 @@ export class TextCheckWorkerPool {
   }
 }
 
-/** One core is left to the program. */
+/** The number of workers. By default, one core is left for the program. */
 export function poolSize(wanted: number | undefined, cores = availableParallelism()): number {
   if (wanted !== undefined && Number.isFinite(wanted) && wanted >= 1) return Math.floor(wanted);
-  return Math.min(MOST_WORKERS, Math.max(1, cores - 1));
+  return Math.min(MAX_WORKERS, Math.max(1, cores - 1));
 }
 
 function stop(worker: Worker) {
   worker.removeAllListeners();
-  // A worker that is being stopped may still report a failure, and nobody needs to hear it.
+  // A worker that is being stopped may still report an error. Without a listener, that would end the program.
   worker.on('error', () => {});
   void worker.terminate();
 }

@@ -1,24 +1,24 @@
 import type { TextCheckLevel } from '#shared/records/textcheck';
 import type { TextCheckRunInput, TextCheckRunOutput } from './runner';
 
-/** What the pool asks of a worker. */
+/** A request from the pool to a worker. */
 export type TextCheckWorkerRequest = { id: number } & (
   | { type: 'warmup'; locale: string; level: TextCheckLevel }
   | { type: 'resetCaches'; targetIndex: number }
   | { type: 'runTextCheck'; input: TextCheckRunInput }
 );
 
-/** What a worker answers. */
+/** The reply of a worker. */
 export type TextCheckWorkerReply =
   | { id: number; ok: true; type: TextCheckWorkerRequest['type']; output?: TextCheckRunOutput }
   | { id: number; ok: false; error: string };
 
-/** A worker says this once, when it can take requests. */
+/** Sent once by a worker when it can take requests. */
 export interface TextCheckWorkerReady {
   ready: true;
 }
 
-/** A check that nobody waits for any more. It is no failure and never logged as one. */
+/** Thrown when a check is cancelled because the program ends. It must not be logged as a failure. */
 export class TextCheckRunCancelledError extends Error {
   override readonly name = 'TextCheckRunCancelledError';
 

@@ -5,7 +5,7 @@ import type { Database } from '../storage/database';
 import { hashText } from '../storage/hashes';
 import { sceneTextChecksTable as checks } from '../storage/schema';
 
-/** A change of it makes every stored result stale. */
+/** Part of the cache key. Change it whenever the rules change, so that all texts are checked again. */
 const TEXT_CHECK_PIPELINE_VERSION = '2026-12-24-speeches';
 export const CHECK_LEVEL = 'picky';
 
@@ -17,14 +17,14 @@ export interface TextCheckCacheKeys {
 interface CheckedScene extends TextCheckCacheKeys {
   sceneId: string;
   novelId: string;
-  /** None for a novel whose checks are off. */
+  /** Null if the checks of the novel are switched off. */
   locale: string | null;
   checkedAt: string;
   words: Record<string, WordSuggestion>;
   grammarFindings: GrammarFinding[];
 }
 
-/** The last result of each scene, and what it was a result of. */
+/** Stores the last result of each scene, with hashes of the text and settings that it belongs to. */
 export class TextCheckCacheManager {
   constructor(private readonly db: Database) {}
 
@@ -35,7 +35,7 @@ export class TextCheckCacheManager {
     additionalWords: string[],
     rules?: RuleConfig,
   ): TextCheckCacheKeys {
-    // The order of the fields is part of the hash.
+    // The order of these fields influences the hash.
     const config = {
       pipelineVersion: TEXT_CHECK_PIPELINE_VERSION,
       locale,

@@ -25,7 +25,7 @@ async function check(
   return [...new Set(grammarFindings.map(({ ruleId }) => ruleId))];
 }
 
-it('tells words from grammar, with their places', async () => {
+it('separates misspelt words from grammar, with positions', async () => {
   const text = 'Teh cat, teh dog. He could of gone.';
   const { words, grammarFindings } = await runTextCheck({ text, locale: 'en', level: 'picky' });
   expect(Object.keys(words)).toEqual(['teh']);
@@ -42,14 +42,14 @@ it('tells words from grammar, with their places', async () => {
   ]);
 });
 
-it('finds the places in Markdown as it was typed', async () => {
+it('reports positions in the original Markdown', async () => {
   const text = '## H2 notes\n\nHe **could** of `teh` gone, and [tihs](http://teh.example/teh) too.';
   const { words, grammarFindings } = await runTextCheck({ text, locale: 'en-US', inputFormat: 'markdown' });
   expect(Object.keys(words)).toEqual(['tihs']);
   expect(grammarFindings).toMatchObject([{ ruleId: 'COULD_OF', start: text.indexOf('of `'), text: 'of' }]);
 });
 
-/** Every switch: a text that it finds something in, once it is on. */
+/** For each rule: a text with a mistake, and settings that switch the rule on and off. */
 it.each<[string, string, Partial<SpellcheckSettings>, Partial<SpellcheckSettings>]>([
   ['TAMBER_STRAIGHT_QUOTES', '“No,” she said.', { quoteStyle: 'straight' }, {}],
   ['TAMBER_ANGULAR_QUOTES', '“No,” she said.', { quoteStyle: 'angular' }, {}],
@@ -90,14 +90,14 @@ it.each<[string, string, Partial<SpellcheckSettings>, Partial<SpellcheckSettings
   expect(await check(text, off)).toEqual([]);
 });
 
-it('leaves chat drafts and notes their own punctuation', async () => {
+it('does not check the punctuation of chat drafts and notes', async () => {
   const text = 'he left - "why" should I of stayed?';
   expect(await check(text, {}, 'default')).toContain('DASH_RULE');
   expect(await check(text, {}, 'notes')).toEqual([]);
   expect(await check('he should of stayed', {}, 'chat')).toEqual(['COULD_OF']);
 });
 
-it('looks at no Ukrainian text without the data of the language', async () => {
+it('skips Ukrainian texts if the language data is missing', async () => {
   const input = { text: 'Старий садд', locale: 'uk' };
   expect(Object.keys((await runTextCheck(input)).words)).toEqual(['садд']);
   vi.stubEnv('TAMBERLYN_TEXT_CHECK_ASSET_ROOT', 'test/fixtures/nowhere');
@@ -105,7 +105,7 @@ it('looks at no Ukrainian text without the data of the language', async () => {
   await resetRunnerCaches();
 });
 
-it('names no rule that the engine does not have', () => {
+it('the engine has all rules that the settings use', () => {
   const known = new Set(englishRules.map(({ id }) => id));
   const named = [
     ...punctuationRuleIds,

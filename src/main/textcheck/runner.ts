@@ -11,7 +11,7 @@ import type { RuleConfig } from '#shared/textcheck/rule-config';
 import { GRAMMAR_ONLY_RULE_IDS } from '#shared/textcheck/rules';
 import { tokenizeWords } from '#shared/textcheck/words';
 import { findCommaBeforeAndFindings } from './comma-before-and';
-import { byPlace, cleanReplacements, toFinding } from './findings';
+import { byPosition, cleanReplacements, toFinding } from './findings';
 import {
   probeEnglishNgramDataset,
   resolveAssetRoot,
@@ -26,7 +26,7 @@ export interface TextCheckRunInput extends Partial<RuleConfig> {
   ngramsEnabled?: boolean;
   additionalWords?: string[];
   useAdditionalWordsForSuggestions?: boolean;
-  /** English only. */
+  /** Accepts possessive forms of the additional words. English only. */
   deriveEnglishPossessivesFromAdditionalWords?: boolean;
 }
 
@@ -34,24 +34,24 @@ export interface TextCheckRunOutput {
   /** The misspelt words by their lower-case form. */
   words: Record<string, WordSuggestion>;
   grammarFindings: GrammarFinding[];
-  /** The language's data is not there: nothing was looked at. */
+  /** Set if the text was not checked because the language data is missing. */
   skipped?: true;
 }
 
-const nothing = (): TextCheckRunOutput => ({ words: {}, grammarFindings: [] });
+const emptyOutput = (): TextCheckRunOutput => ({ words: {}, grammarFindings: [] });
 
-/** Checks one text. It holds its thread while it runs, which is why checks run on workers. */
+/** Checks a text. It blocks its thread meanwhile, so it runs in workers. */
 export async function runTextCheck(input: TextCheckRunInput): Promise<TextCheckRunOutput> {
-  if (!input.text.trim()) return nothing();
+  if (!input.text.trim()) return emptyOutput();
   const annotation =
     input.inputFormat === 'markdown' ? createAnnotatedInputFromMarkdown(input.text) : undefined;
   const rawText = annotation?.rawText ?? input.text;
   const checkedText = annotation?.plainText ?? input.text;
-  if (!checkedText.trim()) return nothing();
+  if (!checkedText.trim()) return emptyOutput();
 
   const locale = normalizeCheckLocale(input.locale);
   const tool = await toolFor(locale, input.level, input.ngramsEnabled);
-  if (!tool) return { ...nothing(), skipped: true };
+  if (!tool) return { ...emptyOutput(), skipped: true };
   const { matches } = tool.checkDetailed(checkedText, {
     level: levelOf(input.level),
     additionalWords: input.additionalWords,
@@ -76,10 +76,13 @@ export async function runTextCheck(input: TextCheckRunInput): Promise<TextCheckR
     { locale, rawText, checkedText, annotation, disabledRules: input.disabledRules },
     findings,
   );
-  return { words: fileWords(rawText, words), grammarFindings: [...findings, ...missingCommas].sort(byPlace) };
+  return {
+    words: groupByWord(rawText, words),
+    grammarFindings: [...findings, ...missingCommas].sort(byPosition),
+  };
 }
 
-/** "## H2 notes" names its own level; that is no word to check. */
+/** Whether the match is a heading's name for its own level, as in "## H2 notes". It is not a mistake. */
 function isHeadingName(rawText: string, { fromPos, toPos }: EngineMatch): boolean {
   const line = rawText.slice(rawText.lastIndexOf('\n', fromPos - 1) + 1, fromPos);
   return /^H[1-6]$/.test(rawText.slice(fromPos, toPos)) && /^[ \t]{0,3}#{1,6}[ \t]+$/.test(line);
@@ -93,7 +96,7 @@ function splitMatches(rawText: string, matches: EngineMatch[]): [words: EngineMa
   return [matches.filter(isWord), matches.filter((match) => !isWord(match))];
 }
 
-function fileWords(rawText: string, matches: EngineMatch[]): Record<string, WordSuggestion> {
+function groupByWord(rawText: string, matches: EngineMatch[]): Record<string, WordSuggestion> {
   const words = new Map<string, WordSuggestion>();
   for (const { fromPos, toPos, replacements } of matches) {
     const word = rawText.slice(fromPos, toPos).trim();
@@ -123,13 +126,13 @@ function readGrammarMatch(rawText: string, match: EngineMatch): GrammarFinding {
   });
 }
 
-/** One tool for every locale, level and choice of n-grams. Making one is slow, so they live until a reset. */
+/** Checking tools by locale, level and use of n-grams. Creating one is slow, so they are kept until a reset. */
 const engineToolCache = new Map<string, Promise<Tool>>();
 let ngramDatasetIsUsable: boolean | undefined;
 
 const levelOf = (level: unknown): TextCheckLevel => (level === 'picky' ? 'picky' : 'default');
 
-/** None when the data that the language needs is not installed. */
+/** Returns undefined when the language data is not installed. */
 async function toolFor(locale: string, level: unknown, ngramsEnabled?: boolean): Promise<Tool | undefined> {
   const rootPath = resolveAssetRoot();
   if (locale === 'uk-UA') {
@@ -152,7 +155,7 @@ async function toolFor(locale: string, level: unknown, ngramsEnabled?: boolean):
     engineToolCache.set(key, tool);
     tool.catch(() => engineToolCache.delete(key));
   }
-  // Damaged Ukrainian data counts as none; its state says what is wrong with it.
+  // Damaged Ukrainian data counts as missing. `buildLanguageAssetInfo` describes the damage.
   return locale === 'uk-UA' ? tool.catch(() => undefined) : tool;
 }
 
@@ -161,13 +164,13 @@ function isNgramDatasetUsable(basePath: string): boolean {
   return ngramDatasetIsUsable;
 }
 
-/** Loads a language before its first text comes. */
+/** Loads a language before its first check. */
 export async function warmUpTextCheck(locale: string, level: TextCheckLevel): Promise<void> {
   const tool = await toolFor(normalizeCheckLocale(locale), level);
   tool?.checkDetailed('Warmup');
 }
 
-/** Forgets every tool and what is known of the n-gram data, and lets go of their files. */
+/** Closes all tools and their files, and forgets the state of the n-gram data. */
 export async function resetRunnerCaches(): Promise<void> {
   const tools = [...engineToolCache.values()];
   engineToolCache.clear();

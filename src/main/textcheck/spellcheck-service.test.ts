@@ -27,7 +27,7 @@ let refreshed: SceneTextCheckResult[];
 let answers: ((input: TextCheckRunInput) => Promise<TextCheckRunOutput>) | undefined;
 const run = vi.fn((input: TextCheckRunInput) => answers?.(input) ?? findThreeLetters(input));
 
-/** Stands for the engine: every "teh" is a misspelling, every "xx" breaks a rule. */
+/** Replaces the engine: every "teh" is a misspelling, and every "xx" a grammar mistake. */
 async function findThreeLetters({ text }: TextCheckRunInput): Promise<TextCheckRunOutput> {
   const broken = Array.from(text.matchAll(/xx/g), ({ index }) =>
     toFinding(text, {
@@ -76,7 +76,7 @@ beforeEach(() => {
   save({ grammarCheckEnabled: true });
 });
 
-it('runs once for an unchanged scene, however many ask', async () => {
+it('checks an unchanged scene only once', async () => {
   const [first, second] = await Promise.all([service.checkScene('one'), service.checkScene('one')]);
   expect(first).toMatchObject({
     sceneId: 'one',
@@ -89,7 +89,7 @@ it('runs once for an unchanged scene, however many ask', async () => {
   expect(run).toHaveBeenCalledTimes(1);
 });
 
-it('answers an older result at once after a change of settings, and waits after a change of text', async () => {
+it('returns the old result after a change of settings, but waits for a new one after a change of text', async () => {
   const first = await service.checkScene('one');
   save({ grammarCheckEnabled: true, quoteStyle: 'german' });
   expect(await service.checkScene('one')).toEqual(first);
@@ -104,7 +104,7 @@ it('answers an older result at once after a change of settings, and waits after 
   expect(run).toHaveBeenCalledTimes(4);
 });
 
-it('takes a result without anchors for none', async () => {
+it('ignores stored results without anchors', async () => {
   await service.checkScene('one');
   const { prefix: _, ...old } = storedRow()!.grammarFindings[0]!;
   db.update(sceneTextChecksTable)
@@ -125,7 +125,7 @@ it('checks nothing for a novel whose checks are off', async () => {
   expect(run).not.toHaveBeenCalled();
 });
 
-it('brings the names of the codex and the words of the writer', async () => {
+it('accepts the names in the codex and the words of the writer', async () => {
   const entry = { type: 'character', novelId: 'novel' };
   db.insert(loreEntriesTable)
     .values([
@@ -147,7 +147,7 @@ it('brings the names of the codex and the words of the writer', async () => {
   expect(run.mock.lastCall![0].additionalWords).toEqual(['glimmer', 'new']);
 });
 
-it('hides ignored findings until they are gone from the text', async () => {
+it('hides ignored findings, and forgets them when they are gone from the text', async () => {
   const [finding] = (await service.checkScene('one')).grammarFindings;
   const { ruleId, text: matchedText, prefix, suffix } = finding!;
   ignored.create({
@@ -177,7 +177,7 @@ it('hides ignored findings until they are gone from the text', async () => {
   expect(kept()).toBe(0);
 });
 
-it('checks a draft and its save once, and keeps what was ignored in words that are not saved yet', async () => {
+it('does not check a saved draft again, and keeps ignored findings of unsaved text', async () => {
   const text = 'Then xx came.';
   const draft = { novelId: 'novel', targetRef: { type: 'scene', targetId: 'one' } } as const;
   const [finding] = (await service.checkDraftText({ text, ...draft })).grammarFindings;
@@ -191,7 +191,7 @@ it('checks a draft and its save once, and keeps what was ignored in words that a
     prefix,
     suffix,
   });
-  // The program checks the text as it was saved before.
+  // This checks the text in the database, which does not contain the draft yet.
   await service.recheckScene('one');
   run.mockClear();
   write(text);
@@ -201,7 +201,7 @@ it('checks a draft and its save once, and keeps what was ignored in words that a
   expect(goneOn.grammarFindings).toEqual([]);
 });
 
-it('answers a scene out of sight with nothing', async () => {
+it('returns an empty result for a scene in a deleted chapter', async () => {
   db.update(chaptersTable).set({ state: 'deleted' }).run();
   expect(await service.recheckScene('one')).toMatchObject({
     sceneId: 'one',
@@ -225,7 +225,7 @@ it('stores nothing for a scene that is deleted while it is checked', async () =>
   });
 });
 
-it('answers a reader even when the check fails', async () => {
+it('`checkScene` returns an empty result when the check fails', async () => {
   answers = async () => Promise.reject(new Error('broken'));
   expect(await service.checkScene('one')).toMatchObject({ checkedAt: null, words: {} });
   await expect(service.recheckScene('one')).rejects.toThrow('broken');
@@ -234,7 +234,7 @@ it('answers a reader even when the check fails', async () => {
   expect(await service.checkDraftText({ text: 'x' })).toMatchObject({ sceneId: 'draft', words: {} });
 });
 
-it('checks the newest text last', async () => {
+it('checks a scene again if its text changes during a check', async () => {
   const both = [service.recheckScene('one')];
   write('Better.');
   both.push(service.recheckScene('one'), service.recheckScene('one'));
@@ -261,7 +261,7 @@ it.each([
   expect(run.mock.lastCall?.[0].inputFormat).toBe(surface === 'chat' ? 'markdown' : undefined);
 });
 
-it('hides what was ignored in the summary of a scene, and only there', async () => {
+it('hides findings that were ignored in a summary only in that summary', async () => {
   const occurrence = { ruleId: 'X', matchedText: 'xx', prefix: '', suffix: '' };
   ignored.create({ novelId: 'novel', sceneId: 'one', surface: 'summary', ...occurrence });
   const check = async (slot: string) => {
@@ -281,7 +281,7 @@ it('falls back to the defaults where the settings cannot be read', () => {
   expect(service.novelsUsing('en')).toEqual([]);
 });
 
-it('re-checks a novel once for many changes, and tells of every scene that can be checked', async () => {
+it('checks a novel once after many changes, and sends the result of every scene that can be checked', async () => {
   const told: string[] = [];
   let isQuitting = false;
   const rechecks = new TextRechecks({

@@ -38,25 +38,25 @@ import type { TextCheckRunInput, TextCheckRunOutput } from './runner';
 
 const log = logger.child('SPELLCHECK_SERVICE');
 
-/** Runs a check; an urgent one goes before those that wait. */
+/** Runs a check. Urgent ones run before all others. */
 export type TextCheckRun = (input: TextCheckRunInput, urgent?: boolean) => Promise<TextCheckRunOutput>;
 
 export interface SpellcheckCollaborators {
   runTextCheck: TextCheckRun;
-  /** Hears of a result that was computed after an older one had been answered. */
+  /** Called with the new result after an older one was returned. */
   onAsyncSceneRefresh?: (result: SceneTextCheckResult) => void;
 }
 
-/** All that decides a scene's result. Without a locale its novel is not checked. */
+/** A scene's text with everything that influences its result. The locale is null if the checks are off. */
 interface SceneCheck extends Omit<CheckedText, 'locale'>, TextCheckCacheKeys {
   sceneId: string;
   novelId: string;
   locale: string | null;
 }
 
-interface Computation {
+interface RunningCheck {
   result: Promise<SceneTextCheckResult>;
-  /** It has not looked at the scene yet, so it will see every change made until now. */
+  /** Whether the check has not read the scene yet. It will then include all changes so far. */
   waiting: boolean;
 }
 
@@ -71,13 +71,13 @@ const emptyResult = (sceneId: string, checkedAt: string | null): SceneTextCheckR
   grammarFindings: [],
 });
 
-/** Checks scenes and drafts with the settings and names of their novel. */
+/** Checks scenes and unsaved texts with the settings and names of their novel. */
 export class SpellcheckService {
   private readonly loreWords: LoreWordsResolver;
   private readonly cache: TextCheckCacheManager;
-  private readonly running = new Map<string, Computation>();
-  /** The scene at the writer's caret, as they last paused in it. Its save need not be checked again. */
-  private draft: (TextCheckCacheKeys & { sceneId: string; output: TextCheckRunOutput }) | undefined;
+  private readonly running = new Map<string, RunningCheck>();
+  /** The last check of the scene in which the writer types. When the same text is saved, its result is used again. */
+  private lastDraft: (TextCheckCacheKeys & { sceneId: string; output: TextCheckRunOutput }) | undefined;
 
   constructor(
     private readonly db: Database,
@@ -88,12 +88,12 @@ export class SpellcheckService {
     this.cache = new TextCheckCacheManager(db);
   }
 
-  /** A stored result comes at once, even when the settings have changed since; the fresh one then follows. */
+  /** Returns the stored result, if the text has not changed. After a change of settings, a new result follows later. */
   async checkScene(sceneId: string): Promise<SceneTextCheckResult> {
     try {
       const cached = this.readCached(sceneId);
       if (cached?.isFresh) return cached.result;
-      const { result } = this.running.get(sceneId) ?? this.startForReader(sceneId, cached !== undefined);
+      const { result } = this.running.get(sceneId) ?? this.startInBackground(sceneId, cached !== undefined);
       return cached?.result ?? (await result);
     } catch {
       return emptyResult(sceneId, null);
@@ -104,7 +104,7 @@ export class SpellcheckService {
     return inTurns([...new Set(sceneIds)].filter(Boolean), (id) => this.checkScene(id));
   }
 
-  /** Computes the scene's result afresh, after the computation that is running for it. */
+  /** Checks a scene again, after a check of it that is already running. */
   recheckScene(sceneId: string): Promise<SceneTextCheckResult> {
     const earlier = this.running.get(sceneId);
     if (earlier?.waiting) return earlier.result;
@@ -117,8 +117,8 @@ export class SpellcheckService {
   }
 
   /**
-   * Computes every active scene afresh and tells of each result as it comes. A scene that fails does not hold
-   * back the others; the first failure is thrown when all are done.
+   * Checks all scenes of a novel again, and reports each result. If scenes fail, the others are still checked; the
+   * first error is thrown at the end.
    */
   async recheckNovel(
     novelId: string,
@@ -172,14 +172,12 @@ export class SpellcheckService {
     );
     const rules = buildRuleConfig(settings, surface, locale);
     const input = toRunInput({ text, locale, settings, additionalWords, rules });
-    const output = await this.runForWriter(
-      surface === 'chat' ? { ...input, inputFormat: 'markdown' } : input,
-    );
+    const output = await this.runUrgently(surface === 'chat' ? { ...input, inputFormat: 'markdown' } : input);
     if (!output) return answer();
     const isSceneText = surface === 'default' && (targetRef?.slot ?? 'content') === 'content';
     if (sceneId && isSceneText) {
       const keys = this.cache.toCacheKeys(text, locale, settings, additionalWords, rules);
-      this.draft = { sceneId, output, ...keys };
+      this.lastDraft = { sceneId, output, ...keys };
     }
     const words = normalizeWordSuggestions(output.words);
     if (!checksGrammar(settings, surface)) return answer(words);
@@ -195,7 +193,7 @@ export class SpellcheckService {
     return buildNgramStatus(settings.englishNgramRulesEnabled);
   }
 
-  /** Runs one check that nobody reads, so that the first real one finds its language loaded. */
+  /** Runs a check without a purpose, so that the language is loaded before the first real one. */
   async warmup(locale = 'en-US'): Promise<void> {
     try {
       await this.collaborators.runTextCheck({
@@ -231,18 +229,18 @@ export class SpellcheckService {
     return resolveCheckSettings(this.db, novelId);
   }
 
-  /** What was found with other language data counts no more. */
-  forgetDraft() {
-    this.draft = undefined;
+  /** Drops the last result of an unsaved text, for example after language data was installed. */
+  clearLastDraft() {
+    this.lastDraft = undefined;
   }
 
-  /** The novels whose results depend on this downloaded data. */
+  /** The novels whose results depend on the downloaded data of this language. */
   novelsUsing(language: 'en' | 'uk'): string[] {
     return novelsUsing(this.db, language);
   }
 
-  /** Before all checks that nobody waits for. Nothing when the program ends meanwhile. */
-  private async runForWriter(input: TextCheckRunInput): Promise<TextCheckRunOutput | undefined> {
+  /** Runs an urgent check. Returns undefined when the program ends meanwhile. */
+  private async runUrgently(input: TextCheckRunInput): Promise<TextCheckRunOutput | undefined> {
     try {
       return await this.collaborators.runTextCheck(input, true);
     } catch (error) {
@@ -251,7 +249,7 @@ export class SpellcheckService {
     }
   }
 
-  private startForReader(sceneId: string, hasOlderResult: boolean): Computation {
+  private startInBackground(sceneId: string, hasOlderResult: boolean): RunningCheck {
     const computation = this.start(sceneId);
     computation.result.then(
       (result) => hasOlderResult && this.collaborators.onAsyncSceneRefresh?.(result),
@@ -263,8 +261,8 @@ export class SpellcheckService {
     return computation;
   }
 
-  private start(sceneId: string, after?: Promise<unknown>): Computation {
-    const computation: Computation = {
+  private start(sceneId: string, after?: Promise<unknown>): RunningCheck {
+    const computation: RunningCheck = {
       waiting: after !== undefined,
       result: Promise.resolve(emptyResult(sceneId, null)),
     };
@@ -289,7 +287,7 @@ export class SpellcheckService {
     const checkedAt = now();
     if (!check) return emptyResult(sceneId, checkedAt);
     const { novelId, settings, locale, contentHash, configHash } = check;
-    const draft = this.draft?.sceneId === sceneId ? this.draft : undefined;
+    const draft = this.lastDraft?.sceneId === sceneId ? this.lastDraft : undefined;
     const isKnown = draft?.contentHash === contentHash && draft.configHash === configHash;
     const run = async () =>
       locale === null ? undefined : this.collaborators.runTextCheck(toRunInput({ ...check, locale }));
@@ -301,7 +299,7 @@ export class SpellcheckService {
     if (!this.findScene(sceneId)) return emptyResult(sceneId, checkedAt);
     if (output?.skipped) this.cache.invalidateScene(sceneId);
     else {
-      // What was ignored in the newest words may not be stored yet.
+      // If there is a newer draft, ignored findings in it may not be part of the saved text yet. So none are deleted.
       const isNewest = !draft || isKnown;
       if (settings.grammarCheckEnabled && output && isNewest) {
         this.ignored?.pruneStaleForSceneSurface(sceneId, 'default', grammarFindings);
@@ -329,7 +327,7 @@ export class SpellcheckService {
     const { novelId, settings, locale, contentHash } = check;
     const isFresh = row.configHash === check.configHash;
     const words = normalizeWordSuggestions(row.words);
-    // Learnt since.
+    // The writer may have added words to the dictionary since the check.
     for (const form of settings.customWords.flatMap(formsOf)) delete words[form];
     const findings = settings.grammarCheckEnabled ? normalizeGrammarFindings(row.grammarFindings) : [];
     if (locale === null && (!isFresh || Object.keys(words).length > 0 || findings.length > 0))
@@ -341,7 +339,7 @@ export class SpellcheckService {
     };
   }
 
-  /** None when the scene, its chapter or its act is not active. */
+  /** Returns undefined when the scene, its chapter or its act is not active. */
   private prepare(sceneId: string): SceneCheck | undefined {
     const scene = this.findScene(sceneId);
     if (!scene) return undefined;

@@ -7,8 +7,8 @@ import type { TextCheckRun } from './spellcheck-service';
 
 const log = logger.child('MAIN');
 
-/** Fixes where language data lies, for this process and for the workers, which inherit its environment. */
-export function settleLanguageDataPaths(dataFolder: string, isScripted: boolean): string {
+/** Sets the paths of the language data in the environment, which the workers inherit. */
+export function setLanguageDataPaths(dataFolder: string, isScripted: boolean): string {
   const root = process.env.TAMBERLYN_TEXT_CHECK_ASSET_ROOT?.trim();
   const assetRoot = root || (isScripted ? resolve('.data', 'grammar') : join(dataFolder, 'grammar'));
   process.env.TAMBERLYN_TEXT_CHECK_ASSET_ROOT = assetRoot;
@@ -19,12 +19,15 @@ export function settleLanguageDataPaths(dataFolder: string, isScripted: boolean)
 
 export interface TextChecks {
   runTextCheck: TextCheckRun;
-  /** To be called whenever language data came or went. */
+  /** Must be called after language data was installed or removed. */
   resetTextCheckCaches: () => Promise<void>;
   dispose: () => void;
 }
 
-/** The workers start with the first check. Where there can be none, checks run in this process. */
+/**
+ * Creates the functions for running checks. The workers start with the first check. Without workers, checks run in this
+ * process.
+ */
 export function startTextChecks({ isScripted }: { isScripted: boolean }): TextChecks {
   let pool: TextCheckWorkerPool | null | undefined;
   let isDisposed = false;
@@ -32,14 +35,14 @@ export function startTextChecks({ isScripted }: { isScripted: boolean }): TextCh
     if (pool === undefined) pool = startPool(isScripted);
     return pool;
   };
-  const refuseAfterEnd = () => {
+  const throwIfDisposed = () => {
     if (isDisposed) throw new TextCheckRunCancelledError();
   };
   return {
     runTextCheck: async (input, urgent) => {
-      refuseAfterEnd();
+      throwIfDisposed();
       const output = await (openPool()?.runTextCheck(input, urgent) ?? runTextCheck(input));
-      refuseAfterEnd();
+      throwIfDisposed();
       return output;
     },
     resetTextCheckCaches: async () => {

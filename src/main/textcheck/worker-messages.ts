@@ -3,7 +3,7 @@ import { resetRunnerCaches, runTextCheck, warmUpTextCheck } from './runner';
 
 type Done = Pick<Extract<TextCheckWorkerReply, { ok: true }>, 'output'>;
 
-/** Answers one request with one reply. What is no request stays without one. */
+/** Handles a message to the worker and sends one reply. Invalid messages are ignored. */
 export async function handleTextCheckWorkerMessage(
   request: TextCheckWorkerRequest | null | undefined,
   reply: (reply: TextCheckWorkerReply) => void,
@@ -11,14 +11,14 @@ export async function handleTextCheckWorkerMessage(
   if (typeof request?.id !== 'number') return;
   const { id, type } = request;
   try {
-    const done = await carryOut(request);
+    const done = await execute(request);
     if (done) reply({ id, ok: true, type, ...done });
   } catch (error) {
     reply({ id, ok: false, error: error instanceof Error ? error.message : String(error) });
   }
 }
 
-async function carryOut(request: TextCheckWorkerRequest): Promise<Done | undefined> {
+async function execute(request: TextCheckWorkerRequest): Promise<Done | undefined> {
   switch (request.type) {
     case 'warmup':
       await warmUpTextCheck(request.locale, request.level);
