@@ -98,7 +98,7 @@ function writeWordBare(_: number, isShown: boolean) {
 }
 
 function endWriting() {
-  workbench.models.dropText(workbench.cards[0]!.editor!, 'bench');
+  workbench.models.removeText(workbench.cards[0]!.editor!, 'bench');
 }
 
 const settle = (page: Page) =>

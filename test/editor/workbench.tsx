@@ -9,7 +9,7 @@ import { FancyEditor, type FancyEditorProps } from '../../src/ui/editor/FancyEdi
 import { FormatSettingsContext } from '../../src/ui/editor/format-settings';
 import { replaceDocument } from '../../src/ui/editor/hosted-document';
 import * as models from '../../src/ui/editor/model-at-work';
-import { selectionTools } from '../../src/ui/editor/places';
+import { selectionTools } from '../../src/ui/editor/selection-tools';
 import { createTexts } from '../../src/ui/i18n/index';
 import { darkTheme, lightTheme } from '../../src/ui/kit/themes';
 import '../../src/ui/shell/fonts.css';

@@ -13,7 +13,7 @@ import { BlockContent, BlockDragHandle, BlockFrame, BlockHeader, useBlockCollaps
 import { deleteBlock } from './block-actions';
 import { BeatIcon } from './icons';
 
-/** A beat as an editor shows it by itself; `Beat.configure({ view })` brings another view. */
+/** The default view of a beat. `Beat.configure({ view })` replaces it. */
 export function BeatView({
   editor,
   node,

@@ -8,7 +8,7 @@ import type { MouseEvent, ReactNode } from 'react';
 type NodeProps = Pick<ReactNodeViewProps, 'editor' | 'node' | 'getPos' | 'updateAttributes'>;
 
 interface BlockFrameProps {
-  /** By this an address leads to the block. */
+  /** The id of the block, by which links find it. */
   id?: string;
   borderColor: string;
   backgroundColor: string;
@@ -76,14 +76,13 @@ export function BlockHeader({ isCollapsed, sx, children }: BlockHeaderProps) {
   );
 }
 
-/** By this the whole block is dragged. */
 export const BlockDragHandle = () => (
   <Box component="span" data-drag-handle draggable sx={{ display: 'flex', cursor: 'grab' }}>
     <DragIndicator fontSize="small" />
   </Box>
 );
 
-/** The block's own text. While the block is folded it is only hidden: the editor goes on keeping it. */
+/** The text of the block. Folding only hides it, because the editor needs its element. */
 export const BlockContent = ({ isCollapsed, sx }: { isCollapsed: boolean; sx?: BoxProps['sx'] }) => (
   <Box
     sx={[
@@ -96,7 +95,7 @@ export const BlockContent = ({ isCollapsed, sx }: { isCollapsed: boolean; sx?: B
   </Box>
 );
 
-/** Who folds a block by mouse goes on writing where they were, or beside the block if that is hidden now. */
+/** Folds a block. The focus stays in the text, and a caret that would be hidden moves out of the block. */
 export function useBlockCollapse({ editor, node, getPos, updateAttributes }: NodeProps) {
   const isCollapsed = node.attrs.collapsed === true;
   return {

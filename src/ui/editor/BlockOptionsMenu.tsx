@@ -49,7 +49,7 @@ export function BlockOptionsMenu({ trigger, items, header }: BlockOptionsMenuPro
                 key={item.id}
                 dense
                 onClick={() => {
-                  // An open menu takes the focus back from where the action puts it.
+                  // The menu closes first. An open menu would take the focus back after the action has moved it.
                   flushSync(close);
                   item.action();
                 }}

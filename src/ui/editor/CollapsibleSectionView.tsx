@@ -133,7 +133,10 @@ interface SectionTitleProps {
   onDone: () => void;
 }
 
-/** Shows what is typed at once; the document's answer comes a moment later and would move the caret. */
+/**
+ * The name of a section. It shows typed text itself, since the document returns it a moment later, which moves the
+ * caret.
+ */
 function SectionTitle({ title, readOnly, onChange, onDone }: SectionTitleProps) {
   const translate = useTranslate();
   const [typed, setTyped] = useState(() => shownTitle('section', title));
@@ -167,7 +170,9 @@ function SectionTitle({ title, readOnly, onChange, onDone }: SectionTitleProps) 
 
 type WordCountProps = Pick<ReactNodeViewProps, 'editor' | 'getPos' | 'updateAttributes'>;
 
-/** Reads the section as it is now: typing inside it does not draw its header again. */
+/**
+ * The word count of a section. It reads the document, because typing in the section does not render its header again.
+ */
 function WordCountOption({ editor, getPos, updateAttributes }: WordCountProps) {
   const translate = useTranslate();
   const section = editor.state.doc.nodeAt(getPos() ?? 0);

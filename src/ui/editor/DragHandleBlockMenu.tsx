@@ -101,7 +101,7 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
             dense
             onClick={(event) => {
               event.preventDefault();
-              // An open menu takes the focus back.
+              // The menu closes first. An open menu would take the focus back.
               flushSync(() => setMenuAnchor(null));
               run(editor, position());
               hide();
@@ -119,7 +119,7 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
   );
 }
 
-/** The drop itself is the editor's own: it moves what `dragging` holds. */
+/** Starts a drag. The editor itself handles the drop: it moves the content of `dragging`. */
 function startDrag({ dataTransfer }: DragEvent, view: EditorView, position: number) {
   if (position < 0 || !view.state.doc.nodeAt(position)) return;
   const selection = NodeSelection.create(view.state.doc, position);

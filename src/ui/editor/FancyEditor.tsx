@@ -10,16 +10,16 @@ import {
 } from 'react';
 import type { EditorDocument } from '#shared/documents/index';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
-import { useConfiguration } from './configuration';
-import { copiedText } from './copied-text';
+import { clipboardText } from './clipboard-text';
 import { DragHandleBlockMenu } from './DragHandleBlockMenu';
 import { EditorSurface } from './EditorSurface';
 import { buildEditorExtensions, defaultPlaceholder } from './extensions';
-import { BubbleMenu, useAttention } from './FloatingTools';
+import { BubbleMenu, useFocusWithin } from './FloatingTools';
 import { HostedDocument, type HostedValue, readDocument } from './hosted-document';
 import { type LoreEntryOfMatch, LorePopover, useLorePopover } from './LoreMatchPopover';
-import { type BlockViewHost, type BlockViews, readPage } from './library-insides';
+import { type BlockViewHost, type BlockViews, readPendingInput } from './library-internals';
 import { loreHighlightKey } from './lore-highlight';
+import { usePluginData } from './plugin-data';
 import type { SelectionBubbleMenuProps } from './SelectionBubbleMenu';
 import { SlashMenu } from './SlashMenu';
 import { type SearchMatch, searchHighlightKey } from './search-highlight';
@@ -27,7 +27,7 @@ import { useEditorReadyCallback } from './transactions';
 
 declare module '@tiptap/core' {
   interface EditorEvents {
-    /** It goes from the page. Its text can still be read and changed. */
+    /** Sent before the editor is removed from the page. Its text can still be read and changed. */
     leave: { editor: Editor };
   }
 }
@@ -44,7 +44,7 @@ export interface EditorUiOptions {
 }
 
 export interface FancyEditorProps {
-  /** A stored document, or HTML. See `HostedDocument` for when a new value takes the place of the text. */
+  /** A stored document, or HTML. See `HostedDocument` for when a new value replaces the text. */
   value?: HostedValue;
   onChange: (document: EditorDocument) => void;
   loreEntries?: readonly LoreEntryOfMatch[];
@@ -53,17 +53,17 @@ export interface FancyEditorProps {
   onEditorReady?: (editor: Editor | null) => void;
   onFocus?: (editor: Editor) => void;
   onBlur?: (editor: Editor) => void;
-  /** These count when the editor is created; another scene needs another component (`key`). */
+  /** `sceneId` and the following options only count when the editor is created. Another scene needs a new `key`. */
   sceneId?: string;
   enableSceneBeats?: boolean;
   beatView?: ComponentType<ReactNodeViewProps>;
   enablePasteStyleAutocorrect?: boolean;
-  /** Behaviour for this editor alone. Nodes and marks belong to every editor: see `buildEditorExtensions`. */
+  /** Behaviour for this editor only. Nodes and marks belong to every editor: see `buildEditorExtensions`. */
   extensions?: Extensions;
   editorUi?: EditorUiOptions;
 }
 
-/** Properties that can be added to an editor whose text is somebody else's. */
+/** The properties that other features can add to an editor. */
 export type AddedEditorProps = Omit<
   FancyEditorProps,
   | 'value'
@@ -76,7 +76,7 @@ export type AddedEditorProps = Omit<
   | 'searchHighlights'
 >;
 
-/** The additions of several: lists are joined; of anything else the last counts. */
+/** Joins the properties of several features. Lists are joined, and of any other property the last value counts. */
 export function joinEditorProps(additions: AddedEditorProps[]): AddedEditorProps {
   const extensions = additions.flatMap((added) => added.extensions ?? []);
   const editorUi = Object.assign({}, ...additions.map((added) => added.editorUi));
@@ -86,20 +86,20 @@ export function joinEditorProps(additions: AddedEditorProps[]): AddedEditorProps
 const nameOf = ({ editorUi }: FancyEditorProps) =>
   editorUi?.label || editorUi?.placeholder || defaultPlaceholder;
 
-/** A novel may be in another language than the pages. */
+/** The language of the novel, which may differ from that of the interface. */
 const languageOf = ({ spellcheckSettings }: FancyEditorProps): { lang?: string } => {
   const [lang] = spellcheckSettings?.locales ?? [];
   return lang ? { lang } : {};
 };
 
 const none: readonly never[] = [];
-/** A highlight depends on these. */
+/** The fields that affect the highlights. */
 const loreFields = ['id', 'name', 'aliases', 'aiVisibility', 'updatedAt'] as const;
 const searchFields = ['id', 'from', 'to', 'isActive'] as const;
 
 /**
- * The rich-text editor of scenes, notes and lore fields. It does not render while the writer types; what floats around
- * the text exists only where the writer is.
+ * The rich-text editor of scenes, notes and lore fields. It does not render while the writer types. Menus and toolbars
+ * exist only in the editor that is in use.
  */
 export function FancyEditor(props: FancyEditorProps) {
   const { value, sceneId, editorUi, loreEntries = none, searchHighlights = none, onEditorReady } = props;
@@ -111,36 +111,36 @@ export function FancyEditor(props: FancyEditorProps) {
   useLayoutEffect(() => {
     editor.mount(place.current!);
     return () => {
-      readPage(editor.view);
+      readPendingInput(editor.view);
       editor.emit('leave', { editor });
       editor.unmount();
-      // React may take the same component up again at once.
+      // React may mount the same component again at once. The editor is destroyed only if it does not.
       queueMicrotask(() => editor.isDestroyed && editor.destroy());
     };
   }, [editor]);
   useLayoutEffect(() => document.accept(value), [document, value]);
-  useConfiguration(editor, loreHighlightKey, 'source', loreEntries, loreFields, loreEntries);
-  useConfiguration(editor, searchHighlightKey, 'source', searchHighlights, searchFields);
+  usePluginData(editor, loreHighlightKey, 'source', loreEntries, loreFields, loreEntries);
+  usePluginData(editor, searchHighlightKey, 'source', searchHighlights, searchFields);
   useEditorReadyCallback(editor, onEditorReady);
   const name = nameOf(props);
   useEffect(() => {
     if (editor.view.dom.ariaLabel !== name) editor.view.setProps({});
   }, [editor, name]);
 
-  const isAttended = useAttention(editor);
+  const hasFocusWithin = useFocusWithin(editor);
   const [isVisited, setVisited] = useState(false);
   const lore = useLorePopover(loreEntries);
   return (
     <>
       <EditorSurface onPointerEnter={() => setVisited(true)} onClick={lore.openAt}>
-        {(isVisited || isAttended) && editorUi?.showDragHandle !== false && (
+        {(isVisited || hasFocusWithin) && editorUi?.showDragHandle !== false && (
           <DragHandleBlockMenu editor={editor} />
         )}
         <div ref={place} />
       </EditorSurface>
       <DrawnBlocks views={blockViews} />
-      {isAttended && <SlashMenu editor={editor} />}
-      {isAttended && editorUi?.showBubbleMenu !== false && (
+      {hasFocusWithin && <SlashMenu editor={editor} />}
+      {hasFocusWithin && editorUi?.showBubbleMenu !== false && (
         <BubbleMenu
           editor={editor}
           sceneId={sceneId}
@@ -176,7 +176,7 @@ function createEditor(latest: { current: FancyEditorProps }) {
     enableCoreExtensions: { delete: false, drop: false, paste: false, textDirection: false },
     enablePasteRules: false,
     editorProps: {
-      clipboardTextSerializer: copiedText,
+      clipboardTextSerializer: clipboardText,
       attributes: () => ({
         spellcheck: 'false',
         'aria-multiline': 'true',

@@ -8,22 +8,22 @@ import { useToolbarKey } from './toolbar-key';
 import { isQuietSelection, useEditorTransactionListener } from './transactions';
 
 /** Whether the writer is in this editor or in one of the tools that float around it. */
-export function useAttention(editor: Editor): boolean {
-  const [isAttended, setAttended] = useState(false);
+export function useFocusWithin(editor: Editor): boolean {
+  const [hasFocusWithin, setFocusWithin] = useState(false);
   useEffect(() => {
-    const attend = () => setAttended(true);
+    const attend = () => setFocusWithin(true);
     editor.on('focus', attend);
     return () => {
       editor.off('focus', attend);
     };
   }, [editor]);
   useEffect(() => {
-    if (!isAttended) return;
+    if (!hasFocusWithin) return;
     const leave = ({ target, defaultPrevented }: Event) => {
-      // A press that leaves the focus in the text.
+      // A prevented mouse press leaves the focus in the text.
       if (defaultPrevented) return;
       const isTool = target instanceof Element && !!target.closest('[data-editor-tools], [role="tooltip"]');
-      if (!isTool && !editor.view.dom.contains(target as Node)) setAttended(false);
+      if (!isTool && !editor.view.dom.contains(target as Node)) setFocusWithin(false);
     };
     document.addEventListener('focusin', leave);
     document.addEventListener('mousedown', leave);
@@ -31,11 +31,11 @@ export function useAttention(editor: Editor): boolean {
       document.removeEventListener('focusin', leave);
       document.removeEventListener('mousedown', leave);
     };
-  }, [editor, isAttended]);
-  return isAttended;
+  }, [editor, hasFocusWithin]);
+  return hasFocusWithin;
 }
 
-/** Below the bars, and over the text itself when that is marked beyond both ends of the window. */
+/** Keeps the toolbar below the bars of the page. It covers the selection if that is longer than the window. */
 function placeInWindow(): PopperProps['popperOptions'] {
   const padding = { top: coveredByBars() };
   return {

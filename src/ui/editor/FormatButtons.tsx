@@ -11,7 +11,7 @@ import type { ChainedCommands, Editor } from '@tiptap/core';
 import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 
-/** The buttons of every toolbar over a rich text. Without an editor they are there, but cannot be pressed. */
+/** The buttons of every toolbar for rich text. Without an editor they are disabled. */
 
 interface EditorToggleProps {
   editor: Editor | null;

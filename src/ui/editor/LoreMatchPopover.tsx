@@ -25,7 +25,7 @@ export type LoreEntryOfMatch = Pick<
 
 interface LoreMatch {
   entryId: string;
-  /** Where the highlight was when it was made, in decimal: with the entry they name the match. */
+  /** The position of the highlight when it was made. Together with the entry it identifies the match. */
   from: string | undefined;
   to: string | undefined;
 }
@@ -46,7 +46,7 @@ export function useLorePopover(loreEntries: readonly LoreEntryOfMatch[]) {
       const pressed = matchElementAt(target);
       if (pressed !== match.anchorElement && !(pressed && isSameMatch(readMatch(pressed), match))) close();
     };
-    // The key closes this alone, and not what it closes on the page besides.
+    // Escape closes only this card, and no dialog or panel around it.
     const closeByKey = (event: KeyboardEvent) => {
       if (event.key !== 'Escape') return;
       event.preventDefault();
@@ -139,7 +139,10 @@ function referenceRect(
   return placePopoverAvoiding({ anchorRect, popupRect, obstacleRect, viewport });
 }
 
-/** A redraw of the text replaces the clicked element: then the same match is looked for, then any of its entry. */
+/**
+ * The place of the clicked name. When the text is drawn again, its element is replaced by that of the same match, or
+ * else of the same entry.
+ */
 function anchorRectOf(
   editor: Editor,
   { entryId, from, to, anchorElement, anchorRect }: OpenLoreMatch,
@@ -155,7 +158,7 @@ function anchorRectOf(
 
 const lastPass = 8;
 
-/** After anything that may move the card or the other popover, places the card again until both have settled. */
+/** Places the card again after a click, scroll or resize, until it and the other popover have settled. */
 function usePlacementPasses(place: () => void) {
   const latest = useRef(place);
   latest.current = place;

@@ -20,7 +20,7 @@ export type PickerRow =
       icon?: ReactNode;
       isSelected?: boolean;
       isDisabled?: boolean;
-      /** What the choice does; the editor has the focus again by then. */
+      /** The command of this row. The editor has the focus again when it runs. */
       apply?: (chain: ChainedCommands) => ChainedCommands;
     };
 
@@ -31,7 +31,7 @@ interface PickerProps {
   caption: ReactNode;
   isSelected: boolean;
   disabled?: boolean;
-  /** What the mouse is told; the label unless given. */
+  /** The tooltip; the label by default. */
   hint?: string;
   placement?: PopperProps['placement'];
   rows: PickerRow[];
@@ -68,7 +68,8 @@ export function Picker({
   return (
     <ClickAwayListener onClickAway={close}>
       <span>
-        {/* Around the button alone: a menu that goes away under the mouse would leave the hint behind. */}
+        {/* The tooltip is only around the button. Around the menu, it would stay when the menu closes under the
+            mouse. */}
         <Tooltip title={isOpen ? '' : hint} disableInteractive>
           <span>
             <ToggleButton
@@ -93,7 +94,7 @@ export function Picker({
           anchorEl={button.current}
           placement={placement}
           sx={{ zIndex: 1301 }}
-          // The selection in the text stays while the mouse chooses.
+          // A click in the menu must not clear the selection in the text.
           onMouseDown={(event) => event.preventDefault()}
         >
           <Paper elevation={8} sx={{ my: 0.5 }}>

@@ -13,21 +13,20 @@ import { HeadingPicker } from './HeadingPicker';
 import { HighlightColorPicker } from './HighlightColorPicker';
 import { SectionIcon } from './icons';
 import { ListPicker } from './ListPicker';
-import { selectionTools } from './places';
 import { toggleSection } from './section-wrapping';
+import { selectionTools } from './selection-tools';
 import { useEditorRerender } from './transactions';
 
 export interface SelectionBubbleMenuProps {
   editor: Editor;
   sceneId?: string | null;
-  /** What the text belongs to, when it is no scene. */
+  /** The record that the text belongs to; the scene by default. */
   target?: RewriteTarget;
-  /** Undo and redo of a scene go the way of the shortcuts, which keep its stored history in step. */
+  /** 'scene' handles undo and redo as the keyboard shortcuts do, 'local' with the editor's own history only. */
   historyMode?: 'scene' | 'local';
   showSectionButton?: boolean;
 }
 
-/** The toolbar over a selection. */
 export function SelectionBubbleMenu({
   editor,
   sceneId,

@@ -101,7 +101,7 @@ function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
   );
 }
 
-/** The focus stays in the text: there a screen reader learns which command the keys have reached. */
+/** Tells screen readers which command is selected. The focus stays in the text while the arrow keys choose. */
 function useActiveOption({ view: { dom } }: Editor, name: string | undefined) {
   useEffect(() => {
     if (name) dom.setAttribute('aria-activedescendant', optionId(name));
@@ -111,7 +111,7 @@ function useActiveOption({ view: { dom } }: Editor, name: string | undefined) {
 
 const optionId = (name: string) => `slash-command-${name}`;
 
-/** The text of the trigger, moved up so far that the whole menu fits below it. */
+/** The place of the "/", moved up if the menu would not fit below it. */
 function menuAnchor(editor: Editor, position: number, menuHeight: number): DOMRect {
   const { top, bottom, left } = editor.view.coordsAtPos(position);
   const excess = Math.max(0, top + menuHeight + spaceBelow - window.innerHeight);

@@ -8,7 +8,7 @@ const flag = (name: string, attribute: string): Partial<Attribute> => ({
   renderHTML: (attributes: Attributes) => (attributes[name] === true ? { [attribute]: 'true' } : {}),
 });
 
-/** A label counts only while its state is on. */
+/** An attribute with a label, which is written to HTML only while its state is on. */
 const label = (name: string, attribute: string, state: string): Partial<Attribute> => ({
   default: null,
   parseHTML: (element) => element.getAttribute(attribute),
@@ -17,8 +17,8 @@ const label = (name: string, attribute: string, state: string): Partial<Attribut
 });
 
 /**
- * Text of one AI generation that the writer has not accepted yet. Whoever writes, changes or removes the mark
- * keeps that transaction out of the undo history.
+ * The mark of a model's text that the writer has not accepted yet. Transactions that add, change or remove it must stay
+ * out of the undo history.
  */
 export const AiInteraction = Mark.create({
   name: 'aiInteraction',

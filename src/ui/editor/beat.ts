@@ -21,7 +21,7 @@ declare module '@tiptap/core' {
       setStoryBeat: () => ReturnType;
       toggleStoryBeat: () => ReturnType;
       unsetStoryBeat: () => ReturnType;
-      /** Deletes what was written from this beat: the text up to the next beat or the end of the document. */
+      /** Deletes the text of this beat: everything up to the next beat or the end of the document. */
       clearBeat: (beat: ProseMirrorNode) => ReturnType;
     };
   }
@@ -30,7 +30,7 @@ declare module '@tiptap/core' {
 /** A block of the manuscript with the writer's instructions for the AI and the settings of one generation. */
 export const Beat = Node.create<BeatOptions>({
   name: 'beat',
-  // Before bold, which would take Mod-Shift-b for its own Mod-b.
+  // Higher than the priority of bold, which would treat Mod-Shift-b as its own Mod-b.
   priority: 150,
   group: 'block',
   content: '(paragraph | orderedList | bulletList | heading | blockquote | horizontalRule)+',
@@ -86,7 +86,7 @@ export const Beat = Node.create<BeatOptions>({
     return {
       'Mod-Shift-b': ({ editor }) => {
         editor.commands.toggleStoryBeat();
-        // Where no beat can stand, the key is not one for bold text either.
+        // The key counts as handled even where no beat is allowed. Otherwise it would make text bold.
         return true;
       },
       Backspace: ({ editor: { state, view } }) => {
@@ -137,7 +137,7 @@ function textWrittenFrom(beat: ProseMirrorNode, doc: ProseMirrorNode) {
   return from < 0 ? undefined : { from, to };
 }
 
-/** With the caret at the start of a text block of a beat, an empty paragraph above the beat goes first. */
+/** Deletes an empty paragraph above a beat, for Backspace at the start of a text block in the beat. */
 function deleteEmptyParagraphAbove({ selection, tr }: EditorState): Transaction | undefined {
   const { $from, empty } = selection;
   if (!empty || $from.parentOffset > 0 || !$from.parent.isTextblock) return;
@@ -156,7 +156,7 @@ function isInside({ selection: { $from } }: EditorState, name: string): boolean 
   );
 }
 
-/** Pasted lines that begin with "| " become beats. */
+/** Converts pasted lines that begin with "| " to beats. */
 export function markedLinesToBeats(slice: Slice, schema: Schema): Slice {
   const blocks = slice.content.content;
   const beats = blocks.map((block) => beatFromLine(block, schema));

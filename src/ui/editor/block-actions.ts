@@ -4,10 +4,7 @@ import { Fragment, type Node, Slice } from '@tiptap/pm/model';
 import { NodeSelection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { asOwnWords } from './model-at-work';
 
-/**
- * What can be done to a whole block, given its position. Each is an undo step of its own, and the writer's selection
- * stays where it is, but for a deletion: there they go on.
- */
+/** Actions on a whole block, given its position. Each change is an undo step of its own. */
 const blockAt = (editor: Editor, position: number | undefined): Node | null =>
   position === undefined || position < 0 ? null : editor.state.doc.nodeAt(position);
 
@@ -21,7 +18,7 @@ export function deleteBlock(editor: Editor, position: number | undefined) {
   editor.view.focus();
 }
 
-/** Goes on writing at the start of a block that is open, or below one that is folded. */
+/** Moves the caret to the start of an open block, or below a folded one. */
 export function enterBlock(editor: Editor, position: number | undefined) {
   const block = blockAt(editor, position);
   if (!block) return;
@@ -31,7 +28,7 @@ export function enterBlock(editor: Editor, position: number | undefined) {
   editor.view.focus();
 }
 
-/** Puts a section's blocks in its place. */
+/** Replaces a section with its blocks. */
 export function dissolveBlock(editor: Editor, position: number | undefined) {
   const block = blockAt(editor, position);
   if (!block) return;
@@ -72,7 +69,7 @@ export function copyBlockText(editor: Editor, position: number | undefined) {
   else window.alert('The Clipboard API is not available.');
 }
 
-/** Starts a slash command: in the block itself when it is an empty paragraph, else in a new one below it. */
+/** Types a "/" to open the slash menu: in the block itself if it is an empty paragraph, else in a new one below it. */
 export function addBlockBelow(editor: Editor, position: number | undefined) {
   const block = blockAt(editor, position);
   if (!block) return;

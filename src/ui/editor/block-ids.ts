@@ -5,9 +5,9 @@ import { generateId } from './generate-id';
 import { type DocumentRange, mergeRanges } from './transactions';
 
 /**
- * Gives every block a text id that is its own within the document, so that a reading position, a link or a beat
- * can be found again. Typing costs a look at the changed range; only a change that may bring ids from elsewhere
- * (a paste, a drop, a copied block) has the whole document looked through for repeated ones.
+ * Gives every block an id that is unique in its document, so that a reading position, a link or a beat can be found
+ * again. After typing, only the changed range is checked. Only a change that may bring ids from elsewhere, such as a
+ * paste, needs a search for duplicates in the whole document.
  */
 export const DEFAULT_BLOCK_ID_TYPES = [
   'paragraph',
@@ -27,7 +27,7 @@ export const idTransaction = '__uniqueIDTransaction';
 
 export interface BlockIdOptions {
   attributeName: string;
-  /** The node types that get ids; empty means the usual blocks. */
+  /** The node types that get ids; when empty, `DEFAULT_BLOCK_ID_TYPES`. */
   types: string[];
   generateID: () => string;
 }
@@ -62,7 +62,7 @@ function freshId(generateID: () => string, taken: Set<string>): string {
   return id;
 }
 
-/** The whole document: of two blocks with one id, the earlier keeps it. */
+/** Gives ids to all blocks of a document. When two blocks have the same id, the first one keeps it. */
 export function assignBlockIds({
   state,
   attributeName,
@@ -81,7 +81,7 @@ export function assignBlockIds({
   return transaction.docChanged ? transaction.setMeta(idTransaction, true) : undefined;
 }
 
-/** Only the blocks in the changed range that have no id yet. */
+/** Gives ids to the new blocks in the changed range. */
 export function assignIdsInChangedRanges({
   oldState,
   newState,

@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useEditorTransactionListener } from './transactions';
 
-/** Where the handle stands: the top left corner of its block, within the editor's surface. */
+/** The place of the handle: the top left corner of its block, relative to the editor's surface. */
 interface Place {
   top: number;
   left: number;
@@ -69,10 +69,10 @@ export function useBlockUnderPointer(editor: Editor, isHeld: boolean) {
   return { place, position: () => position.current, showAtCaret, hide };
 }
 
-/** It holds the place of the text and, before it, the handle. */
+/** The element that contains the handle and the text. */
 const surfaceOf = ({ view }: Editor): HTMLElement => view.dom.parentElement!.parentElement!;
 
-/** In the margins beside the text the block of the same height counts. */
+/** The top-level block at a point. In the margins, it is the block at the same height. */
 function blockAt(dom: Element, x: number, y: number): Element | undefined {
   const { left, right } = (dom.firstElementChild ?? dom).getBoundingClientRect();
   const hit = document.elementFromPoint(Math.min(Math.max(x, left + 1), right - 1), y);

@@ -26,7 +26,7 @@ const chapter: EditorDocument = {
   ],
 };
 
-test('a text is read as the program reads it, and every word is found again', () => {
+test('formatted text reads as in the program, and every word is found in the document', () => {
   const doc = schema.nodeFromJSON(chapter);
   const checked = readFormattedText(doc);
   expect(checked.text).toBe(docToPlainText(chapter));

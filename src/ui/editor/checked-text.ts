@@ -1,27 +1,27 @@
 import type { Node } from '@tiptap/pm/model';
-import { firstIndex } from './first-index';
+import { binarySearch } from './binary-search';
 import type { DocumentRange } from './transactions';
 
-/** A stretch of the text, and where it stands in the document. */
+/** A piece of the text: its offsets, and its position in the document. */
 interface Piece {
   at: number;
   end: number;
   position: number;
 }
 
-/** An editor's text as the writing checks read it, and the way back from their offsets into the document. */
+/** The text of an editor for the writing checks, with the positions of its pieces in the document. */
 export interface CheckedText {
   text: string;
   pieces: Piece[];
 }
 
-/** After these a formatted text has a blank line, as in `docToPlainText`. */
+/** The blocks that are followed by a blank line, as in `docToPlainText`. */
 const blocksOfText = new Set(['paragraph', 'heading', 'beat', 'blockquote', 'listItem']);
 
-/** A formatted text. It reads as the program reads the stored document. */
+/** Reads formatted text exactly as `docToPlainText` reads the stored document. */
 export function readFormattedText(doc: Node): CheckedText {
   let text = '';
-  // To ask the text itself would copy all of it, for every block.
+  // A flag, because `text.endsWith` would copy the whole text for every block.
   let endsInBreak = false;
   const pieces: Piece[] = [];
   const add = (words: string) => {
@@ -48,7 +48,7 @@ export function readFormattedText(doc: Node): CheckedText {
   };
 }
 
-/** A plain text, whose paragraphs are its lines. */
+/** Reads plain text, in which every paragraph is a line. */
 export function readLines(doc: Node): CheckedText {
   const lines: string[] = [];
   const pieces: Piece[] = [];
@@ -61,14 +61,14 @@ export function readLines(doc: Node): CheckedText {
   return { text: lines.join('\n'), pieces };
 }
 
-/** Where the text between two offsets stands; undefined when it is nothing but the gap between two blocks. */
+/** Finds the range between two offsets in the document; undefined if it covers only the gap between two blocks. */
 export function placeInDocument(
   { pieces }: CheckedText,
   start: number,
   end: number,
 ): DocumentRange | undefined {
-  const first = pieces[firstIndex(pieces, (piece) => piece.end > start)];
-  const last = pieces[firstIndex(pieces, (piece) => piece.at >= end) - 1];
+  const first = pieces[binarySearch(pieces, (piece) => piece.end > start)];
+  const last = pieces[binarySearch(pieces, (piece) => piece.at >= end) - 1];
   if (!first || !last || first.at >= end) return undefined;
   return {
     from: first.position + Math.max(start - first.at, 0),

@@ -51,7 +51,7 @@ function isInSection({ selection: { $from } }: EditorState): boolean {
   return false;
 }
 
-/** Pasting never puts a section into a section: the pasted one hands over its blocks. */
+/** Replaces pasted sections with their blocks, since a section must not contain another one. */
 export function withoutSections(slice: Slice): Slice {
   const content = unwrapSections(slice.content);
   if (content === slice.content) return slice;
@@ -68,7 +68,7 @@ function unwrapSections(fragment: Fragment): Fragment {
   return isSame ? fragment : Fragment.from(nodes);
 }
 
-/** A slice that was open inside a section is open one level less without it. */
+/** The open depth of a slice after its sections were removed. */
 function openDepth(
   { content, openStart, openEnd }: Slice,
   unwrapped: Fragment,

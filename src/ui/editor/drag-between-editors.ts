@@ -5,31 +5,31 @@ import type { Selection } from '@tiptap/pm/state';
 import { Plugin, PluginKey } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 
-/** The editor from which the page's current drag comes. */
+/** The editor in which the current drag began. */
 let source: EditorView | null = null;
 
 export function startDragFrom(view: EditorView) {
   source = view;
 }
 
-/** Text went from one editor into another: both documents before and after. */
+/** Text that was dragged from one editor to another, and both documents before and after. */
 interface Move {
   text: Slice;
   from: EditorView;
-  held: Node;
-  left: Node;
+  sourceBefore: Node;
+  sourceAfter: Node;
   to: EditorView;
-  empty: Node;
-  filled: Node;
+  targetBefore: Node;
+  targetAfter: Node;
 }
 let lastMove: Move | null = null;
 
-/** Where text left the editor last; it goes along with all that is written around it. */
-const departure = new PluginKey<number>('departure');
+/** The position from which text was last dragged away, updated with every change. */
+const departureKey = new PluginKey<number>('departure');
 
 /**
- * Text that is dragged into another editor moves there, as it does within one. With Ctrl or Alt it is copied. Each
- * editor has a history of its own: an undo of one half of the move takes the other half along.
+ * Dragging text into another editor moves it there. With Ctrl or Alt it is copied. Each editor has its own undo
+ * history, so an undo in one editor also undoes the other half of the move.
  */
 export const DragBetweenEditors = Extension.create({
   name: 'dragBetweenEditors',
@@ -38,14 +38,14 @@ export const DragBetweenEditors = Extension.create({
     const { editor } = this;
     return [
       new Plugin<number>({
-        key: departure,
+        key: departureKey,
         state: {
           init: () => 0,
-          apply: (tr, place) => tr.getMeta(departure) ?? tr.mapping.map(place),
+          apply: (tr, place) => tr.getMeta(departureKey) ?? tr.mapping.map(place),
         },
         appendTransaction(transactions) {
           if (lastMove && transactions.some(isHistoryTransaction))
-            queueMicrotask(() => !editor.isDestroyed && followHistory(editor.view));
+            queueMicrotask(() => !editor.isDestroyed && syncHistory(editor.view));
           return null;
         },
         props: {
@@ -58,9 +58,9 @@ export const DragBetweenEditors = Extension.create({
             const dragged = node ?? from.state.selection;
             target.dispatch(closeHistory(target.state.tr));
             const before = target.state.doc;
-            // By then the text has arrived, or was refused.
+            // The microtask runs after the drop, when the target has either taken the text or refused it.
             queueMicrotask(() => {
-              if (target.state.doc !== before) takeAway(from, dragged, target, before);
+              if (target.state.doc !== before) removeFromSource(from, dragged, target, before);
             });
             return false;
           },
@@ -70,30 +70,41 @@ export const DragBetweenEditors = Extension.create({
   },
 });
 
-function takeAway(from: EditorView, dragged: Selection, to: EditorView, empty: Node) {
-  const held = from.state.doc;
-  const tr = closeHistory(from.state.tr).setMeta(departure, dragged.from);
+function removeFromSource(from: EditorView, dragged: Selection, to: EditorView, targetBefore: Node) {
+  const sourceBefore = from.state.doc;
+  const tr = closeHistory(from.state.tr).setMeta(departureKey, dragged.from);
   dragged.replace(tr);
   from.dispatch(tr);
-  lastMove = { text: dragged.content(), from, held, left: from.state.doc, to, empty, filled: to.state.doc };
+  lastMove = {
+    text: dragged.content(),
+    from,
+    sourceBefore,
+    sourceAfter: from.state.doc,
+    to,
+    targetBefore,
+    targetAfter: to.state.doc,
+  };
 }
 
-function followHistory(view: EditorView) {
+function syncHistory(view: EditorView) {
   const move = lastMove;
   if (!move || move.from.isDestroyed || move.to.isDestroyed) return;
   const { from, to } = move;
   const shows = ({ state }: EditorView, document: Node) => state.doc.eq(document);
-  if (view === to && shows(to, move.empty)) {
-    if (shows(from, move.left)) undo(from.state, from.dispatch);
-    else if (!shows(from, move.held)) putBack(move);
-  } else if (view === to && shows(to, move.filled) && shows(from, move.held)) redo(from.state, from.dispatch);
-  else if (view === from && shows(from, move.held) && shows(to, move.filled)) undo(to.state, to.dispatch);
-  else if (view === from && shows(from, move.left) && shows(to, move.empty)) redo(to.state, to.dispatch);
+  if (view === to && shows(to, move.targetBefore)) {
+    if (shows(from, move.sourceAfter)) undo(from.state, from.dispatch);
+    else if (!shows(from, move.sourceBefore)) putBack(move);
+  } else if (view === to && shows(to, move.targetAfter) && shows(from, move.sourceBefore))
+    redo(from.state, from.dispatch);
+  else if (view === from && shows(from, move.sourceBefore) && shows(to, move.targetAfter))
+    undo(to.state, to.dispatch);
+  else if (view === from && shows(from, move.sourceAfter) && shows(to, move.targetBefore))
+    redo(to.state, to.dispatch);
 }
 
-/** Something else has been written there since. */
+/** Puts the text back when the first editor was changed after the move and cannot simply undo it. */
 function putBack({ from, text }: Move) {
   lastMove = null;
-  const place = departure.getState(from.state)!;
+  const place = departureKey.getState(from.state)!;
   from.dispatch(from.state.tr.replaceRange(place, place, text));
 }

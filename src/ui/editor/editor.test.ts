@@ -7,7 +7,7 @@ import type { Workbench } from '../../../test/editor/workbench';
 import { openPage } from '../../../test/support/browser';
 import type { FancyEditorProps } from './FancyEditor';
 
-/** The editor as a writer meets it: in a browser, with real keys and a real mouse. */
+/** Tests of the editor in a browser, with real keys and a real mouse. */
 declare const workbench: Workbench;
 
 let page: Page;
@@ -56,7 +56,7 @@ async function open(...settings: Settings[]) {
 }
 
 const settle = () => page.evaluate(() => new Promise((done) => setTimeout(done, 30)));
-/** Until a menu has faded it takes the clicks for itself. */
+/** Waits until a menu has faded out, because it catches clicks until then. */
 const menuToClose = () => page.waitForFunction(() => !document.querySelector('.MuiModal-root'));
 const type = (words: string) => page.keyboard.type(words);
 
@@ -112,11 +112,11 @@ function expectUnique(found: string[]) {
 }
 
 describe('the text and its host', () => {
-  test('typing survives saves that come back and answers that come late', async () => {
+  test('typed text survives when stored or outdated texts arrive', async () => {
     await open({ value: doc(paragraph('Once', 'a')) });
     for (const word of [' upon', ' a', ' time', ' there']) {
       await type(word);
-      // The program answers with the text it stored, and then with a reading from before it.
+      // The program answers with the stored text, and then with an older one.
       await page.evaluate(() => {
         const { changes: reported } = workbench.cards[0]!;
         workbench.update({ value: structuredClone(reported.at(-1)!) });
@@ -131,7 +131,7 @@ describe('the text and its host', () => {
     expect(await plainText()).toBe('Once');
   });
 
-  test('a new value takes the place of a text that nobody works on, and of no other', async () => {
+  test('a new value replaces the text only while nobody works on it', async () => {
     await open({ value: doc(paragraph('old')) });
     await page.evaluate(() => document.querySelector<HTMLElement>('.ProseMirror')!.blur());
     const offer = (words: string) =>
@@ -163,7 +163,7 @@ describe('the text and its host', () => {
     expect(await withEditor((editor) => editor.can().undo())).toBe(false);
   });
 
-  test('typed characters take the place and the format that the caret has', async () => {
+  test('typed characters get the position and the format of the caret', async () => {
     await open({ value: doc(block('paragraph', {}, text('One '), text('bold', 'bold'), text(' word'))) });
     const typeAt = async (from: number, to: number, words: string, ...before: string[]) => {
       await withEditor((editor, range) => editor.commands.setTextSelection(range), { from, to });
@@ -173,14 +173,14 @@ describe('the text and its host', () => {
     await typeAt(9, 9, 'er');
     await typeAt(5, 5, 'a ');
     await typeAt(16, 16, ' new', 'Control+i');
-    // Over a selection, of one block and with a character that no key has.
+    // A selection in one block, replaced with a character that no key has.
     await typeAt(1, 4, '“A” 🙂');
     expect(await html()).toBe('<p>“A” 🙂 a <strong>bolder</strong> wo<em> new</em>rd</p>');
     await press('Control+z');
     expect(await plainText()).toBe('One a bolder wo newrd');
   });
 
-  test('undo takes back a sentence of a quick writer, and gives back what they deleted at once', async () => {
+  test('undo removes one sentence of fast typing, and restores deleted text in one step', async () => {
     await open({ value: doc(paragraph('Low tide.', 'a')) });
     await type(' It rose. "Run!" she said.');
     await press('Enter');
@@ -203,7 +203,7 @@ describe('the text and its host', () => {
     ]);
   });
 
-  test('who enters a text and goes to its start at once stays there, however late the editor hears of it', async () => {
+  test('a caret that moves to the start right after the focus stays there', async () => {
     await open({ value: doc(paragraph('Boats.')) });
     await withEditor((editor) => editor.commands.setTextSelection(7));
     await page.evaluate(async () => {
@@ -224,7 +224,7 @@ describe('the text and its host', () => {
     expect(await plainText()).toBe('Many Boats.');
   });
 
-  test('Tab moves a list item in and nobody out of the text, unless Escape came first', async () => {
+  test('Tab indents a list item, and leaves the text only after Escape', async () => {
     const list = block(
       'bulletList',
       {},
@@ -238,7 +238,7 @@ describe('the text and its host', () => {
     expect(await html()).toContain('One</p></li></ul><p>Two</p>');
     expect(await hasFocus()).toBe(true);
     for (const way of ['Tab', 'Shift+Tab']) {
-      // The editor's own command focuses a picture later, perhaps after the keys.
+      // The editor's own focus command waits for a frame, which may come after the keys.
       await withEditor((editor) => editor.view.focus());
       await press('Escape', way);
       expect(await hasFocus()).toBe(false);
@@ -246,7 +246,7 @@ describe('the text and its host', () => {
     expect(await html()).toContain('One</p></li></ul><p>Two</p>');
   });
 
-  test('a block that cannot be read keeps its words', async () => {
+  test('a block that cannot be read keeps its text', async () => {
     const unknown = { type: 'footnote', content: [paragraph('and what it says')] };
     const marked = { ...paragraph('all bold'), marks: [{ type: 'bold' }] };
     await open({ value: doc(paragraph('Before'), unknown, marked, paragraph('after')) });
@@ -254,7 +254,7 @@ describe('the text and its host', () => {
     problems.length = 0;
   });
 
-  test('what may not stand alone in a text is shown with what has to be around it', async () => {
+  test('a block that needs a parent gets one', async () => {
     const item = block('listItem', {}, paragraph('an item'));
     await open({ value: doc(paragraph('Before'), item, text('bare words'), { type: 'hardBreak' }) });
     await type('!');
@@ -264,7 +264,7 @@ describe('the text and its host', () => {
 
 describe('a text that a model writes', () => {
   const place = (from: number, to = from, isInline = from < to) => ({ from, to, isInline });
-  /** All that the model has written until now. */
+  /** Shows the whole text that the model has written so far. */
   const write = (...paragraphs: string[]) =>
     page.evaluate(
       (blocks) => workbench.models.showText(workbench.cards[0]!.editor!, 'call', blocks),
@@ -277,7 +277,7 @@ describe('a text that a model writes', () => {
         workbench.models.awaitText(workbench.cards[0]!.editor!, { callId: 'call', ...given }),
       waiting,
     );
-  const end = (how: 'endText' | 'takeText' | 'dropText') =>
+  const end = (how: 'endText' | 'acceptText' | 'removeText') =>
     page.evaluate((name) => void workbench.models[name](workbench.cards[0]!.editor!, 'call'), how);
   const stored = () =>
     page.evaluate(() => {
@@ -285,7 +285,7 @@ describe('a text that a model writes', () => {
       return content.map((node) => node.content?.map(({ text }) => text).join(''));
     });
 
-  test('stays apart from what the writer types beside it, and takes what they type within it along', async () => {
+  test('excludes what the writer types beside it, and includes what they type inside it', async () => {
     await open({ value: doc(paragraph('Mine.', 'a'), paragraph('Last.', 'b')) });
     await withEditor((editor) => editor.commands.setTextSelection(6));
     await begin({ place: place(7), label: 'Processing...' });
@@ -299,7 +299,7 @@ describe('a text that a model writes', () => {
     expect(await plainText()).toBe('Mine. More here.|It rose.|And fell.|Last.');
     expect(await stored()).toEqual(['Mine. More here.', 'It rose.', 'And fell.', 'Last.']);
 
-    // Into the middle of the model's words, and at their end.
+    // The writer types in the middle of the model's words, and at their end.
     await withEditor((editor) =>
       editor.commands.setTextSelection(editor.getText({ blockSeparator: '  ' }).indexOf('rose') + 1),
     );
@@ -318,12 +318,12 @@ describe('a text that a model writes', () => {
     await press('End');
     await withEditor((editor) => editor.commands.setTextSelection(editor.state.doc.content.size - 7));
     await type(' Mine.');
-    await end('dropText');
+    await end('removeText');
     expect(await plainText()).toBe('Mine. More here.| Mine.|Last.');
     expect(await stored()).toEqual(['Mine. More here.', ' Mine.', 'Last.']);
   });
 
-  test('takes the place of a passage, which is back when the text is dropped', async () => {
+  test('replaces a passage, which returns when the text is rejected', async () => {
     await open({ value: doc(paragraph('The river rose slowly.', 'a')) });
     const before = await html();
     await begin({ place: place(11, 22) });
@@ -333,12 +333,12 @@ describe('a text that a model writes', () => {
     await write('stood.', 'Nobody came');
     expect(await plainText()).toBe('The river stood.|Nobody came.');
     expect(await stored()).toEqual(['The river rose and fell slowly.']);
-    await end('dropText');
+    await end('removeText');
     expect(await plainText()).toBe('The river rose and fell slowly.');
     expect(await html()).toBe(before.replace('rose', 'rose and fell'));
   });
 
-  test('is text like any other once it is taken, and is no longer a model’s when it is copied', async () => {
+  test('loses its mark when it is accepted or copied', async () => {
     await open({ value: doc(paragraph('Mine.', 'a')) });
     await begin({ place: place(7), label: '' });
     await write('It rose.');
@@ -347,28 +347,28 @@ describe('a text that a model writes', () => {
     expect(await html()).toContain('data-ai-call');
     expect((await stored()).join('|')).toMatch(/Mine\.\|It rose\.$/);
     const count = await changes();
-    await end('takeText');
+    await end('acceptText');
     expect(await html()).not.toContain('data-ai-call');
     expect(await changes()).toBe(count + 1);
   });
 
-  test('leaves a caret that stood in it before the next paragraph when it is dropped', async () => {
+  test('leaves a caret that was in it before the next paragraph when it is rejected', async () => {
     await open({ value: doc(paragraph('One.', 'a'), paragraph('Two.', 'b')) });
     await begin({ place: place(6), label: '' });
     await write('It rose.');
     await withEditor((editor) => editor.commands.setTextSelection(10));
-    await end('dropText');
+    await end('removeText');
     await type('!');
     expect(await plainText()).toBe('One.!|Two.');
   });
 
-  test('leaves the caret where it is when it is taken as a step of the text itself', async () => {
+  test('leaves the caret in place when it is accepted as an undo step', async () => {
     await open({ value: doc(paragraph('The river rose slowly.', 'a'), paragraph('Last.', 'b')) });
     await begin({ place: place(11, 15) });
     await write('stood.', 'Nobody came');
     await withEditor((editor) => editor.commands.setTextSelection(25));
     await page.evaluate(
-      () => void workbench.models.takeText(workbench.cards[0]!.editor!, 'call', { isOwnStep: true }),
+      () => void workbench.models.acceptText(workbench.cards[0]!.editor!, 'call', { isOwnStep: true }),
     );
     await type('!');
     expect(await plainText()).toBe('The river stood.|Nobody! came slowly.|Last.');
@@ -376,7 +376,7 @@ describe('a text that a model writes', () => {
     expect(await plainText()).toBe('The river rose slowly.|Last.');
   });
 
-  test('stays in its place when an undo of the story brings another text around it', async () => {
+  test('stays in place when an undo of the story changes the text around it', async () => {
     await open({ value: doc(paragraph('One.', 'a'), paragraph('Two.', 'b')) });
     await begin({ place: place(6), label: '' });
     await write('It rose.');
@@ -386,12 +386,12 @@ describe('a text that a model writes', () => {
     );
     expect(await plainText()).toBe('One.|It rose.|Two again.');
     await write('It rose. Ever.');
-    await end('dropText');
+    await end('removeText');
     expect(await plainText()).toBe('One.|Two again.');
   });
 });
 
-test('what is typed stays as it was typed', async () => {
+test('typed Markdown stays plain text', async () => {
   const lines = ['- Привіт!', '1984. A year.', '* * *', '# one', '> quoted', '---', '*sighs* **no** ~~way~~'];
   await open({ value: doc(paragraph()) });
   for (const line of lines) {
@@ -402,7 +402,7 @@ test('what is typed stays as it was typed', async () => {
 });
 
 test.each(['beat', 'collapsible', 'blockquote'])(
-  'an empty line within a %s leaves it whole, and one at its end leads out',
+  'Enter in an empty line within a %s keeps it whole, and in its last line leaves it',
   async (name) => {
     await open({ value: doc(block(name, {}, paragraph('one'), paragraph('two')), paragraph('after')) });
     const shape = () => withEditor((editor) => editor.state.doc.toString());
@@ -437,7 +437,7 @@ describe('block ids', () => {
     await paste('<p id="first">From a page</p><p data-id="second">with ids of its own</p>');
     found = await ids();
     expectUnique(found);
-    // They went out with the writer's own changes, and none by themselves.
+    // The new ids are reported with the writer's own changes, never by themselves.
     expect(await changes()).toBe(3);
   });
 
@@ -510,7 +510,7 @@ describe('block ids', () => {
     expect(await plainText(0)).toBe('Three|One');
     expect(await plainText(1)).toBe('Elsewhere|Two');
 
-    // Each scene has a history of its own: half a move would be a lost paragraph.
+    // An undo must take back both halves of the move. Otherwise the paragraph would be lost.
     await press('Control+z');
     expect([await plainText(0), await plainText(1)]).toEqual(['Two|Three|One', 'Elsewhere']);
     await press('Control+Shift+z');
@@ -771,7 +771,7 @@ describe('the slash menu', () => {
     await page.evaluate(() => workbench.speak('en'));
   });
 
-  test('stays away where a slash is only a slash', async () => {
+  test('stays closed in a list and after other text', async () => {
     await open({
       value: doc({ type: 'bulletList', content: [{ type: 'listItem', content: [paragraph()] }] }),
     });
@@ -852,7 +852,7 @@ describe('the toolbar over a selection', () => {
     expect(await html()).toBe('<h2><em>one two</em></h2>');
     expect(await page.$eval('[value="heading"]', (button) => button.textContent)).toBe('H2');
     await pick('heading', 'Heading 2');
-    // Changes that follow one another faster than this are undone together.
+    // Changes within half a second are undone together.
     await new Promise((resolve) => setTimeout(resolve, 600));
     await pick('list', 'Numbered List');
     expect(await html()).toBe('<ol><li><p><em>one two</em></p></li></ol>');
@@ -915,8 +915,12 @@ describe('pasted text', () => {
     ['number', '<ol><li>', '</li></ol>'],
     ['section', '<div data-type="collapsible">', '</div>'],
     ['copied section', '<div data-type="collapsible" data-pm-slice="0 0 []">', '</div>'],
-    ['kind of block', '<ul><li><blockquote><div data-type="collapsible">', '</div></blockquote></li></ul>'],
-  ])('can be stored, however deep it has each %s in another', async (_, start, end) => {
+    [
+      'blocks of all kinds',
+      '<ul><li><blockquote><div data-type="collapsible">',
+      '</div></blockquote></li></ul>',
+    ],
+  ])('can be stored, even with many levels of %s', async (_, start, end) => {
     await open({ value: doc(paragraph()) });
     await paste(`${`${start}<p>a</p>`.repeat(300)}${end.repeat(300)}`);
     const pasted = await withEditor(({ state }) => JSON.stringify(state.doc.toJSON()));
@@ -939,7 +943,7 @@ describe('lore names', () => {
   const highlighted = () =>
     page.$$eval('.lore-match', (matches) => matches.map((match) => match.textContent));
 
-  test('are highlighted near the screen alone, also where a book was pasted', async () => {
+  test('are highlighted only near the screen, also in a pasted book', async () => {
     await open({ value: doc(paragraph('Ann')), loreEntries });
     await paste('<p>Ann rows. </p>'.repeat(1000));
     await expect.poll(async () => (await highlighted()).length).toBeLessThan(300);
@@ -960,7 +964,7 @@ describe('lore names', () => {
     expect(await highlighted()).toEqual([]);
   });
 
-  test('are marked where the writer is in a long scene', async () => {
+  test('are highlighted in the visible part of a long scene', async () => {
     await open({ value: doc(...Array.from({ length: 200 }, () => paragraph('Ann'))), loreEntries });
     expect((await highlighted()).length).toBeLessThan(150);
     for (const end of ['first', 'last']) {
@@ -969,7 +973,7 @@ describe('lore names', () => {
     }
   });
 
-  test('are marked once, whatever happens to the blocks around them', async () => {
+  test('are highlighted once, also when the blocks around them change', async () => {
     const section = block('collapsible', {}, paragraph('Ann'), paragraph('more'));
     await open({ value: doc(paragraph('Ann'), section, paragraph('end')), loreEntries });
     await withEditor((editor) => {
@@ -979,7 +983,7 @@ describe('lore names', () => {
     expect(await highlighted()).toEqual(['Ann', 'Ann']);
   });
 
-  test('are marked in the text that comes up when a long passage is cut', async () => {
+  test('are highlighted in text that moves up when a long passage is cut', async () => {
     await open({ value: doc(...Array.from({ length: 300 }, () => paragraph('Ann'))), loreEntries });
     await page.$eval('.ProseMirror > p:first-child', (element) => element.scrollIntoView());
     await page.waitForSelector('.ProseMirror > p:first-child .lore-match');
@@ -1036,7 +1040,7 @@ describe('typography', () => {
 });
 
 describe('several editors', () => {
-  test('one at a time shows a selection, and keeps it while the writer is elsewhere', async () => {
+  test('only one editor shows a selection, also while the focus is elsewhere', async () => {
     await open(
       { value: doc(paragraph('first')), sceneId: 'a' },
       { value: doc(paragraph('second')), sceneId: 'b' },
@@ -1094,7 +1098,7 @@ test.each([
   expect(texts).toEqual(['', 'three']);
 });
 
-test('below a beat that ends the scene the writer goes on with the down arrow', async () => {
+test('the down arrow adds a paragraph below a beat that ends the scene', async () => {
   await open({ value: doc(block('beat', {}, paragraph('last'))) });
   await press('ArrowDown');
   await type('after');
@@ -1106,19 +1110,22 @@ test.each([
   ['Section options', 'dis', 'one|two!'],
   ['Section options', 'del', '!two'],
   ['Drag block or open options', 'dup', '|one|two!|two'],
-])('who goes through “%s” by keyboard to “%s…” writes on in the text', async (menu, item, expected) => {
-  await open({ value: doc(block('collapsible', {}, paragraph('one')), paragraph('two')) });
-  await page.focus(`[aria-label="${menu}"]`);
-  await press('Enter');
-  await page.waitForSelector('[role=menuitem]:focus');
-  await type(item);
-  await press('Enter');
-  await menuToClose();
-  await type('!');
-  expect(await plainText()).toBe(expected);
-});
+])(
+  'after “%s” and then “%s…” are chosen by keyboard, the focus is in the text',
+  async (menu, item, expected) => {
+    await open({ value: doc(block('collapsible', {}, paragraph('one')), paragraph('two')) });
+    await page.focus(`[aria-label="${menu}"]`);
+    await press('Enter');
+    await page.waitForSelector('[role=menuitem]:focus');
+    await type(item);
+    await press('Enter');
+    await menuToClose();
+    await type('!');
+    expect(await plainText()).toBe(expected);
+  },
+);
 
-test('the buttons of a section leave the writer in the text', async () => {
+test('the buttons of a section leave the focus in the text', async () => {
   await open({ value: doc(block('collapsible', {}, paragraph('one')), paragraph('two')) });
   await page.click('[aria-label="Exclude from AI"]');
   await type('!');
@@ -1133,7 +1140,7 @@ test('the buttons of a section leave the writer in the text', async () => {
 test.each([
   ['the card of a name', () => page.click('.lore-match')],
   ['the menu of a slash', () => press('Enter', '/')],
-])('Escape puts away %s, and nothing else on the page', async (_, show) => {
+])('Escape closes %s, and nothing else on the page', async (_, show) => {
   const ann = { id: 'ann', name: 'Ann', aliases: [], type: 'character', description: '', tags: [] };
   const loreEntries = [{ ...ann, aiVisibility: 'visible' as const, updatedAt: '1' }];
   await open({ value: doc(paragraph('Ann')), loreEntries });

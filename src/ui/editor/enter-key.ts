@@ -1,7 +1,7 @@
 import { Extension } from '@tiptap/core';
 import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state';
 
-/** Enter where splitting the block at the caret would do harm. */
+/** Handles Enter where a plain split would break a section, give a text a new id, or lose text. */
 export const EnterKey = Extension.create({
   name: 'enterKey',
   priority: 150,
@@ -17,7 +17,8 @@ export const EnterKey = Extension.create({
           if (above) editor.view.dispatch(above.scrollIntoView());
           return !!above;
         }
-        // In one go the framework would fail, or lose text, wherever the blocks stand in different sections or lists.
+        // The selection is deleted first. The framework's own split fails or loses text when the selection spans
+        // different sections or lists.
         if (selection.$from.sameParent(selection.$to)) return false;
         return editor
           .chain()
@@ -30,14 +31,19 @@ export const EnterKey = Extension.create({
   },
 });
 
-/** Between the lines of a beat, a section or a quote: there the framework would break the block in two. */
+/**
+ * Whether the caret is in an empty line between others in a beat, section or quote, where Enter would split the block.
+ */
 function isEmptyLineWithin({ selection: { $from } }: EditorState): boolean {
   if ($from.depth < 2 || $from.parent.content.size) return false;
   const around = $from.node(-1);
   return around.type.name !== 'listItem' && $from.indexAfter(-1) < around.childCount;
 }
 
-/** In front of a text the text itself only moves down: it stays the block that notes and beats refer to. */
+/**
+ * Inserts an empty block above when the caret is at the start of a text. A split would give the text a new id, and
+ * notes and beats that refer to it would lose it.
+ */
 function emptyBlockAbove({ tr, selection: { $from }, schema }: EditorState): Transaction | undefined {
   const { parent, parentOffset, depth } = $from;
   if (parentOffset > 0 || !parent.content.size) return;

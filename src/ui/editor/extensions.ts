@@ -9,16 +9,15 @@ import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { AiInteraction } from './ai-interaction';
 import { Beat } from './beat';
 import { UniqueID } from './block-ids';
+import { BlurredSelection } from './blurred-selection';
 import { Collapsible } from './collapsible';
 import { DragBetweenEditors } from './drag-between-editors';
 import { EnterKey } from './enter-key';
-import { FoldedNeighbours } from './folded-neighbours';
+import { ExitLastBlock } from './exit-last-block';
 import { GrammarCheck } from './grammar-marks';
-import { KeptSelection } from './kept-selection';
 import { LoreAddition } from './lore-addition';
 import { LoreHighlight } from './lore-highlight';
 import { ModelAtWork } from './model-at-work';
-import { NearText } from './near-text';
 import { PastedHtml } from './pasted-html';
 import { Placeholder } from './placeholder';
 import { SearchHighlight } from './search-highlight';
@@ -30,12 +29,13 @@ import { TabKey } from './tab-key';
 import { TransactionTrace } from './transaction-trace';
 import { TypedLetters } from './typed-letters';
 import { UndoSteps } from './undo-steps';
-import { WayOut } from './way-out';
+import { UnfoldOnDelete } from './unfold-on-delete';
+import { ViewportText } from './viewport-text';
 
 export interface EditorExtensionOptions {
   sceneId?: string | null;
   enableSceneBeats?: boolean;
-  /** Draws beats in place of the plain view. */
+  /** The component that draws beats, instead of the plain view. */
   beatView?: ComponentType<ReactNodeViewProps>;
   getSpellcheckSettings?: () => SpellcheckSettings | null;
   getLoreEntries?: () => readonly NamedEntry[];
@@ -47,7 +47,7 @@ export const defaultPlaceholder = "Write something or type '/' for commands...";
 
 const highlightNames = ['yellow', 'red', 'purple', 'blue', 'green'];
 
-/** Highlights keep the name of a colour, never a colour value; a foreign one becomes a yellow one. */
+/** Highlights store the name of a colour, never its value. An unknown colour becomes yellow. */
 const NamedHighlight = Highlight.extend({
   addAttributes: () => ({
     color: {
@@ -62,7 +62,7 @@ const NamedHighlight = Highlight.extend({
   addInputRules: () => [],
 }).configure({ multicolor: true });
 
-/** Alignment has no keys of its own here, and those of the quote belong to the beat. */
+/** Removes the shortcuts of alignment, which are not wanted, and of quotes, which beats use. */
 const withoutShortcuts = (piece: AnyExtension) => piece.extend({ addKeyboardShortcuts: () => ({}) });
 
 const published = StarterKit.configure({
@@ -73,10 +73,10 @@ const published = StarterKit.configure({
   dropcursor: { color: '#90caf9', width: 5 },
   heading: { levels: [1, 2, 3, 4, 5, 6] },
 });
-/** What is typed stays: "- " begins a line of dialogue, "1984. " a sentence, and "* * *" a pause. */
+/** Removes input rules. They would turn a typed "- " or "1984. " into a list and "* * *" into a line. */
 const asTyped = (piece: AnyExtension) => piece.extend({ addInputRules: () => [] });
 
-/** Unpacked once: a manuscript opens a hundred editors, and these pieces are the same in all of them. */
+/** The extensions of the kit, unpacked only once, because a manuscript opens a hundred editors. */
 const blocksAndMarks = getExtensionField<() => Extensions>(published, 'addExtensions', {
   name: published.name,
   options: published.options,
@@ -86,7 +86,9 @@ const blocksAndMarks = getExtensionField<() => Extensions>(published, 'addExtens
   .map(asTyped);
 const StoredAlignment = withoutShortcuts(TextAlign).configure({ types: ['heading', 'paragraph'] });
 
-/** The framework works the options of an extension out at every look, thousands of times for one editor. */
+/**
+ * Stores the options of an extension. The framework computes them at every access, thousands of times for one editor.
+ */
 function withSettledOptions(piece: AnyExtension): AnyExtension {
   if (Object.hasOwn(piece, 'options')) return piece;
   return Object.defineProperty(piece, 'options', { value: piece.options });
@@ -115,8 +117,8 @@ export function buildEditorExtensions({
     UndoSteps,
     AiInteraction,
     ModelAtWork,
-    KeptSelection,
-    NearText,
+    BlurredSelection,
+    ViewportText,
     Spellcheck,
     GrammarCheck,
     LoreHighlight.configure({ getEntries: getLoreEntries }),
@@ -130,11 +132,11 @@ export function buildEditorExtensions({
     NamedHighlight,
     StoredAlignment,
     EnterKey,
-    FoldedNeighbours,
+    UnfoldOnDelete,
     DragBetweenEditors,
     PastedHtml,
     Placeholder.configure({ text: ui?.placeholder ?? defaultPlaceholder }),
-    WayOut,
+    ExitLastBlock,
     SlashCommand,
     Collapsible,
     LoreAddition,

@@ -7,7 +7,7 @@ export interface FormatSettings {
   resetSettings: () => void;
 }
 
-/** The open novel's typography. Every rich text of the novel is drawn with it, notes and lore included. */
+/** The typography of the open novel, used by all rich text of the novel, notes and lore included. */
 export const FormatSettingsContext = createContext<FormatSettings | null>(null);
 
 export function useFormatSettings(): FormatSettings {

@@ -1,2 +1,2 @@
-/** Pages are always a secure context, where the browser makes UUIDs. */
+/** `randomUUID` exists only in a secure context, which the pages always are. */
 export const generateId = (): string => crypto.randomUUID();

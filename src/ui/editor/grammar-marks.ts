@@ -6,28 +6,32 @@ import { Decoration } from '@tiptap/pm/view';
 import type { GrammarFinding } from '#shared/records/textcheck';
 import { punctuationRuleIds } from '#shared/textcheck/rules';
 import { type CheckedText, placeInDocument } from './checked-text';
-import { markNearText, type NearMarks } from './near-marks';
 import { changedRanges, type DocumentChange, type DocumentRange } from './transactions';
+import { markViewportText, type ViewportMarks } from './viewport-marks';
 
 /** A finding of the grammar check with its place in the document. */
 export interface DecoratedGrammarFinding extends GrammarFinding, DocumentRange {
-  /** Names it within one check. */
+  /** The id of the finding within one check. */
   key: string;
-  /** False while its words are not those that were checked. It is shown again when they come back. */
-  stands: boolean;
+  /**
+   * False after the writer has changed its words. The finding is then hidden, and returns with the words after an undo.
+   */
+  isCurrent: boolean;
 }
 
-export const grammarCheckKey = new PluginKey<NearMarks<readonly DecoratedGrammarFinding[]>>('grammarCheck');
+export const grammarCheckKey = new PluginKey<ViewportMarks<readonly DecoratedGrammarFinding[]>>(
+  'grammarCheck',
+);
 
-/** Marks what the grammar check found, for as long as its words stand there. */
+/** Underlines the findings of the grammar check while their words are unchanged. */
 export const GrammarCheck = Extension.create({
   name: 'grammarCheck',
 
   addProseMirrorPlugins: () => [
-    markNearText(grammarCheckKey, {
+    markViewportText(grammarCheckKey, {
       start: (): readonly DecoratedGrammarFinding[] => [],
       find: (_, findings, { from, to }) =>
-        findings.filter((finding) => finding.stands && finding.to >= from && finding.from <= to).map(mark),
+        findings.filter((finding) => finding.isCurrent && finding.to >= from && finding.from <= to).map(mark),
       follow,
     }),
   ],
@@ -47,13 +51,13 @@ const mark = ({ from, to, ...finding }: DecoratedGrammarFinding) =>
     'data-grammar-replacements': JSON.stringify(finding.replacements),
   });
 
-/** All findings that stand in an editor, near the screen or not. */
+/** All visible findings of an editor, also those far from the screen. */
 export const grammarFindingsIn = (state: EditorState): DecoratedGrammarFinding[] =>
-  (grammarCheckKey.getState(state)?.source ?? []).filter(({ stands }) => stands);
+  (grammarCheckKey.getState(state)?.source ?? []).filter(({ isCurrent }) => isCurrent);
 
 export const grammarFindingKey = ({ ruleId, start, end }: GrammarFinding) => `${ruleId}:${start}:${end}`;
 
-/** Puts the findings of a check where their words stand in the document that was checked. */
+/** Finds the places of a check's findings in the checked document. */
 export function placeFindings(
   doc: Node,
   checked: CheckedText,
@@ -62,11 +66,11 @@ export function placeFindings(
   return findings.flatMap((finding) => {
     const place = placeInDocument(checked, finding.start, finding.end);
     if (!place || isLeftOut(doc, finding.ruleId, place)) return [];
-    return [{ ...finding, ...place, key: grammarFindingKey(finding), stands: true }];
+    return [{ ...finding, ...place, key: grammarFindingKey(finding), isCurrent: true }];
   });
 }
 
-/** A beat is a note to the AI: its punctuation is the writer's own affair. */
+/** Whether a finding is left out: the punctuation in beats is not checked, because they are notes to the AI. */
 const isLeftOut = (doc: Node, ruleId: string, { from, to }: DocumentRange) =>
   punctuationRuleIds.includes(ruleId.trim().toUpperCase()) &&
   [from, to].some((position) => {
@@ -76,7 +80,7 @@ const isLeftOut = (doc: Node, ruleId: string, { from, to }: DocumentRange) =>
     );
   });
 
-/** Takes findings along from one document into the one that the writer has made of it. */
+/** Moves findings to their places in a changed document, and hides those whose words have changed. */
 export const follow = (
   findings: readonly DecoratedGrammarFinding[],
   { mapping, doc }: DocumentChange,
@@ -89,11 +93,11 @@ export const follow = (
   });
 
 /**
- * Letters typed at the edge of a finding stay outside. Once its words have changed, the place grows with what is typed
- * there, so that an undo brings them back into it.
+ * Moves the place of a finding. Letters typed at its edges stay outside. Once its words have changed, typed letters are
+ * included, so that an undo brings the words back into the place.
  */
 function move(finding: DecoratedGrammarFinding, mapping: Mappable): DecoratedGrammarFinding {
-  const inwards = finding.stands ? 1 : -1;
+  const inwards = finding.isCurrent ? 1 : -1;
   const from = mapping.map(finding.from, inwards);
   const to = Math.max(mapping.map(finding.to, -inwards), from);
   return from === finding.from && to === finding.to ? finding : { ...finding, from, to };
@@ -105,7 +109,7 @@ function lookAgain(doc: Node, finding: DecoratedGrammarFinding): DecoratedGramma
   const { from, to, text } = finding;
   const between = (start: number, end: number) => doc.textBetween(start, end, '\n', '\n');
   const isInsideWord = (place: number) => /^[\p{L}\p{N}]{2}$/u.test(between(place - 1, place + 1));
-  const stands =
+  const isCurrent =
     to > from && oneLine(between(from, to)) === oneLine(text) && !isInsideWord(from) && !isInsideWord(to);
-  return stands === finding.stands ? finding : { ...finding, stands };
+  return isCurrent === finding.isCurrent ? finding : { ...finding, isCurrent };
 }

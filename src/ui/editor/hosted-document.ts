@@ -9,25 +9,26 @@ import {
 } from '#shared/documents/index';
 import { replaceWhatDiffers } from '#shared/documents/replace-what-differs';
 import { idTransaction } from './block-ids';
-import { isHistory } from './library-insides';
-import { asShownIn, changeFromElsewhere, settleOldText, storedDocument } from './model-at-work';
+import { isHistory } from './library-internals';
+import { acceptOldTexts, asShownIn, changeFromElsewhere, storedDocument } from './model-at-work';
 import { holdsModelText } from './pending-text';
 import { readCaret } from './transactions';
 
 export type HostedValue = EditorDocument | string | null | undefined;
 
 /**
- * Keeps an editor's text and its host's value in step. The text goes out with every change of the writer's. A value that
- * comes in takes its place only while nothing is at stake: no change that the host has not handed back yet, no writer at
- * work. Undo, redo and restoring a revision use `replace`, which asks none of this. What a model is just writing is in
- * neither, and stays where it is.
+ * Keeps the text of an editor and the value of its host in sync. A new value replaces the text only when the host has
+ * returned every reported change and the editor has no focus. Undo, redo and restored revisions use `replace`, which
+ * skips these checks. Pending text of a model stays in place.
  */
 export class HostedDocument {
-  /** The text that the host and the editor last agreed on: its value that was taken, or the one that was last reported. */
+  /** The text that the host and the editor last agreed on: the value last taken, or the text last reported. */
   private known: Node;
   private isUnsaved = false;
-  /** An answer may overtake a later one: a value that the writer has already left behind is no news. */
-  private leftBehind: Node[] = [];
+  /**
+   * The texts before the latest changes. Answers may arrive in the wrong order, and a value among these is outdated.
+   */
+  private outdatedTexts: Node[] = [];
 
   constructor(
     private editor: Editor,
@@ -46,14 +47,14 @@ export class HostedDocument {
   private reportText() {
     const written = storedDocument(this.editor.state);
     if (written.eq(this.known)) return;
-    this.leftBehind = [...this.leftBehind.slice(-99), this.known];
+    this.outdatedTexts = [...this.outdatedTexts.slice(-99), this.known];
     this.known = written;
     this.isUnsaved = true;
     this.report(documentJson(this.known));
   }
 
   accept(value: HostedValue) {
-    if (value === this.initial) return settleOldText(this.editor);
+    if (value === this.initial) return acceptOldTexts(this.editor);
     if (value === null || value === undefined) return;
     this.initial = undefined;
     if (value === documents.get(this.known)) {
@@ -66,7 +67,7 @@ export class HostedDocument {
       this.known = incoming;
       this.isUnsaved = false;
     } else if (!this.isUnsaved && !editor.isFocused) {
-      if (!this.leftBehind.some((earlier) => earlier.eq(incoming))) this.replaceBy(incoming);
+      if (!this.outdatedTexts.some((earlier) => earlier.eq(incoming))) this.replaceBy(incoming);
     }
   }
 
@@ -82,8 +83,9 @@ export class HostedDocument {
       forgetHistory(this.editor);
       this.known = incoming;
       this.isUnsaved = false;
-      this.leftBehind = [];
-      // A model's text that waits here may not be in the one that has come, or not all of it.
+      this.outdatedTexts = [];
+      // The incoming text may lack text of a model that is still pending here, so the joined text is reported and
+      // saved.
       if (holdsModelText(view.state.doc)) this.reportText();
     } catch (error) {
       console.warn('Failed to sync editor content', error);
@@ -94,15 +96,15 @@ export class HostedDocument {
 const hosted = new WeakMap<Editor, HostedDocument>();
 
 /**
- * Puts a stored text into its editor, focused or not, for undo, redo and restoring a revision. Nothing is reported, and
- * the writer cannot undo past it.
+ * Replaces the text of an editor, focused or not, for undo, redo and restored revisions. Nothing is reported, and the
+ * editor's own undo history is cleared.
  */
 export const replaceDocument = (editor: Editor, value: EditorDocument | string) =>
   hosted.get(editor)?.replace(value);
 
 /**
- * Puts what another author has changed in the known text beside the words that the writer has typed in it meanwhile. Both
- * together are then the writer's text. Answers whether everything has found its place.
+ * Merges another author's changes of the known text into the editor, where the writer may have changed it too. Returns
+ * whether every change could be merged.
  */
 export function takeChanges(editor: Editor, known: HostedValue, incoming: HostedValue): boolean {
   const { view } = editor;
@@ -113,12 +115,14 @@ export function takeChanges(editor: Editor, known: HostedValue, incoming: Hosted
   });
   if (!tr.docChanged) return isWhole;
   view.dispatch(tr);
-  // Its steps would lead to texts that nobody has written.
+  // The old undo steps would lead to texts that nobody has written.
   forgetHistory(editor);
   return isWhole;
 }
 
-/** A plugin that leaves and comes back starts anew; all others keep their state. */
+/**
+ * Clears the undo history. A plugin that is removed and added again starts with a new state; the others keep theirs.
+ */
 export function forgetHistory({ state, view }: Editor) {
   const { plugins } = state;
   const withoutHistory = plugins.filter((plugin) => !isHistory(plugin));
@@ -151,8 +155,8 @@ const readFor = ({ schema, state }: Editor, value: HostedValue) =>
   asShownIn(state, readDocument(schema, value));
 
 /**
- * Reads a stored document, or HTML. What may not stand where it stands gets what has to be around it; a block that the
- * editor cannot hold keeps its words as plain paragraphs.
+ * Reads a stored document, or HTML. A block that needs a parent gets one. A block that the editor cannot hold becomes
+ * plain paragraphs with its text.
  */
 export function readDocument(schema: Schema, value: HostedValue): Node {
   if (typeof value === 'string') {
@@ -166,7 +170,7 @@ export function readDocument(schema: Schema, value: HostedValue): Node {
 function readBlock(schema: Schema, block: DocumentNode): Node[] {
   try {
     const read = schema.nodeFromJSON(block);
-    // Marks are for words. A document holds no block that has some.
+    // Marks belong to text: a document must not contain blocks with marks.
     const node = read.isInline ? read : read.mark([]);
     node.check();
     const around = schema.topNodeType.contentMatch.findWrapping(node.type);

@@ -8,12 +8,12 @@ import {
   type LoreMentionMatcher,
   type NamedEntry,
 } from '#shared/lore-mentions';
-import { markNearText, type NearMarks } from './near-marks';
 import type { DocumentRange } from './transactions';
+import { markViewportText, type ViewportMarks } from './viewport-marks';
 
-export const loreHighlightKey = new PluginKey<NearMarks<readonly NamedEntry[]>>('loreHighlight');
+export const loreHighlightKey = new PluginKey<ViewportMarks<readonly NamedEntry[]>>('loreHighlight');
 
-/** Highlights the names of lore entries. Those that are known from the start come as an option. */
+/** Highlights the names of lore entries. `getEntries` returns those that are known from the start. */
 export const LoreHighlight = Extension.create<{ getEntries: () => readonly NamedEntry[] }>({
   name: 'loreHighlight',
 
@@ -21,11 +21,11 @@ export const LoreHighlight = Extension.create<{ getEntries: () => readonly Named
 
   addProseMirrorPlugins() {
     const { getEntries } = this.options;
-    return [markNearText(loreHighlightKey, { start: getEntries, find: findMatches })];
+    return [markViewportText(loreHighlightKey, { start: getEntries, find: findMatches })];
   },
 });
 
-/** All scenes of a manuscript are given the same list. */
+/** The matchers by list of entries. All scenes of a manuscript share one list. */
 const matchers = new WeakMap<readonly NamedEntry[], LoreMentionMatcher>();
 
 export function matcherOf(entries: readonly NamedEntry[]): LoreMentionMatcher {
@@ -34,7 +34,7 @@ export function matcherOf(entries: readonly NamedEntry[]): LoreMentionMatcher {
   return matcher;
 }
 
-/** Every text node is searched by itself. */
+/** Finds names in each text node separately, so a name that is only partly bold is not found. */
 function findMatches(doc: Node, entries: readonly NamedEntry[], range: DocumentRange): Decoration[] {
   const matches: Decoration[] = [];
   const matcher = matcherOf(entries);

@@ -35,7 +35,7 @@ export const manuscriptFont = ({ fontFamily }: NovelFormatSettings) =>
 
 let latest: { theme: Theme; settings: NovelFormatSettings; styles: SerializedStyles } | undefined;
 
-/** One set of styles for all editors of the page: they share the theme and the novel's settings. */
+/** The styles of all editors on the page, which share the theme and the novel's settings. */
 export function manuscriptStyles(theme: Theme, settings: NovelFormatSettings): SerializedStyles {
   if (latest?.theme !== theme || latest.settings !== settings) {
     const sheet = { ...textStyles(theme, settings), ...markStyles(theme), ...findingStyles(theme) };
@@ -54,7 +54,7 @@ function textStyles({ palette }: Theme, settings: NovelFormatSettings): CSSObjec
     paddingLeft: padding,
     paddingRight: padding,
     transition: 'padding 200ms ease, font-size 200ms ease, line-height 200ms ease',
-    // Painted each by itself, so that a key repaints one block.
+    // Each block is painted separately, so that a key repaints only one.
     '& > *': { position: 'relative' },
     p: {
       margin: 0,
@@ -142,7 +142,7 @@ function markStyles({ palette }: Theme): CSSObject {
   };
 }
 
-/** What the writing checks have found, in every kind of text. */
+/** The underlines of the writing checks, in every kind of text. */
 export function checkMarkStyles({ error, info }: Palette) {
   const underline = (color: string) => ({
     textDecoration: `underline wavy ${color} 2px`,
@@ -154,12 +154,12 @@ export function checkMarkStyles({ error, info }: Palette) {
   });
   return {
     '.grammar-check-finding': underline(info.main),
-    // After the other: a misspelt word shows inside a marked sentence.
+    // Listed last, so that a misspelt word is visible inside a marked sentence.
     '.spellcheck-misspelled': underline(error.main),
   };
 }
 
-/** What a search has found, in every kind of text. */
+/** The highlights of search matches, in every kind of text. */
 export function searchMatchStyles({ mode }: Palette) {
   const isDark = mode === 'dark';
   const found = {
@@ -191,11 +191,11 @@ function findingStyles({ palette }: Theme): CSSObject {
   const hidden = { backgroundColor: 'transparent', boxShadow: 'none', padding: 0, margin: 0 };
   return {
     '.lore-match': {
-      // A text full of names is still read as a text.
+      // The line is faint, so that a text full of names stays readable.
       boxShadow: `inset 0 -2px ${amber(0.4)}`,
       borderRadius: 2,
       padding: '1px',
-      // A name that is marked, or no longer, moves no text.
+      // The margin equals the padding, so that text does not move when a name is highlighted.
       margin: '0 -1px',
       cursor: 'pointer',
       transition: 'background-color 0.2s',

@@ -28,24 +28,24 @@ import {
 } from './pending-text';
 import { type DocumentRange, markPassiveUiSync, readCaret } from './transactions';
 
-/** A place that waits for its text. */
+/** A place where a model's text will appear. */
 interface Waiting {
   callId: string;
   place: PendingPlace;
-  /** Stands there until the text comes. Without one the passage shows that it will be rewritten. */
+  /** The label shown until the text arrives. Without one, the passage is marked as waiting to be rewritten. */
   label?: string;
 }
 
 /**
- * What models do in one editor. The writer has decided about nothing of it yet: versions and their own undo know only the
- * text around it.
+ * The pending texts of models in one editor. The writer has not accepted them yet, so versions and undo only know the
+ * text around them.
  */
 interface Work {
   waiting: readonly Waiting[];
   texts: readonly PendingText[];
   /**
-   * What the writer has taken of a rewriting that comes in parts. It is theirs, and can still be told from their own words:
-   * all parts together are one step.
+   * The accepted parts of a rewriting that arrives in parts. They stay marked until the last one, because all parts
+   * together are one undo step.
    */
   parts: readonly PendingText[];
 }
@@ -88,7 +88,10 @@ export const ModelAtWork = Extension.create({
   ],
 });
 
-/** Nothing once the passage is gone. A text that is new keeps to what stands before it. */
+/**
+ * Moves a waiting place with the text. A deleted passage removes it. A place for new text stays behind the text before
+ * it.
+ */
 function follow(waiting: Waiting, { mapping }: Transaction): Waiting | [] {
   const { from, to, isInline } = waiting.place;
   const isPassage = from < to;
@@ -118,8 +121,8 @@ function draw({ callId, place: { from, to }, label }: Waiting, doc: Node): Decor
 }
 
 /**
- * What the writer types between the words of a model's text goes where those go. What they bring back after it was settled
- * is their own.
+ * Marks what the writer types between the words of a model's text as part of it. Words that an undo brings back after
+ * the text was accepted or rejected lose their mark.
  */
 function followWriter(transactions: readonly Transaction[], state: EditorState): Transaction | null {
   const known = [...workIn(state).texts, ...workIn(state).parts];
@@ -133,7 +136,7 @@ function followWriter(transactions: readonly Transaction[], state: EditorState):
   return tr.docChanged ? tr : null;
 }
 
-/** Of the words before and behind a place, also where a paragraph ends or begins. */
+/** The mark of the model's words before and after a range, also across the border of two paragraphs. */
 function markAround(doc: Node, { from, to }: DocumentRange, callId: string): Mark | undefined {
   const pieces = piecesOf(doc, callId);
   const before = pieces.findLast((piece) => piece.to <= from);
@@ -143,7 +146,7 @@ function markAround(doc: Node, { from, to }: DocumentRange, callId: string): Mar
   return isBetween ? doc.nodeAt(behind.from)!.marks.find(isOfModel) : undefined;
 }
 
-/** Words without blocks: whatever moves or changes blocks leaves their words whose they are. */
+/** The ranges of typed words. Changes of blocks are left out: they do not change who has written the words. */
 function typedBy(transactions: readonly Transaction[]): DocumentRange[] {
   const own = ['paste', 'drop'];
   const steps = transactions.flatMap((tr) =>
@@ -166,7 +169,7 @@ function withMarksOf(doc: Node, texts: readonly PendingText[]): Node {
   return tr.doc;
 }
 
-/** Marks of texts for which nobody answers any more. */
+/** Removes the marks of texts that are no longer pending. */
 function removeStrayMarks(tr: Transform, texts: readonly PendingText[]) {
   tr.doc.descendants((node, position) => {
     const stray = node.marks.find(
@@ -178,10 +181,7 @@ function removeStrayMarks(tr: Transform, texts: readonly PendingText[]) {
 
 const unmarked = new WeakMap<Node, Node>();
 
-/**
- * What a model has written as text like any other. A block is the same object again until somebody changes it: the next
- * key does not read it anew.
- */
+/** Removes the marks of models' texts. Results are cached for each block, so that a key only costs the changed one. */
 export function withoutMarks(node: Node): Node {
   if (node.isInline) return node.mark(withoutOwn(node.marks));
   if (!holdsModelText(node)) return node;
@@ -190,25 +190,25 @@ export function withoutMarks(node: Node): Node {
   return own;
 }
 
-/** A copy of a model's text is the writer's. */
+/** Removes the marks from copied text: a copy belongs to the writer. */
 export const asOwnWords = ({ content, openStart, openEnd }: Slice): Slice =>
   new Slice(Fragment.from(content.content.map(withoutMarks)), openStart, openEnd);
 
-/** A model's doing: no step of the writer's undo, no reason to draw the tools anew. */
-const quietly = (tr: Transaction, work: Partial<Work>) =>
+/** Marks a transaction as a model's, so that it is no undo step and redraws no toolbar. */
+const asModelChange = (tr: Transaction, work: Partial<Work>) =>
   markPassiveUiSync(tr.setMeta(modelAtWork, work)).setMeta('addToHistory', false);
 
-const others = <Of extends { callId: string }>(all: readonly Of[], callId: string) =>
+const withoutCall = <Of extends { callId: string }>(all: readonly Of[], callId: string) =>
   all.filter((each) => each.callId !== callId);
 
-/** Shows where a text will stand. */
+/** Shows the place where a text will appear. */
 export function awaitText({ state, view }: Editor, waiting: Waiting) {
-  view.dispatch(quietly(state.tr, { waiting: [...workIn(state).waiting, waiting] }));
+  view.dispatch(asModelChange(state.tr, { waiting: [...workIn(state).waiting, waiting] }));
 }
 
 /**
- * Shows all that a model has written until now; false when the writer has taken its place away. Whoever saves the text around
- * it need not hear of every word: `isSaved` tells them.
+ * Shows the text that a model has written so far. Returns false if the writer has deleted its place. `isSaved` reports
+ * the change to the host, which saves it.
  */
 export function showText({ view }: Editor, callId: string, blocks: DocumentNode[], isSaved = false): boolean {
   readCaret(view);
@@ -220,18 +220,18 @@ export function showText({ view }: Editor, callId: string, blocks: DocumentNode[
   if (known ? !piecesOf(state.doc, callId).length : !place) return false;
   const written = readWritten(state.schema, callId, blocks);
   const text = known ? continueText(tr, known, written) : beginText(tr, place!, { callId, written });
-  const work = { waiting: others(waiting, callId), texts: [...others(texts, callId), text] };
-  view.dispatch(quietly(tr, work).setMeta('preventUpdate', !isSaved));
+  const work = { waiting: withoutCall(waiting, callId), texts: [...withoutCall(texts, callId), text] };
+  view.dispatch(asModelChange(tr, work).setMeta('preventUpdate', !isSaved));
   return true;
 }
 
-/** No more comes, and whoever saves the text around it hears of it. */
+/** Marks a text as complete and reports it to the host, which saves it. */
 export function endText(editor: Editor, callId: string) {
   const { state, view } = editor;
   const texts = workIn(state).texts.map((text) =>
     text.callId === callId ? { ...text, isWhole: true } : text,
   );
-  const transaction = quietly(state.tr, { texts });
+  const transaction = asModelChange(state.tr, { texts });
   view.dispatch(transaction);
   editor.emit('update', { editor, transaction, appendedTransactions: [] });
 }
@@ -241,7 +241,7 @@ function readWritten(schema: Schema, callId: string, blocks: DocumentNode[]): No
   return schema.nodeFromJSON({ type: 'doc', content: addMarkToNodes(blocks, mark) });
 }
 
-/** Whether a text, or the place that waits for it, is still there. */
+/** Whether a text, or the place that waits for it, still exists. */
 export function placeIsKept(state: EditorState, callId: string): boolean {
   const isAwaited = workIn(state).waiting.some((each) => each.callId === callId);
   return isAwaited || piecesOf(state.doc, callId).length > 0;
@@ -249,7 +249,7 @@ export function placeIsKept(state: EditorState, callId: string): boolean {
 
 export const isByModel = (transaction: Transaction): boolean => Boolean(transaction.getMeta(modelAtWork));
 
-/** The words of a model's text as they stand, with what the writer has done to them. */
+/** The present words of a model's text, including the writer's changes. */
 export function pendingWords({ doc }: EditorState, callId: string): string {
   const pieces = piecesOf(doc, callId);
   return pieces
@@ -260,8 +260,8 @@ export function pendingWords({ doc }: EditorState, callId: string): string {
     .join('');
 }
 
-/** The text and its place go, and what stood there before is back. Answers where that is. */
-export function dropText({ view }: Editor, callId: string): DocumentRange | null {
+/** Removes a text and its place, and restores the replaced passage. Returns the range of the passage. */
+export function removeText({ view }: Editor, callId: string): DocumentRange | null {
   readCaret(view);
   const { state } = view;
   const { waiting, texts } = workIn(state);
@@ -273,26 +273,28 @@ export function dropText({ view }: Editor, callId: string): DocumentRange | null
     : waiting.find((each) => each.callId === callId)?.place;
   if (text) takeBack(tr, text);
   keepCaret(tr, state);
-  view.dispatch(quietly(tr, { waiting: others(waiting, callId), texts: others(texts, callId) }));
+  view.dispatch(
+    asModelChange(tr, { waiting: withoutCall(waiting, callId), texts: withoutCall(texts, callId) }),
+  );
   return place ? { from: tr.mapping.map(place.from, -1), to: tr.mapping.map(place.to) } : null;
 }
 
-/** A caret whose words have gone stands after what is there instead, not at the start of the next paragraph. */
+/** Moves a caret whose text was removed to the end of the text before it, not to the start of the next paragraph. */
 function keepCaret(tr: Transaction, { selection }: EditorState) {
   const $head = tr.doc.resolve(tr.mapping.map(selection.head));
   if (selection instanceof TextSelection && !$head.parent.inlineContent)
     tr.setSelection(Selection.near($head, -1));
 }
 
-/** The text becomes the writer's. Answers the document as it was without it. */
-export function takeText(editor: Editor, callId: string, { isOwnStep = false, isPart = false } = {}): Node {
+/** Accepts a text. Returns the document without it. */
+export function acceptText(editor: Editor, callId: string, { isOwnStep = false, isPart = false } = {}): Node {
   const { state, view } = editor;
   const { waiting, texts, parts } = workIn(state);
   const before = writersDocument(state);
   const { tr } = state;
   const work = {
-    waiting: others(waiting, callId),
-    texts: others(texts, callId),
+    waiting: withoutCall(waiting, callId),
+    texts: withoutCall(texts, callId),
     parts: isPart ? [...parts, ...texts.filter((text) => text.callId === callId)] : [],
   };
   removeStrayMarks(tr, [...work.texts, ...work.parts]);
@@ -303,14 +305,14 @@ export function takeText(editor: Editor, callId: string, { isOwnStep = false, is
     return before;
   }
   const whole = tr.doc;
-  dropText(editor, callId);
+  removeText(editor, callId);
   const step = closeHistory(editor.state.tr).setMeta(modelAtWork, {});
   replaceWhatDiffers(step, whole);
   view.dispatch(step.setSelection(Selection.fromJSON(step.doc, state.selection.toJSON())));
   return before;
 }
 
-/** The parts that were taken, and the writer's text as it would be without them. Null when there are none. */
+/** The accepted parts of a rewriting, and the document without them; null if there are none. */
 export function takenParts(state: EditorState): { textBefore: Node; prose: string } | null {
   const { texts, parts } = workIn(state);
   const prose = parts.map(({ callId }) => pendingWords(state, callId).trim()).filter(Boolean);
@@ -318,7 +320,7 @@ export function takenParts(state: EditorState): { textBefore: Node; prose: strin
   return { textBefore: withoutPending(state.doc, [...texts, ...parts]), prose: prose.join('\n\n') };
 }
 
-/** No more parts follow. */
+/** Ends a rewriting that arrived in parts. */
 export function endParts({ view, isDestroyed }: Editor) {
   if (isDestroyed) return;
   readCaret(view);
@@ -327,12 +329,12 @@ export function endParts({ view, isDestroyed }: Editor) {
   if (!parts.length) return;
   const { tr } = state;
   removeStrayMarks(tr, texts);
-  view.dispatch(quietly(tr, { parts: [] }));
+  view.dispatch(asModelChange(tr, { parts: [] }));
 }
 
 const documents = new WeakMap<Node, Node>();
 
-/** What of an editor's text is the writer's: this becomes a version. */
+/** The document without pending texts, from which versions are made. */
 export function writersDocument(state: EditorState): Node {
   const { texts, parts } = workIn(state);
   if (!texts.length && !parts.length) return state.doc;
@@ -342,9 +344,8 @@ export function writersDocument(state: EditorState): Node {
 }
 
 /**
- * What of an editor's text is stored: all that stands there, new text of a model from its first words. That is marked as
- * long as the writer has not decided about it. A passage that is rewritten is stored as it was until they have taken the new
- * one, or changed something in it when it is whole.
+ * The document to be saved. New text of a model is included, and stays marked until the writer has decided. A rewritten
+ * passage is saved in its old form until the writer accepts the new one, or edits it after it is complete.
  */
 export function storedDocument(state: EditorState): Node {
   const { texts, parts } = workIn(state);
@@ -357,26 +358,29 @@ export function storedDocument(state: EditorState): Node {
   return marked.length ? withMarksOf(stored, marked) : withoutMarks(stored);
 }
 
-/** A rewritten passage in which the writer has changed something is theirs, unless they still throw it away. */
+/**
+ * The texts that wait for a decision. A complete rewriting that the writer has edited is theirs, unless they still
+ * reject it.
+ */
 const waitingIn = (state: EditorState) =>
   workIn(state).texts.filter((text) => !(isRewriting(text) && text.isWhole && isChanged(state.doc, text)));
 
-/** Whether the writer has changed something in a text that still stands there. */
-export const isWorkedOn = (state: EditorState, callId: string): boolean =>
+/** Whether the writer has changed a text that still exists. */
+export const isEditedByWriter = (state: EditorState, callId: string): boolean =>
   piecesOf(state.doc, callId).length > 0 &&
   workIn(state).texts.some((text) => text.callId === callId && isChanged(state.doc, text));
 
-/** Whether a text is stored with the rest by now. */
+/** Whether a text is part of the saved document. */
 export const isStored = (state: EditorState, callId: string): boolean =>
   piecesOf(state.doc, callId).length > 0 &&
   !waitingIn(state).some((text) => text.callId === callId && isRewriting(text));
 
-/** A stored text as this editor shows it: what waits here is marked in both. */
+/** Marks the texts that are pending in this editor in a stored document, for comparisons with the editor's own. */
 export const asShownIn = (state: EditorState, stored: Node): Node => withMarksOf(stored, workIn(state).texts);
 
 /**
- * A change of the stored text that is none of the writer's own steps. It is made without the texts that wait for a decision,
- * which then come back as they stand here; `read` takes them out of a stored text too.
+ * Changes the text on behalf of the program or another author, outside the undo history. Pending texts are taken out
+ * before the change and put back afterwards. `read` takes them out of a stored document as well.
  */
 export function changeFromElsewhere(
   state: EditorState,
@@ -390,15 +394,15 @@ export function changeFromElsewhere(
   return tr.setMeta('addToHistory', false);
 }
 
-/** What a model had written when the text was last open, and nobody has decided about, is the writer's. */
-export function settleOldText({ state, view }: Editor) {
+/** Accepts text of a model that was still pending when the document was last closed. */
+export function acceptOldTexts({ state, view }: Editor) {
   if (!holdsModelText(state.doc)) return;
   const { tr } = state;
   removeStrayMarks(tr, workIn(state).texts);
   if (tr.docChanged) view.dispatch(tr.setMeta('addToHistory', false));
 }
 
-/** Whether a model writes there, or is about to. */
+/** Whether a model is writing in a range, or is about to. */
 export function isModelAt(state: EditorState, { from, to }: DocumentRange): boolean {
   const { waiting, texts } = workIn(state);
   const places = [

@@ -1,7 +1,7 @@
 import { Extension } from '@tiptap/core';
 import { Plugin, PluginKey } from '@tiptap/pm/state';
 
-/** Text from word processors and from the web arrives as prose: lists as lists, no leftovers of its old page. */
+/** Cleans HTML from word processors and web pages: lists stay lists, and styles and scripts go away. */
 export const PastedHtml = Extension.create({
   name: 'pastedHtml',
 
@@ -10,22 +10,22 @@ export const PastedHtml = Extension.create({
   ],
 });
 
-/** Quotes in quotes, lists in lists, sections in sections: from this level on nobody follows them any more. */
-const DEEPEST = 20;
-const tangle = [
-  'blockquote '.repeat(DEEPEST),
-  `${'li '.repeat(DEEPEST)} :is(ul, ol, li)`,
-  'div[data-type] '.repeat(DEEPEST),
+/** The limit for quotes in quotes, lists in lists and sections in sections. Deeper ones are unwrapped. */
+const MAX_DEPTH = 20;
+const tooDeepSelector = [
+  'blockquote '.repeat(MAX_DEPTH),
+  `${'li '.repeat(MAX_DEPTH)} :is(ul, ol, li)`,
+  'div[data-type] '.repeat(MAX_DEPTH),
 ].join();
 
 const leftovers = 'style, script, meta, title, img, svg, button, o\\:p, br.Apple-interchange-newline';
 
 export function cleanPastedHtml(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
-  const tangled = body.querySelectorAll(tangle);
-  for (const nested of tangled) nested.replaceWith(...nested.childNodes);
-  // A copy from an editor of this program is whole already; any page can say that it is one.
-  if (html.includes('data-pm-slice')) return tangled.length ? body.innerHTML : html;
+  const tooDeep = body.querySelectorAll(tooDeepSelector);
+  for (const nested of tooDeep) nested.replaceWith(...nested.childNodes);
+  // A copy from this editor is clean already. Its depth is checked anyway, since any page can claim to be a copy.
+  if (html.includes('data-pm-slice')) return tooDeep.length ? body.innerHTML : html;
   for (const leftover of body.querySelectorAll(leftovers)) leftover.remove();
   for (const element of body.querySelectorAll('[id]')) element.removeAttribute('id');
   listsFromParagraphs(body);
@@ -47,7 +47,7 @@ function paragraphsFromTableRows(body: HTMLElement) {
   }
 }
 
-/** Word writes a list as paragraphs, each with its bullet or number in front. */
+/** Word processors write a list as paragraphs, each with its bullet or number in front. */
 function listsFromParagraphs(body: HTMLElement) {
   for (const paragraph of body.querySelectorAll<HTMLElement>('p[style*="mso-list"]')) {
     const marker = [...paragraph.querySelectorAll('span')].find((span) =>

@@ -17,7 +17,7 @@ import {
 
 const schema = editorSchemas.scene;
 
-/** Every block has an id, which has to come back with it. */
+/** Gives every block an id, to test that the ids come back too. */
 function read(markdown: string): Node {
   let count = 0;
   const named = (nodes: DocumentNode[]): DocumentNode[] =>
@@ -40,7 +40,7 @@ const written = (markdown: string) =>
 
 const textOf = (doc: Node) => doc.textBetween(0, doc.content.size, ' / ');
 
-/** Where the words stand, from the first letter to the last. */
+/** The range of some words. */
 function find(doc: Node, words: string) {
   let from = -1;
   doc.descendants((node, position) => {
@@ -51,7 +51,7 @@ function find(doc: Node, words: string) {
   return { from, to: from + words.length };
 }
 
-/** A model that writes in three pieces, the last of which may read differently than the one before. */
+/** Simulates a model that writes in three pieces. The last one may be read differently from the one before. */
 function write(tr: Transform, place: PendingPlace, answer: string): PendingText {
   const pieces = [answer.slice(0, 2), answer.slice(0, Math.ceil(answer.length / 2)), answer];
   const [first, ...others] = pieces.map(written);
@@ -93,7 +93,7 @@ const answers = [
 ];
 
 describe.each(Object.entries(places))('in place of %s', (_, place) => {
-  test.each(answers)('"%s" comes whole, and leaves everything as it was', (answer) => {
+  test.each(answers)('"%s" is written whole, and the scene is as before when it is removed', (answer) => {
     const tr = new Transform(scene);
     const text = write(tr, place, answer);
     tr.doc.check();
@@ -105,7 +105,7 @@ describe.each(Object.entries(places))('in place of %s', (_, place) => {
     expect(withoutPending(tr.doc, [text]).toJSON()).toEqual(scene.toJSON());
   });
 
-  test('what the writer does beside it stays when it goes', () => {
+  test('changes beside the text stay when it is removed', () => {
     const change = (doc: Node) => {
       const tr = new Transform(doc);
       tr.insert(find(doc, 'Then').from, schema.text('And '));
@@ -118,7 +118,7 @@ describe.each(Object.entries(places))('in place of %s', (_, place) => {
   });
 });
 
-test('what the writer types within it is theirs, and stays', () => {
+test('words that the writer types inside the text stay when it is removed', () => {
   const tr = new Transform(scene);
   const text = write(tr, places['nothing, between two blocks']!, 'It rose.\n\nNobody spoke.');
   tr.insert(find(tr.doc, 'Nobody spoke').to, schema.text(' Not one.'));
@@ -126,7 +126,7 @@ test('what the writer types within it is theirs, and stays', () => {
   expect(textOf(tr.doc)).toBe(textOf(scene).replace('The river', ' Not one. / The river'));
 });
 
-test('a model goes on behind what the writer has changed in its text', () => {
+test('a model continues after words that the writer has changed', () => {
   const tr = new Transform(scene);
   let text = write(tr, places['nothing, between two blocks']!, 'It rose "quickly');
   const { from, to } = find(tr.doc, 'rose');
@@ -138,7 +138,7 @@ test('a model goes on behind what the writer has changed in its text', () => {
 });
 
 test.each(Object.entries(places))(
-  'another version of the scene comes around a text in place of %s',
+  'a text in place of %s stays when another version of the scene replaces the text around it',
   (_, place) => {
     const tr = new Transform(scene);
     const text = write(tr, place, 'It rose.\n\nNobody spoke.');

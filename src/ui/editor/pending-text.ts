@@ -3,17 +3,17 @@ import { Mapping, Transform } from '@tiptap/pm/transform';
 import type { DocumentRange } from './transactions';
 
 /**
- * A text that a model has written into a document and that the writer has neither taken nor dropped. It carries the mark
- * of its call, and stands in the place of what comes back when it goes. All the rest of the document is the writer's.
+ * A text that a model has written into a document and that the writer has neither accepted nor rejected. Its words
+ * carry the mark of its call. `original` is the content that it replaces.
  */
 export interface PendingText {
   callId: string;
-  /** As the model has written it, whatever the writer made of it since: a document of nothing else. */
+  /** The text as the model has written it, without the writer's changes, in a document of its own. */
   written: Node;
   original: Slice;
-  /** It runs on in the text blocks at both its ends. Otherwise it has blocks of its own. */
+  /** True if the text continues the text blocks at both its ends. Otherwise it has blocks of its own. */
   isInline: boolean;
-  /** No more comes. */
+  /** True when the model has finished. */
   isWhole?: boolean;
 }
 
@@ -22,8 +22,8 @@ export interface PendingPlace extends DocumentRange {
 }
 
 /**
- * The place of a passage. One that begins in a list and ends in a paragraph is taken with all its blocks: no single text
- * could run on at both its ends.
+ * The place of a passage. If it begins in a list and ends in a paragraph, for example, whole blocks are replaced: no
+ * text could continue both.
  */
 export function placeOfPassage(doc: Node, { from, to }: DocumentRange): PendingPlace {
   const [$from, $to] = [doc.resolve(from), doc.resolve(to)];
@@ -39,7 +39,7 @@ type Written = Pick<PendingText, 'callId' | 'written'>;
 const isOf = (callId: string) => (node: Node) =>
   node.marks.some(({ type, attrs }) => type.name === 'aiInteraction' && attrs.callId === callId);
 
-/** A block is the same object until somebody changes it: most need no second look at the next key. */
+/** The results of `holdsModelText`. A block is the same object until it changes, so most are searched only once. */
 const looked = new WeakMap<Node, boolean>();
 
 export function holdsModelText(block: Node): boolean {
@@ -51,7 +51,7 @@ export function holdsModelText(block: Node): boolean {
   return holds;
 }
 
-/** Where the text of a call stands now, piece by piece. */
+/** The ranges that the text of a call covers now. */
 export function piecesOf(doc: Node, callId: string): DocumentRange[] {
   const pieces: DocumentRange[] = [];
   doc.descendants((node, position) => {
@@ -64,11 +64,11 @@ export function piecesOf(doc: Node, callId: string): DocumentRange[] {
   return pieces;
 }
 
-/** It stands in the place of the writer's own words. */
+/** Whether the text replaces words of the writer. */
 export const isRewriting = ({ original: { content } }: PendingText): boolean =>
   content.textBetween(0, content.size) !== '';
 
-/** Whether the writer has changed something in it. */
+/** Whether the writer has changed the text. */
 export function isChanged(doc: Node, { callId, written }: PendingText): boolean {
   const [present, asWritten] = [doc, written].map((holder) =>
     piecesOf(holder, callId).map(({ from, to }) => holder.slice(from, to).content),
@@ -89,8 +89,8 @@ function endOfText(doc: Node): number {
 }
 
 /**
- * Puts the first words of a text in its place. A paragraph that has to make way for it becomes two. The second has the id of
- * the call: whoever takes the text out, from the stored document too, knows by it that they were one.
+ * Inserts the first words of a text. If this splits a paragraph, the second half gets the id of the call. By this id
+ * the halves are joined again when the text is removed, also in a stored document.
  */
 export function beginText(
   tr: Transform,
@@ -113,7 +113,7 @@ export function beginText(
   return { callId, written, original, isInline };
 }
 
-/** Writes on. Only what has changed since is touched, at the end of the text as it stands. */
+/** Continues a text. Only the end that has changed since the last piece is replaced. */
 export function continueText(tr: Transform, text: PendingText, written: Node): PendingText {
   const changedAt = text.written.content.findDiffStart(written.content);
   const end = piecesOf(tr.doc, text.callId).at(-1)?.to;
@@ -121,7 +121,7 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
   const known = endOfText(text.written);
   const back = Math.max(known - changedAt, 0);
   const wordsBetween = (doc: Node, from: number, to: number) => doc.textBetween(Math.max(from, 0), to, '\n');
-  // What the writer has changed there stays: the model only goes on behind it.
+  // Words that the writer has changed at the end stay, and the model continues after them.
   const isAsWritten =
     wordsBetween(tr.doc, end - back, end) === wordsBetween(text.written, known - back, known);
   const kept = isAsWritten ? back : 0;
@@ -130,7 +130,7 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
   return { ...text, written };
 }
 
-/** Takes the text out of the document, and brings back what it stood in the place of. */
+/** Removes the text, and restores the content that it replaced. */
 export function takeBack(tr: Transform, text: PendingText): void {
   const pieces = piecesOf(tr.doc, text.callId);
   const [first] = pieces;
@@ -146,7 +146,7 @@ export function takeBack(tr: Transform, text: PendingText): void {
   if (nodeBefore?.isTextblock && nodeAfter?.attrs.id === text.callId) tr.join(from);
 }
 
-/** The blocks that the model has written, as far as they can be told by the depth of their text. */
+/** The blocks that the model has written, found by the depth of their text. */
 function blocksAround(doc: Node, { from, to }: DocumentRange, { written }: Written): DocumentRange {
   const outermost = (position: number, writtenPosition: number) => {
     const { depth } = written.resolve(writtenPosition);
@@ -177,7 +177,7 @@ function removePiece(tr: Transform, { from, to }: DocumentRange, { isInline }: P
   else tr.delete(from, to);
 }
 
-/** What of a document is the writer's. */
+/** Returns the document without pending texts. */
 export function withoutPending(doc: Node, texts: readonly PendingText[]): Node {
   if (!texts.length) return doc;
   const tr = new Transform(doc);
@@ -185,7 +185,7 @@ export function withoutPending(doc: Node, texts: readonly PendingText[]): Node {
   return tr.doc;
 }
 
-/** Changes what is the writer's, and leaves the pending texts where they are in it. */
+/** Changes a document while its pending texts are taken out, and puts them back afterwards. */
 export function changeAround(tr: Transform, texts: readonly PendingText[], change: () => void): void {
   const taken = new Transform(tr.doc);
   for (const text of texts) takeBack(taken, text);

@@ -22,7 +22,7 @@ export const POPOVER_GAP = 12;
 export const POPOVER_VIEWPORT_MARGIN = 8;
 export const POPOVER_MIN_SEPARATION = 12;
 
-/** What a place costs: per square pixel covered, per pixel too near, per pixel outside the window. */
+/** The penalties of a place: per square pixel covered, per pixel too near, per pixel outside the window. */
 const weights = { overlap: 1000, separation: 350, overflow: 50 };
 
 export const rectAt = (x: number, y: number, width: number, height: number): Rect => ({
@@ -107,7 +107,7 @@ interface Scoring {
   popupCenterY: number;
 }
 
-/** The lower, the better. */
+/** The penalty of a place. The lowest one wins. */
 export function popoverPlacementScore({
   candidate,
   obstacleRect,

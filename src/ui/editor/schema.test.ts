@@ -5,7 +5,7 @@ import { type EditorKind, editorSchemas, requireEditorDocument } from '#shared/d
 import { paragraph } from '../../../test/support/small-novel';
 import { buildEditorExtensions } from './extensions';
 
-/** Everything that decides whether a document can be opened. */
+/** The parts of a schema that decide whether a document can be opened. */
 function rulesOf({ nodes, marks }: Schema) {
   const attributes = (attrs: Record<string, { default?: unknown }> = {}) =>
     Object.fromEntries(Object.entries(attrs).map(([name, attribute]) => [name, attribute.default]));
@@ -51,7 +51,7 @@ test.each([
   expect(() => requireEditorDocument(value, 'scene')).toThrow(reason);
 });
 
-test('a beat belongs into a manuscript', () => {
+test('a beat is allowed only in a manuscript', () => {
   expect(requireEditorDocument(doc(beat), 'scene')).toEqual(doc(beat));
   expect(() => requireEditorDocument(doc(beat), 'plain')).toThrow(/beat/);
 });

@@ -1,7 +1,7 @@
 import { Extension } from '@tiptap/core';
 import { PluginKey } from '@tiptap/pm/state';
 import { Decoration } from '@tiptap/pm/view';
-import { markNearText, type NearMarks } from './near-marks';
+import { markViewportText, type ViewportMarks } from './viewport-marks';
 
 export interface SearchMatch {
   id: string;
@@ -10,7 +10,7 @@ export interface SearchMatch {
   isActive: boolean;
 }
 
-export const searchHighlightKey = new PluginKey<NearMarks<readonly SearchMatch[]>>('searchHighlight');
+export const searchHighlightKey = new PluginKey<ViewportMarks<readonly SearchMatch[]>>('searchHighlight');
 
 const decorate = ({ id, from, to, isActive }: SearchMatch) =>
   Decoration.inline(from, to, {
@@ -18,12 +18,12 @@ const decorate = ({ id, from, to, isActive }: SearchMatch) =>
     'data-search-match-id': id,
   });
 
-/** Shows the matches of a search through the manuscript. The search hands them over as transaction metadata. */
+/** Highlights the matches of a search in the manuscript, which arrive as transaction metadata. */
 export const SearchHighlight = Extension.create({
   name: 'searchHighlight',
 
   addProseMirrorPlugins: () => [
-    markNearText(searchHighlightKey, {
+    markViewportText(searchHighlightKey, {
       start: (): readonly SearchMatch[] => [],
       find: (_, matches, { from, to }) =>
         matches

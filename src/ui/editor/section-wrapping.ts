@@ -4,7 +4,7 @@ import { type EditorState, TextSelection } from '@tiptap/pm/state';
 import { findWrapping, liftTarget } from '@tiptap/pm/transform';
 import { flushSync } from 'react-dom';
 
-/** Puts the selected blocks into a section and asks for its name. In a section, it takes them out again. */
+/** Wraps the selected blocks in a section and focuses its name. Inside a section, takes the blocks out instead. */
 export function toggleSection(editor: Editor) {
   const section = editor.schema.nodes.collapsible!;
   if (!takeOut(editor, section)) wrap(editor, section);
@@ -26,7 +26,7 @@ function wrap({ state, view }: Editor, section: NodeType) {
   const { range, wrapping } = found;
   const { tr } = state;
   tr.wrap(range, wrapping);
-  // Nothing stays selected: the next letters are the section's name.
+  // The selection is cleared, because the next letters are the name of the section.
   tr.setSelection(TextSelection.near(tr.doc.resolve(range.start + 1)));
   view.dispatch(tr.scrollIntoView());
   // The section is drawn in a microtask, which comes before any key.
@@ -39,7 +39,7 @@ function wrap({ state, view }: Editor, section: NodeType) {
   });
 }
 
-/** The smallest blocks around the selection that can stand in a section: of a list, the whole list. */
+/** The smallest blocks around the selection that can be wrapped in a section. A list is wrapped as a whole. */
 function wrappingOf({ selection: { $from, $to } }: EditorState, section: NodeType) {
   for (let depth = $from.sharedDepth($to.pos); depth >= 0; depth--) {
     const isTextOrItem = $from.node(depth).isTextblock || $from.node(depth).type.name === 'listItem';

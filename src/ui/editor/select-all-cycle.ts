@@ -8,7 +8,10 @@ interface SelectAllCycleOptions {
   sceneId: string | null;
 }
 
-/** Selects a beat's text first and the whole document second, and lets one editor of the page show a selection. */
+/**
+ * Makes Mod-a select the text of a beat first and the whole document second, and clears the selections of all other
+ * editors.
+ */
 export const SelectAllCycle = Extension.create<SelectAllCycleOptions>({
   name: 'selectAllCycle',
 
@@ -48,7 +51,7 @@ export const SelectAllCycle = Extension.create<SelectAllCycleOptions>({
           destroy: listen('tamberlyn:clearSceneSelections', ({ sourceSceneId }) => {
             if (isClaiming || (sceneId && sourceSceneId === sceneId)) return;
             const { selection, doc, tr } = view.state;
-            // A mere caret shows nothing, and the writer may come back to it.
+            // A caret stays, because it shows nothing and the writer may come back to it.
             if (!selection.empty) view.dispatch(tr.setSelection(Selection.atStart(doc)));
           }),
         }),
@@ -57,7 +60,7 @@ export const SelectAllCycle = Extension.create<SelectAllCycleOptions>({
   },
 });
 
-/** From the first to the last text of the beat that holds the position. */
+/** The range from the first to the last text of the beat around a position. */
 function beatTextAround(position: ResolvedPos): DocumentRange | undefined {
   for (let depth = position.depth; depth > 0; depth--) {
     if (position.node(depth).type.name === 'beat') {

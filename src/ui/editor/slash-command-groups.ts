@@ -11,11 +11,11 @@ import { BeatIcon } from './icons';
 
 export interface SlashCommandItem {
   name: string;
-  /** The key of a text, like the description. */
+  /** A translation key, like the description. */
   label: string;
   icon: typeof SvgIcon;
   description: string;
-  /** Short words that stand for the whole label. */
+  /** Short names, which count only when typed in full. */
   aliases?: string[];
   shouldBeHidden?: (editor: Editor) => boolean;
   action: (editor: Editor) => void;
@@ -27,7 +27,7 @@ export interface SlashCommandGroup {
   commands: SlashCommandItem[];
 }
 
-/** What the slash menu offers, in its order. */
+/** The commands of the slash menu, in their order. */
 export const slashCommandGroups: SlashCommandGroup[] = [
   {
     name: 'format',
@@ -116,7 +116,7 @@ export function offeredCommands(
   const sought = plain(query);
   const isOffered = ({ name, label, aliases, shouldBeHidden }: SlashCommandItem) =>
     (plain(translate(label)).includes(sought) ||
-      // The English names work in every language, as the short words do.
+      // The English names and the aliases work in every language.
       plain(name).startsWith(sought) ||
       aliases?.some((alias) => plain(alias) === sought)) &&
     !shouldBeHidden?.(editor);

@@ -9,7 +9,7 @@ export interface SlashTrigger {
 }
 
 interface SlashCommandStorage {
-  /** Set by the menu while it is on screen. Answers whether the key was for the menu. */
+  /** The key handler of the open menu. It returns whether the menu has used the key. */
   onKeyDown: ((event: KeyboardEvent) => boolean) | null;
 }
 
@@ -36,7 +36,7 @@ export const SlashCommand = Extension.create<object, SlashCommandStorage>({
         state: {
           init: () => null,
           apply(transaction, previous, _before, state) {
-            // Only typing opens the menu: a caret that comes by a text with a slash does not.
+            // Only typing opens the menu. A caret that moves into a text with a slash does not.
             if (!transaction.docChanged && !(previous && transaction.selectionSet)) return previous;
             const trigger = findSlashTrigger(state);
             const isSame = trigger?.from === previous?.from && trigger?.query === previous?.query;

@@ -32,7 +32,7 @@ const quotePairs: Record<QuoteStyle, Pair> = {
   straight: ['"', '"'],
 };
 
-/** Inside guillemets another quotation has marks of its own. */
+/** The marks for a quotation inside another one, where they differ. */
 const innerQuotes: Partial<Record<QuoteStyle, Pair>> = { angular: ['„', '“'] };
 
 const apostrophes: Partial<Record<ApostrophePolicy, string>> = { typographic: '’', typewriter: "'" };
@@ -41,7 +41,7 @@ const isDoubleQuote = (character: string) => /^["“”„‟«»]$/.test(charac
 const isApostrophe = (character: string) => /^['’‘‛ʼ]$/.test(character);
 const isLetterOrDigit = (character: string | undefined) => !!character && /^[\p{L}\p{N}]/u.test(character);
 
-/** The mark that opens or closes a quotation behind this text. */
+/** The mark that opens or closes a quotation after this text. */
 function quoteAfter(text: string, style: QuoteStyle, opens: boolean): string {
   const line = text.slice(text.lastIndexOf('\n') + 1);
   const isOpen = ([opening, closing]: Pair) => line.lastIndexOf(opening) > line.lastIndexOf(closing);
@@ -75,7 +75,7 @@ export function buildTypographyConfig(
   };
 }
 
-/** For text that is always smartened: the settings say how, not whether. */
+/** The settings for text that is always corrected: the novel's style counts, its on/off switches do not. */
 export const typographyConfigWithOverrides = (
   settings: SpellcheckSettings,
   { quotes = true, apostrophes: withApostrophes = true, dashes = false }: TypographySwitches = {},
@@ -97,7 +97,7 @@ export interface Surroundings {
   after?: string;
 }
 
-/** `around` is what stands before and after the text, for a piece of a longer one. */
+/** Corrects the punctuation of a text. `around` has the characters next to it when it is part of a longer text. */
 export function applySmartPunctuation(
   text: string,
   config: TypographyConfig,
@@ -127,7 +127,7 @@ export function applySmartPunctuation(
   return applyDashes ? result.replaceAll('--', '—') : result;
 }
 
-/** A suggestion or a line of dialogue in the novel's own punctuation. */
+/** Adapts a suggestion or a line of dialogue to the punctuation of the novel. */
 export const smartenText = (
   text: string,
   settings: SpellcheckSettings | null | undefined,
@@ -141,14 +141,14 @@ export interface TypedCharacter {
   previousCharacter?: string;
   previousPreviousCharacter?: string;
   nextCharacter?: string;
-  /** What stands before it in its paragraph; a quotation mark depends on all of it. */
+  /** The text before the character in its paragraph. The kind of quotation mark depends on all of it. */
   textBefore?: string;
   config: TypographyConfig;
 }
 
 /**
- * What to insert in place of the typed character, or null to let it through. A result of two characters replaces
- * the straight apostrophe before the caret as well.
+ * The replacement for a typed character; null leaves it as it is. A result of two characters also replaces the straight
+ * apostrophe before the caret.
  */
 export function smartPunctuationForTypedChar({
   typedText,

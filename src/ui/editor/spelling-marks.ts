@@ -3,28 +3,28 @@ import type { Node } from '@tiptap/pm/model';
 import { type EditorState, PluginKey } from '@tiptap/pm/state';
 import { Decoration } from '@tiptap/pm/view';
 import type { WordSuggestion } from '#shared/records/textcheck';
-import { markNearText, type NearMarks } from './near-marks';
 import type { DocumentRange } from './transactions';
+import { markViewportText, type ViewportMarks } from './viewport-marks';
 
 /** The misspelt words of a check, by their lower-case form. */
 export type MisspeltWords = Readonly<Record<string, WordSuggestion>>;
 
-/** One place where a misspelt word stands. */
+/** A misspelt word in the document. */
 export interface SpellcheckFinding extends DocumentRange {
-  /** As it is written there. */
+  /** The word as it is written there. */
   word: string;
-  /** What the check said of it, wherever it has read the word first. */
+  /** The result of the check for this word. */
   entry: WordSuggestion;
 }
 
-export const spellcheckKey = new PluginKey<NearMarks<MisspeltWords>>('spellcheck');
+export const spellcheckKey = new PluginKey<ViewportMarks<MisspeltWords>>('spellcheck');
 
-/** Marks the words that a check found misspelt, wherever they stand: also where they were typed after it. */
+/** Underlines every occurrence of the misspelt words, also those typed after the check. */
 export const Spellcheck = Extension.create({
   name: 'spellcheck',
 
   addProseMirrorPlugins: () => [
-    markNearText(spellcheckKey, {
+    markViewportText(spellcheckKey, {
       start: (): MisspeltWords => ({}),
       find: (doc, words, range) => findMisspelt(doc, words, range).map(mark),
     }),
@@ -39,14 +39,14 @@ const mark = ({ from, to, word }: SpellcheckFinding) =>
     'data-spellcheck-to': String(to),
   });
 
-/** All that is misspelt in an editor, near the screen or not. */
+/** All misspelt words of an editor, also those far from the screen. */
 export const misspeltIn = (state: EditorState): SpellcheckFinding[] =>
   findMisspelt(state.doc, spellcheckKey.getState(state)?.source ?? {}, {
     from: 0,
     to: state.doc.content.size,
   });
 
-/** As the checks split a text into words, but quick enough for every key. */
+/** Splits a text into words like the checks, but fast enough for every key. */
 const wordPattern = /[\p{L}\p{M}]+(?:['’][\p{L}\p{M}]+)*/gu;
 
 function findMisspelt(doc: Node, words: MisspeltWords, range: DocumentRange): SpellcheckFinding[] {
@@ -62,7 +62,7 @@ function findMisspelt(doc: Node, words: MisspeltWords, range: DocumentRange): Sp
       const end = start + word.length;
       if (end < range.from || start > range.to || word.length < 2) continue;
       const known = word.toLowerCase();
-      // "constructor" is a word, too.
+      // `hasOwn`, because "constructor" is a member of every object.
       const entry = Object.hasOwn(words, known) ? words[known] : undefined;
       if (entry && !entry.suggestions.includes(word)) found.push({ from: start, to: end, word, entry });
     }

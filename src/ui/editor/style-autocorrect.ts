@@ -10,13 +10,13 @@ import {
 } from './smart-punctuation';
 
 export interface StyleAutocorrectOptions {
-  /** Asked at every typed character and every paste, so that changed settings count at once. */
+  /** Called for every typed character and every paste, so that changed settings apply at once. */
   getSettings: () => SpellcheckSettings | null;
   disabledInNodeTypes: string[];
   enablePasteAutocorrect: boolean;
 }
 
-/** Typed and pasted punctuation follows the novel's typography. */
+/** Adapts typed and pasted punctuation to the typography of the novel. */
 export const StyleAutocorrect = Extension.create<StyleAutocorrectOptions>({
   name: 'styleAutocorrect',
 
@@ -81,7 +81,9 @@ function correctionOf(
   return state.tr.insertText(corrected, replacesApostrophe ? from - 1 : from, to);
 }
 
-/** Every text sees its neighbours in the same block, so that a quote after italic text closes. */
+/**
+ * Corrects pasted text. The neighbours in the same block count too, so that a quotation mark after italic text closes.
+ */
 export function smartenPastedContent(slice: Slice, config: TypographyConfig): Slice {
   const content = smartenFragment(slice.content, config);
   return content === slice.content ? slice : new Slice(content, slice.openStart, slice.openEnd);

@@ -2,9 +2,8 @@ import { Extension } from '@tiptap/core';
 import { Plugin, PluginKey } from '@tiptap/pm/state';
 
 /**
- * Who means to indent a line by Tab stays in the text, instead of writing on in whatever field comes next. Lists are
- * asked first, but for the Tab that follows Escape: it leads on, or back with Shift, as everywhere on a page. A card
- * closes with Escape: there the second Tab does.
+ * Keeps the focus in the text when the writer presses Tab, for example to indent a line. Lists handle Tab first. After
+ * Escape it moves the focus as usual. In a dialog, which Escape would close, the second Tab does so.
  */
 export const TabKey = Extension.create({
   name: 'tabKey',
@@ -19,7 +18,7 @@ export const TabKey = Extension.create({
           handleDOMEvents: {
             keydown(_, { key }) {
               const leaves = isLeaving && key === 'Tab';
-              // Shift is pressed before the Tab that it turns around.
+              // Shift is ignored, because Shift+Tab after Escape must leave the text as well.
               if (key !== 'Shift') isLeaving = key === 'Escape';
               return leaves;
             },

@@ -1,7 +1,7 @@
 import { Extension } from '@tiptap/core';
 import type { Transaction } from '@tiptap/pm/state';
 import { readSwitch } from '#shared/switches';
-import { metaKeys } from './library-insides';
+import { metaKeys } from './library-internals';
 
 /**
  * Writes every transaction of every editor to the console while it is switched on: by `?editorTrace=1` in the
@@ -22,7 +22,10 @@ function readStorage(): string | null {
   }
 }
 
-/** Asked for every transaction, and so read only after the switch was used, here or in another window. */
+/**
+ * The cached switch, since it is read for every transaction. It is cleared when the switch changes, here or in another
+ * window.
+ */
 let known: TraceState | undefined;
 export const readTraceState = (): TraceState => (known ??= readSwitches());
 

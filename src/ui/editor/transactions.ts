@@ -4,7 +4,7 @@ import type { Node } from '@tiptap/pm/model';
 import type { EditorState, Selection, Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { useEffect, useLayoutEffect, useReducer, useRef } from 'react';
-import { historyStep } from './library-insides';
+import { historyStep } from './library-internals';
 
 export interface DocumentRange {
   from: number;
@@ -23,7 +23,7 @@ export const isPassiveUiSync = (transaction: Transaction): boolean =>
 
 const quietSelections = new WeakSet<Selection>();
 
-/** Marks a selection that somebody made for the writer, so that no toolbar comes up over it. */
+/** Marks a selection that the program has made, so that no toolbar appears over it. */
 export function markQuietSelection(transaction: Transaction): Transaction {
   quietSelections.add(transaction.selection);
   return transaction;
@@ -42,12 +42,12 @@ export function mergeRanges(ranges: DocumentRange[]): DocumentRange[] {
   return merged;
 }
 
-/** A transaction, or several in a row, and what has come of them. */
+/** A change of a document by one or several transactions. */
 export type DocumentChange = Pick<Transaction, 'mapping' | 'doc'>;
 
 /**
- * Where a change has touched the text, in positions of its resulting document. A deletion leaves a range of one
- * position, so that the text around it is looked at again.
+ * The changed ranges, as positions in the resulting document. A deletion gives a range of one position, so that the
+ * text around it is checked again.
  */
 export function changedRanges({ mapping, doc }: DocumentChange): DocumentRange[] {
   const ranges: DocumentRange[] = [];
@@ -85,7 +85,10 @@ export function useEditorTransactionListener(
   }, [editor]);
 }
 
-/** Answers, once, whether the change that is being reported was an undo or redo of the editor's own. */
+/**
+ * Returns a function that tells whether the change being reported is an undo or redo in the editor. It answers once for
+ * each change.
+ */
 export function useHistorySteps(editor: Editor | null): () => 'undo' | 'redo' | undefined {
   const step = useRef<'undo' | 'redo'>(undefined);
   useEditorTransactionListener(editor, ({ transaction }) => {
@@ -99,8 +102,8 @@ export function useHistorySteps(editor: Editor | null): () => 'undo' | 'redo' | 
 }
 
 /**
- * Keeps a toolbar's states current: the editor component itself does not render again while the writer types. Nor does the
- * toolbar for a letter that changes nothing in it: in a long text, that would take longer than the letter.
+ * Renders a toolbar again when its state has changed, since the editor component does not render while the writer
+ * types. A letter that changes no state is skipped: in a long text, rendering would take longer than the letter.
  */
 export function useEditorRerender(editor: Editor | null | undefined) {
   const [, rerender] = useReducer((count: number) => count + 1, 0);
@@ -128,14 +131,14 @@ function formatAtCaret(state: EditorState): string {
   return JSON.stringify([blocks, marks, undoDepth(state) > 0, redoDepth(state) > 0]);
 }
 
-/** Tells the host of its editor's instance, and of none when the component goes away. */
+/** Passes the editor to its host, and null when the component is removed. */
 export function useEditorReadyCallback(
   editor: Editor | null,
   callback: ((editor: Editor | null) => void) | undefined,
 ) {
   const latest = useRef(callback);
   latest.current = callback;
-  // Before the next key: the writer may have been in the text where it stood until now.
+  // A layout effect, because the host must know the editor before the next key, which may already be meant for it.
   useLayoutEffect(() => {
     latest.current?.(editor);
   }, [editor]);
@@ -143,8 +146,8 @@ export function useEditorReadyCallback(
 }
 
 /**
- * A caret that moves on the page is known to its editor only a moment later. What changes a text or its marks from
- * elsewhere asks for it first; else the caret jumps back to where it was.
+ * Makes the editor read the caret from the page, which it would do only a moment later. Call this before changing a
+ * text or its marks from outside. Otherwise the caret jumps back to its last known place.
  */
 export function readCaret(view: EditorView) {
   if (view.hasFocus()) view.dom.ownerDocument.dispatchEvent(new Event('selectionchange'));

@@ -1,6 +1,6 @@
 import { Extension } from '@tiptap/core';
 import { Plugin, PluginKey, TextSelection } from '@tiptap/pm/state';
-import { CARET_LOOK, isCaretTrusted, trustCaret } from './library-insides';
+import { CARET_CHECK_DELAY_MS, isCaretTrusted, trustCaret } from './library-internals';
 import { readCaret } from './transactions';
 
 /**
@@ -16,8 +16,11 @@ export const TypedLetters = Extension.create({
       props: {
         handleDOMEvents: {
           focus(view) {
-            // Comes just before the editor's own look: by then a key may have led the caret back to where it stood.
-            setTimeout(() => !view.isDestroyed && isCaretTrusted(view) && readCaret(view), CARET_LOOK);
+            // Runs just before the editor's own check, which would undo a caret movement made by a key since the focus.
+            setTimeout(
+              () => !view.isDestroyed && isCaretTrusted(view) && readCaret(view),
+              CARET_CHECK_DELAY_MS,
+            );
           },
         },
         handleKeyDown(view) {

@@ -2,23 +2,23 @@ import { Extension } from '@tiptap/core';
 import { closeHistory } from '@tiptap/pm/history';
 import { type EditorState, Plugin, PluginKey } from '@tiptap/pm/state';
 
-/** With the space behind it, which goes with the sentence that it ends. */
+/** The end of a sentence with the space after it. */
 const sentenceEnd = /[.!?…]["'”’»)]*\s$/;
 const longestEnd = 5;
-/** In milliseconds. After a longer pause the history begins a step by itself. */
-const pause = 500;
+/** The pause after which the history begins a new step by itself. */
+const PAUSE_MS = 500;
 
 interface Typing {
   isDeleting: boolean;
-  /** Typed in one place without a pause. */
+  /** The number of characters typed in one place without a pause. */
   length: number;
   time: number;
 }
 const typingKey = new PluginKey<Typing>('undoSteps');
 
 /**
- * However quickly one writes, undo takes back a sentence at most. What is deleted, and what replaces marked text, is a
- * step of its own: the words before it stay.
+ * Makes undo take back one sentence at most, however fast the writer types. Deleting text and replacing a selection are
+ * steps of their own, so that the words before them stay.
  */
 export const UndoSteps = Extension.create({
   name: 'undoSteps',
@@ -35,7 +35,7 @@ export const UndoSteps = Extension.create({
           const grown = doc.content.size - before.content.size;
           return {
             isDeleting: grown < 0,
-            length: time - last.time < pause ? last.length + grown : grown,
+            length: time - last.time < PAUSE_MS ? last.length + grown : grown,
             time,
           };
         },
@@ -58,6 +58,6 @@ function beginsStep(state: EditorState, key: string): boolean {
   if (key === 'Enter') return true;
   const { parent, parentOffset } = state.selection.$from;
   const textBefore = () => parent.textBetween(Math.max(parentOffset - longestEnd, 0), parentOffset);
-  // A space alone is no step: it would seem that nothing was undone.
+  // A step of only a space is avoided, because its undo would seem to do nothing.
   return length > 1 && /^\S$/u.test(key) && sentenceEnd.test(textBefore());
 }

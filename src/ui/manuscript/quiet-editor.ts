@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core';
-import { isInputRules, selectionReaderOf } from '../editor/library-insides';
+import { isInputRules, selectionReaderOf } from '../editor/library-internals';
 
 /**
  * An editor that is alone on its page may do more at every key than one of the hundred editors of a manuscript. This

@@ -1,7 +1,7 @@
 import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import { Selection } from '@tiptap/pm/state';
 import { useLayoutEffect } from 'react';
-import { isMarkedByMouse, trustCaret } from '../editor/library-insides';
+import { isSelectingByMouse, trustCaret } from '../editor/library-internals';
 import { enterText } from '../kit/enter';
 import { clearTrackedCaret, trackEditorCaret } from './caret-registry';
 import { headerBottom } from './view-position';
@@ -61,7 +61,7 @@ function keepInSight({ view }: Editor) {
   const barsEnd = headerBottom();
   view.setProps({
     handleScrollToSelection() {
-      const isByMouse = isMarkedByMouse(view);
+      const isByMouse = isSelectingByMouse(view);
       if (isByMouse && !isDraggedOut()) return true;
       const caret = view.coordsAtPos(view.state.selection.head);
       const top = barsEnd + (isByMouse ? 0 : clearOfBars);

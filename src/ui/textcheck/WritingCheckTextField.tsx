@@ -2,11 +2,11 @@ import { Editor, Extension, Node } from '@tiptap/core';
 import { UndoRedo } from '@tiptap/extensions';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
-import { useConfiguration } from '../editor/configuration';
 import { GrammarCheck } from '../editor/grammar-marks';
 import { forgetHistory } from '../editor/hosted-document';
-import { historyStep, readPage } from '../editor/library-insides';
+import { historyStep, readPendingInput } from '../editor/library-internals';
 import { Placeholder } from '../editor/placeholder';
+import { usePluginData } from '../editor/plugin-data';
 import { SearchHighlight, type SearchMatch, searchHighlightKey } from '../editor/search-highlight';
 import { Spellcheck } from '../editor/spelling-marks';
 import { StyleAutocorrect } from '../editor/style-autocorrect';
@@ -70,7 +70,7 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
   useLayoutEffect(() => {
     editor.mount(place.current!);
     return () => {
-      readPage(editor.view);
+      readPendingInput(editor.view);
       editor.unmount();
       queueMicrotask(() => editor.isDestroyed && editor.destroy());
     };
@@ -105,7 +105,7 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
     editor.commands.setContent(toDocument(value), { emitUpdate: false });
     forgetHistory(editor);
   }, [editor, value]);
-  useConfiguration(editor, searchHighlightKey, 'source', searchHighlights, searchFields);
+  usePluginData(editor, searchHighlightKey, 'source', searchHighlights, searchFields);
   return <div ref={place} />;
 }
 

@@ -160,7 +160,7 @@ export class TextChecker {
     const { doc } = this.editor.state;
     const checked = this.thing.isPlain ? readLines(doc) : readFormattedText(doc);
     const changes = new Mapping();
-    const gone = new Set(this.known.findings.filter(({ stands }) => !stands).map(({ key }) => key));
+    const gone = new Set(this.known.findings.filter(({ isCurrent }) => !isCurrent).map(({ key }) => key));
     this.readings.add(changes);
     const end = (found: Found | undefined) => {
       this.readings.delete(changes);
@@ -174,7 +174,7 @@ export class TextChecker {
       const unseen = Object.entries(words).filter(([word]) => !text.includes(word));
       this.mark({ ...Object.fromEntries(unseen), ...found.words }, [
         ...findings,
-        ...known.filter(({ key, stands }) => stands && gone.has(key)),
+        ...known.filter(({ key, isCurrent }) => isCurrent && gone.has(key)),
       ]);
     };
     return { text: checked.text, end };

@@ -4,16 +4,16 @@ import { countWords, type DocumentNode, type EditorDocument } from '#shared/docu
 import { toError } from '#shared/errors';
 import { documentJson } from '../editor/hosted-document';
 import {
+  acceptText,
   awaitText,
-  dropText,
   endText,
   isByModel,
+  isEditedByWriter,
   isStored,
-  isWorkedOn,
   pendingWords,
   placeIsKept,
+  removeText,
   showText,
-  takeText,
 } from '../editor/model-at-work';
 import { type PendingPlace, piecesOf } from '../editor/pending-text';
 import type { DocumentRange } from '../editor/transactions';
@@ -157,7 +157,7 @@ export class TextRun {
     const { editor, callId } = this;
     const prose = editor ? pendingWords(editor.state, callId).trim() : '';
     if (!editor || !prose) return void this.drop();
-    const textBefore = documentJson(takeText(editor, callId, this.order));
+    const textBefore = documentJson(acceptText(editor, callId, this.order));
     this.end();
     if (isStep) this.order.onTaken?.({ textBefore, prose });
   }
@@ -253,7 +253,7 @@ export class TextRun {
   /** The editor goes away. What is stored with its text is the writer's, and so is what they have worked on. */
   private readonly leave = () => {
     const { editor, callId, order } = this;
-    const isWorthKeeping = order.isLasting || !this.isAtWork || isWorkedOn(editor!.state, callId);
+    const isWorthKeeping = order.isLasting || !this.isAtWork || isEditedByWriter(editor!.state, callId);
     this.endText();
     if (isWorthKeeping && isStored(editor!.state, callId)) this.keep();
     else this.drop();
@@ -268,7 +268,7 @@ export class TextRun {
   private clear(): DocumentRange | null {
     const { editor, isPlaced } = this;
     this.isPlaced = false;
-    return isPlaced && editor && !editor.isDestroyed ? dropText(editor, this.callId) : null;
+    return isPlaced && editor && !editor.isDestroyed ? removeText(editor, this.callId) : null;
   }
 
   private end() {

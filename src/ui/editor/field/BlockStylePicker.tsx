@@ -14,10 +14,10 @@ function styleOf(editor: Editor): BlockStyle {
   return heading ?? 'paragraph';
 }
 
-/** Plain paragraphs that stand in no quote. */
+/** Turns blocks into plain paragraphs outside of quotes. */
 export const asParagraphs = (chain: ChainedCommands) => chain.setParagraph().lift('blockquote');
 
-/** What the blocks of the selection are: text, a heading or a quote. */
+/** A menu for the style of the selected blocks: text, heading or quote. */
 export function BlockStylePicker({
   editor,
   disabled = false,

@@ -1,9 +1,9 @@
 import type { Editor } from '@tiptap/core';
 import type { RewriteTarget } from '../../kit/window-events';
-import { selectionTools } from '../places';
+import { selectionTools } from '../selection-tools';
 import { useEditorRerender } from '../transactions';
 
-/** What other areas offer for selected text, in the toolbar of a field. */
+/** The tools of other areas for selected text, in the toolbar of a field. */
 export function FieldTools({ editor, target }: { editor: Editor | null; target: RewriteTarget | undefined }) {
   useEditorRerender(editor);
   return selectionTools.map((Tool, index) => <Tool key={index} editor={editor} target={target} />);

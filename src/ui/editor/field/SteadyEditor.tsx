@@ -11,28 +11,28 @@ import type { LoreEntryOfMatch } from '../LoreMatchPopover';
 import { SteadyEditorToolbar } from './SteadyEditorToolbar';
 
 export interface SteadyEditorProps {
-  /** Names the text. Another text needs another component (`key`). */
+  /** The id of the text. Another text needs a new `key`. */
   editorId?: string;
   value: HostedValue;
   onChange: (document: EditorDocument) => void;
-  /** Their names are marked in the text. */
+  /** The entries whose names are highlighted in the text. */
   loreEntries?: readonly LoreEntryOfMatch[];
-  /** What a screen reader calls the field; its placeholder unless given. */
+  /** The name of the field for screen readers; the placeholder by default. */
   label?: string;
   placeholder?: string;
-  /** Of the text, in pixels. */
+  /** The minimum height of the text, in pixels. */
   minHeight?: number;
   toolbarSlot?: ReactNode;
-  /** Off where several fields share one toolbar. */
+  /** False when several fields share one toolbar. */
   showToolbar?: boolean;
-  /** For the key that leads to the toolbar, where that stands elsewhere. */
+  /** Called for Alt+F10 when the toolbar is outside this field. */
   onToolbarKey?: () => void;
   /** Draws the field as if it had the focus. */
   isActive?: boolean;
   onEditorReady?: (editor: Editor | null) => void;
   onFocus?: (editor: Editor) => void;
   onBlur?: (editor: Editor) => void;
-  /** Found on the field as `data-lore-rich-text-field-key`. */
+  /** The value of `data-lore-rich-text-field-key` on the field. */
   fieldKey?: string;
 }
 
@@ -102,6 +102,6 @@ export function SteadyEditor({
   );
 }
 
-/** Goes to the first button of the toolbar within an element. */
+/** Focuses the first button of the toolbar within an element. */
 export const enterToolbar = (within: HTMLElement | null) =>
   within?.querySelector<HTMLElement>('[role=toolbar] button:not(:disabled)')?.focus();

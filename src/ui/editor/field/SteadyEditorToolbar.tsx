@@ -15,13 +15,13 @@ interface SteadyEditorToolbarProps {
   /** More controls, at the end. */
   toolbarSlot?: ReactNode;
   disabled?: boolean;
-  /** What the text is called, before the controls. */
+  /** The name of the text, shown before the controls. */
   label?: string;
-  /** Stays in sight while the text scrolls. */
+  /** Keeps the toolbar visible while the text scrolls. */
   sticky?: boolean;
 }
 
-/** Formats the selected text of a field. The mouse leaves the caret where it is; Escape leads back to it. */
+/** The toolbar of a rich-text field. Clicks leave the caret where it is, and Escape returns to the text. */
 export function SteadyEditorToolbar({
   editor,
   toolbarSlot,
@@ -44,7 +44,8 @@ export function SteadyEditorToolbar({
         editor?.view.focus();
       }}
       sx={{
-        // Seen first, reached last: the Tab key goes from field to field.
+        // The toolbar is shown above the text but comes after it in the tab order, so that Tab moves from field to
+        // field.
         order: -1,
         display: 'flex',
         flexWrap: 'wrap',

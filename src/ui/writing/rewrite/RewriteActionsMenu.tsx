@@ -5,7 +5,7 @@ import { useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import { isModelAt } from '../../editor/model-at-work';
 import { Picker } from '../../editor/Picker';
-import type { SelectionToolProps } from '../../editor/places';
+import type { SelectionToolProps } from '../../editor/selection-tools';
 import { announce, type RewriteRequest, type RewriteTarget } from '../../kit/window-events';
 import { isTaken } from '../runs';
 import { isBeat, isHiddenFromAi, rangeTouchesNode } from './passages';

@@ -1,42 +1,43 @@
 import { Extension } from '@tiptap/core';
 import { type EditorState, Plugin, PluginKey, type PluginView, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
-import { firstIndex } from './first-index';
+import { binarySearch } from './binary-search';
 import { type DocumentRange, markPassiveUiSync, readCaret } from './transactions';
 
-const nearTextKey = new PluginKey<DocumentRange>('nearText');
+const viewportTextKey = new PluginKey<DocumentRange>('viewportText');
 
 /**
- * Knows which of an editor's text is on the screen or within a screen's height of it. What only colours the text
- * needs no more: every mark that is drawn costs a little at every key, and a manuscript has a hundred scenes.
+ * Tracks the part of an editor's text that is on the screen or within a screen's height of it. Only this part is
+ * highlighted, because every highlight slows down each key, and a manuscript has a hundred scenes.
  */
-export const NearText = Extension.create({
-  name: 'nearText',
-  // The plugins that mark the text ask for it while the same transaction is applied.
+export const ViewportText = Extension.create({
+  name: 'viewportText',
+  // This plugin comes first, because those that mark the text read its state in the same transaction.
   priority: 1000,
 
   addProseMirrorPlugins: () => [
     new Plugin<DocumentRange>({
-      key: nearTextKey,
+      key: viewportTextKey,
       state: {
         init: () => ({ from: 0, to: 0 }),
         apply(transaction, near) {
-          const told: DocumentRange | undefined = transaction.getMeta(nearTextKey);
+          const told: DocumentRange | undefined = transaction.getMeta(viewportTextKey);
           if (told || !transaction.docChanged) return told ?? near;
           const { mapping } = transaction;
           return { from: mapping.map(near.from, -1), to: mapping.map(near.to, 1) };
         },
       },
-      view: followNearText,
+      view: watchViewport,
     }),
   ],
 });
 
-/** All of the text in an editor that is too small to ask. */
-export const nearTextOf = (state: EditorState): DocumentRange =>
-  nearTextKey.getState(state) ?? { from: 0, to: state.doc.content.size };
+/** The range of text near the screen. It is the whole text in an editor without the plugin. */
+export const viewportTextRange = (state: EditorState): DocumentRange =>
+  viewportTextKey.getState(state) ?? { from: 0, to: state.doc.content.size };
 
-export const isNearTextNews = (transaction: Transaction) => transaction.getMeta(nearTextKey) !== undefined;
+export const isViewportChange = (transaction: Transaction) =>
+  transaction.getMeta(viewportTextKey) !== undefined;
 
 interface Follower {
   view: EditorView;
@@ -58,7 +59,7 @@ function refreshSoon() {
 
 let isRefreshDue = false;
 
-/** A cut or a folded section brings up text from below without any scrolling. */
+/** Cutting text or folding a section brings up text from below without a scroll event. */
 function refreshAfterTyping() {
   if (isRefreshDue) return;
   isRefreshDue = true;
@@ -70,7 +71,7 @@ function refreshAfterTyping() {
 
 function observe(entries: IntersectionObserverEntry[]) {
   for (const { target, isIntersecting, boundingClientRect } of entries) {
-    // Text that the browser passes over altogether is left alone too, until it comes nearer.
+    // The browser gives no height to text that it skips. That text is not observed until it comes nearer.
     if (!boundingClientRect.height) observer?.unobserve(target);
     const follower = followers.get(target);
     if (!follower) continue;
@@ -90,7 +91,7 @@ function startWatching() {
   });
 }
 
-function followNearText(view: EditorView): PluginView {
+function watchViewport(view: EditorView): PluginView {
   if (!observer) startWatching();
   followers.set(view.dom, { view, isOnScreen: false });
   observer?.observe(view.dom);
@@ -105,23 +106,23 @@ function followNearText(view: EditorView): PluginView {
   };
 }
 
-/** Tells a wider range than is needed at once, so that a little scrolling changes nothing. */
+/** Updates the range. It is larger than needed, so that a little scrolling changes nothing. */
 function refresh({ view }: Follower) {
   if (!view.dom.offsetHeight) return;
   const needed = blocksWithin(view, window.innerHeight / 4);
   const near = blocksWithin(view, window.innerHeight);
-  const { from, to } = nearTextOf(view.state);
-  // A book that was pasted there has become part of it.
+  const { from, to } = viewportTextRange(view.state);
+  // A book that was pasted into the range has made it far too long.
   const isFarTooMuch = to - from > 4 * (near.to - near.from);
   if (needed.from >= from && needed.to <= to && !isFarTooMuch) return;
   readCaret(view);
-  view.dispatch(markPassiveUiSync(view.state.tr.setMeta(nearTextKey, near)));
+  view.dispatch(markPassiveUiSync(view.state.tr.setMeta(viewportTextKey, near)));
 }
 
 function blocksWithin({ dom, state: { doc } }: EditorView, margin: number): DocumentRange {
   const { children } = dom;
-  const first = firstIndex(children, (block) => block.getBoundingClientRect().bottom >= -margin);
-  const after = firstIndex(
+  const first = binarySearch(children, (block) => block.getBoundingClientRect().bottom >= -margin);
+  const after = binarySearch(
     children,
     (block) => block.getBoundingClientRect().top > window.innerHeight + margin,
   );

@@ -1,38 +1,41 @@
 import type { Node } from '@tiptap/pm/model';
 import { Plugin, type PluginKey, type Transaction } from '@tiptap/pm/state';
 import { type Decoration, DecorationSet } from '@tiptap/pm/view';
-import { isNearTextNews, nearTextOf } from './near-text';
 import { changedRanges, type DocumentRange } from './transactions';
+import { isViewportChange, viewportTextRange } from './viewport-text';
 
-export interface NearMarks<Source> {
-  /** The marks are made from it. A new one comes as transaction metadata: `{ source }`. */
+export interface ViewportMarks<Source> {
+  /** The data from which the marks are made. New data comes as transaction metadata: `{ source }`. */
   source: Source;
   decorations: DecorationSet;
 }
 
 interface Marking<Source> {
   start: () => Source;
-  /** Marks for all that overlaps or touches the range. */
+  /** Creates the marks that overlap or touch the range. */
   find: (doc: Node, source: Source, range: DocumentRange) => Decoration[];
-  /** Takes a source that knows places in the text along with a change of it. */
+  /** Moves the positions in the source when the text changes. */
   follow?: (source: Source, transaction: Transaction, changed: readonly DocumentRange[]) => Source;
 }
 
-/** Marks what is near the screen. After that only the text around each change is looked at again. */
-export function markNearText<Source>(
-  key: PluginKey<NearMarks<Source>>,
+/** Marks the text near the screen. After a change, only the text around it is searched again. */
+export function markViewportText<Source>(
+  key: PluginKey<ViewportMarks<Source>>,
   { start, find, follow }: Marking<Source>,
-): Plugin<NearMarks<Source>> {
-  return new Plugin<NearMarks<Source>>({
+): Plugin<ViewportMarks<Source>> {
+  return new Plugin<ViewportMarks<Source>>({
     key,
     state: {
       init: () => ({ source: start(), decorations: DecorationSet.empty }),
       apply(transaction, previous, _, state) {
         const { doc, docChanged } = transaction;
         const news: { source: Source } | undefined = transaction.getMeta(key);
-        if (news || isNearTextNews(transaction)) {
+        if (news || isViewportChange(transaction)) {
           const { source } = news ?? previous;
-          return { source, decorations: DecorationSet.create(doc, find(doc, source, nearTextOf(state))) };
+          return {
+            source,
+            decorations: DecorationSet.create(doc, find(doc, source, viewportTextRange(state))),
+          };
         }
         if (!docChanged) return previous;
         const changed = changedRanges(transaction);
@@ -57,7 +60,7 @@ function withoutThoseIn({ from, to }: DocumentRange, decorations: DecorationSet,
   if (!outdated.length) return decorations;
   const others = decorations.remove(outdated);
   if (!others.find(from, to).length) return others;
-  // Around text that was wrapped or lifted the set may look for a decoration where it does not keep it.
+  // After text was wrapped or lifted, the set may miss decorations at their new place. It is built anew then.
   const kept = decorations.find().filter((decoration) => decoration.to < from || decoration.from > to);
   return DecorationSet.create(doc, kept);
 }

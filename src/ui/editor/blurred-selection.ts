@@ -3,7 +3,7 @@ import { Plugin, PluginKey } from '@tiptap/pm/state';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 
 /** Keeps a selection visible while the writer is in a menu, a popover or another field. */
-export const KeptSelection = Extension.create({
+export const BlurredSelection = Extension.create({
   name: 'selection',
 
   addProseMirrorPlugins() {

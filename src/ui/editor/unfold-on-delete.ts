@@ -3,9 +3,9 @@ import { type EditorState, Selection } from '@tiptap/pm/state';
 
 type Direction = -1 | 1;
 
-/** Backspace and Delete never join text with what a folded block hides: the block opens first. */
-export const FoldedNeighbours = Extension.create({
-  name: 'foldedNeighbours',
+/** Opens a folded block when Backspace or Delete would join the text with the hidden text in it. */
+export const UnfoldOnDelete = Extension.create({
+  name: 'unfoldOnDelete',
   priority: 150,
 
   addKeyboardShortcuts() {
@@ -19,7 +19,7 @@ export const FoldedNeighbours = Extension.create({
   },
 });
 
-/** The folded block that the next text stands in, when the caret is at that edge of its own text. */
+/** The position of the folded block that contains the next text, when the caret is at the edge of its own text. */
 function foldedBeside({ doc, selection }: EditorState, direction: Direction): number | undefined {
   const { $from, empty } = selection;
   const edge = direction < 0 ? 0 : $from.parent.content.size;

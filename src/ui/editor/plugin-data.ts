@@ -4,16 +4,16 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { markPassiveUiSync, readCaret } from './transactions';
 
 /**
- * Hands outside information to an extension as transaction metadata, and only when it really changed. `list` is one
- * object for all editors that show the same information, so it is written out once for all of them.
+ * Passes data to a plugin as transaction metadata, but only after a real change. Editors that show the same data should
+ * share one `list` object, which is then compared only once.
  */
-export function useConfiguration<Item extends object>(
+export function usePluginData<Item extends object>(
   editor: Editor,
   plugin: PluginKey,
   member: string,
   list: readonly Item[],
   fields: readonly (keyof Item)[],
-  /** What the extension has from the start. */
+  /** The data that the plugin has from the start. */
   known: readonly Item[] = [],
 ) {
   const [initial] = useState(() => keyOf(known, fields));

@@ -2,11 +2,11 @@ import { Extension } from '@tiptap/core';
 import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state';
 
 /**
- * Lets the writer go on below a beat, a section or a list that ends the document, with the down arrow. No empty
- * paragraph has to wait there and be stored.
+ * Adds a paragraph below a beat, section or list that ends the document when the writer presses the down arrow. So no
+ * empty paragraph has to be stored there.
  */
-export const WayOut = Extension.create({
-  name: 'wayOut',
+export const ExitLastBlock = Extension.create({
+  name: 'exitLastBlock',
 
   addKeyboardShortcuts() {
     return {

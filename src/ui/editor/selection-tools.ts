@@ -3,16 +3,16 @@ import type { ComponentType } from 'react';
 import { part } from '../kit/parts';
 import type { RewriteTarget } from '../kit/window-events';
 
-/** What other areas add to every editor, one line each. Extensions stand in `buildEditorExtensions`. */
+/** The tools that other areas add to the toolbars of every editor. */
 
 export interface SelectionToolProps {
-  /** Null where the writer is in none of the texts that share a toolbar. */
+  /** Null when the focus is in none of the texts that share the toolbar. */
   editor: Editor | null;
-  /** What the text belongs to. */
+  /** The record that the text belongs to. */
   target: RewriteTarget | undefined;
 }
 
-/** Beside the format buttons over selected text, a card each. A tool that shows nothing has none. */
+/** The tools for selected text. Each has a card beside the format buttons, unless it renders nothing. */
 export const selectionTools: ComponentType<SelectionToolProps>[] = [
   part(() => import('../writing/rewrite/RewriteActionsMenu'), 'RewriteActionsMenu'),
 ];

@@ -5,13 +5,13 @@ import type { EditorView } from '@tiptap/pm/view';
 import type { createContentComponent } from '@tiptap/react';
 
 /**
- * All that the editor takes from inside its libraries, where no version promises anything. `package.json` therefore
- * names exact versions of Tiptap and, under "overrides", of ProseMirror: whoever raises one looks here first.
+ * All uses of undocumented parts of Tiptap and ProseMirror, which may change in any version. `package.json` therefore
+ * names exact versions, under "overrides" too. Check this file when you raise one.
  */
 
 export type BlockViews = ReturnType<typeof createContentComponent>;
 
-/** What Tiptap's React views look for on their editor. */
+/** The properties that Tiptap's React views expect on their editor. */
 export interface BlockViewHost {
   contentComponent?: BlockViews;
   isEditorContentInitialized?: boolean;
@@ -20,11 +20,11 @@ export interface BlockViewHost {
 export const isHistory = (plugin: Plugin) =>
   (plugin as unknown as { key: string }).key.startsWith('history$');
 
-/** The way in which a transaction goes through the editor's own history, if it does. */
+/** Whether a transaction is an undo or a redo in the editor's own history. */
 export const historyStep = (transaction: Transaction): 'undo' | 'redo' | undefined =>
   isHistoryTransaction(transaction) ? (transaction.getMeta('history$').redo ? 'redo' : 'undo') : undefined;
 
-/** A plugin that makes blocks of typed signs, as a beat of "| ". */
+/** Whether a plugin turns typed characters into blocks, such as "| " into a beat. */
 export const isInputRules = ({ spec }: Plugin): boolean => Boolean(spec.isInputRules);
 
 export function metaKeys(transaction: Transaction): string[] {
@@ -34,8 +34,8 @@ export function metaKeys(transaction: Transaction): string[] {
 }
 
 /**
- * For a moment after the focus, a caret that goes to the start of the text is taken for the browser's slip and put back.
- * After a key it is the writer's.
+ * Makes the editor accept the next caret position. For a moment after the focus, it takes a caret at the start of the
+ * text for a browser's mistake and moves it back, even if a key has put it there.
  */
 export function trustCaret(view: EditorView) {
   inputOf(view).lastFocus = 0;
@@ -44,24 +44,24 @@ export const isCaretTrusted = (view: EditorView) => inputOf(view).lastFocus === 
 
 const inputOf = (view: EditorView) => (view as unknown as { input: { lastFocus: number } }).input;
 
-/** So long after the focus, the editor puts a caret back that seems not to have moved since. In milliseconds. */
-export const CARET_LOOK = 20;
+/** The delay after the focus, in milliseconds, at which the editor restores a caret that seems not to have moved. */
+export const CARET_CHECK_DELAY_MS = 20;
 
 /**
- * Takes into the document what the browser has written into the page by itself, as for an input method. The editor would
- * do so a moment later, when it may have gone.
+ * Reads text into the document that the browser has already written into the page, for example from an input method.
+ * The editor itself would read it a moment later, when it may be gone.
  */
-export function readPage(view: EditorView) {
+export function readPendingInput(view: EditorView) {
   (view as unknown as { domObserver: { forceFlush: (always: boolean) => void } }).domObserver.forceFlush(
     true,
   );
 }
 
-/** While a selection is shown that the mouse makes. */
-export const isMarkedByMouse = (view: EditorView): boolean =>
+/** Whether the writer is selecting text with the mouse. */
+export const isSelectingByMouse = (view: EditorView): boolean =>
   (view as unknown as { input: { mouseSelecting: object | null } }).input.mouseSelecting !== null;
 
-/** How an editor's view reads the page's selection. */
+/** The part of an editor's view that reads the selection of the page. */
 interface SelectionReader {
   ensureListener: () => void;
   destroy: () => void;

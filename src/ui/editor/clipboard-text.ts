@@ -2,8 +2,8 @@ import type { Slice } from '@tiptap/pm/model';
 import { WRITTEN_DIVIDER } from '#shared/documents/index';
 import { blockText } from './block-actions';
 
-/** What other programs get of copied text: its words, with one blank line between the blocks however deep they lie. */
-export function copiedText({ content }: Slice): string {
+/** The plain text of a copy for other programs, with one blank line between blocks at any depth. */
+export function clipboardText({ content }: Slice): string {
   const blocks: string[] = [];
   content.descendants((node) => {
     if (node.isTextblock) blocks.push(blockText(node));
