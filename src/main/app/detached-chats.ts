@@ -30,8 +30,8 @@ export class DetachedChats {
   }
 
   async openDetachedChatWindow(chat: ShownConversation, branchId?: string | null) {
-    const begun = this.openings.get(chat.id);
-    if (begun) await begun;
+    const pending = this.openings.get(chat.id);
+    if (pending) await pending;
     const route = chatRoute(chat, branchId);
     const shown = this.detached.get(chat.id);
     if (shown) {

@@ -15,8 +15,8 @@ type Handler = (payload: any, caller: Page) => unknown;
 
 /** Passes the requests and messages of the pages to their handlers. */
 export class Router implements Answers {
-  private readonly answering = new Map<string, Handler>();
-  private readonly hearing = new Map<string, Handler>();
+  private readonly requestHandlers = new Map<string, Handler>();
+  private readonly messageHandlers = new Map<string, Handler>();
   /** Whether a request has found damage in the database. The next start checks the whole file then. */
   hasMetDamage = false;
 
@@ -27,7 +27,7 @@ export class Router implements Answers {
     handler: (payload: PayloadOf<Member>, caller: Page) => AnswerTo<Member>,
     afterwards?: () => Promise<unknown>,
   ) {
-    this.answering.set(member.channel, async (payload, caller) => {
+    this.requestHandlers.set(member.channel, async (payload, caller) => {
       const answer = await handler(payload, caller);
       await afterwards?.();
       // The event about the change is sent before the reply. So the page does not load the data twice.
@@ -40,11 +40,11 @@ export class Router implements Answers {
   // biome-ignore lint/suspicious/noExplicitAny: the message that begins any streamed request
   hear<Payload>(member: Stream<any, any, any>, handler: (payload: Payload, caller: Page) => void): void;
   hear(member: { channel: string }, handler: Handler) {
-    this.hearing.set(member.channel, handler);
+    this.messageHandlers.set(member.channel, handler);
   }
 
   async ask(channel: string, payload: unknown, caller: Page) {
-    const handler = this.answering.get(channel);
+    const handler = this.requestHandlers.get(channel);
     if (!handler) throw new Error(`No handler serves '${channel}'.`);
     try {
       refuseTooDeep(payload);
@@ -52,31 +52,31 @@ export class Router implements Answers {
     } catch (error) {
       log.warn(`Request failed: ${channel}`, error);
       this.hasMetDamage ||= isDamageError(error);
-      throw forWriter(error);
+      throw toReadableError(error);
     }
   }
 
   tell(channel: string, payload: unknown, caller: Page) {
     try {
       refuseTooDeep(payload);
-      this.hearing.get(channel)?.(payload, caller);
+      this.messageHandlers.get(channel)?.(payload, caller);
     } catch (error) {
       log.warn(`Message failed: ${channel}`, error);
     }
   }
 }
 
-function forWriter(error: unknown): unknown {
+function toReadableError(error: unknown): unknown {
   if (isDamageError(error))
     return new Error(
       'The file that holds your novels is damaged. Start the program anew: it says what can be done.',
     );
   if ((error as { code?: string }).code === 'SQLITE_CONSTRAINT_FOREIGNKEY')
     return new GoneError('What this belongs to was deleted meanwhile.');
-  const whyNot = describeDatabaseError(error);
-  if (whyNot) return new Error(whyNot);
-  return error instanceof ZodError ? new Error(complaintsOf(error)) : error;
+  const databaseError = describeDatabaseError(error);
+  if (databaseError) return new Error(databaseError);
+  return error instanceof ZodError ? new Error(formatIssues(error)) : error;
 }
 
 /** The reasons why a record was refused, as a text for the writer. */
-const complaintsOf = ({ issues }: ZodError) => [...new Set(issues.map(({ message }) => message))].join(' ');
+const formatIssues = ({ issues }: ZodError) => [...new Set(issues.map(({ message }) => message))].join(' ');

@@ -42,7 +42,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   };
   const cleanupTasks: CleanupTask[] = [async () => (await log)?.flush()];
   try {
-    const dataFolder = options.dataFolder ?? usualDataFolder(cleanupTasks);
+    const dataFolder = options.dataFolder ?? defaultDataFolder(cleanupTasks);
     mkdirSync(dataFolder, { recursive: true });
     const ownership = await lockDataFolder(dataFolder);
     if (!ownership) return null;
@@ -94,7 +94,7 @@ async function openBrowser(dataFolder: string) {
   });
 }
 
-function usualDataFolder(cleanupTasks: CleanupTask[]): string {
+function defaultDataFolder(cleanupTasks: CleanupTask[]): string {
   if (process.env.E2E !== '1') return join(applicationDataFolder(), resolveAppDataDirName());
   const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-'));
   cleanupTasks.push(() => rmSync(folder, { recursive: true, force: true }));

@@ -103,7 +103,7 @@ function summarize(changes: RecordChange[]): { action: Action | 'batch'; ids: st
   }
   // Adding or removing a record changes the order of the others. That needs no event of its own.
   const news = [...actions].filter(([, action]) => action !== 'reordered');
-  const told = news.length ? news : [...actions];
-  const [first, ...others] = new Set(told.map(([, action]) => action));
-  return { action: others.length ? 'batch' : first!, ids: told.map(([id]) => id) };
+  const reported = news.length ? news : [...actions];
+  const [first, ...others] = new Set(reported.map(([, action]) => action));
+  return { action: others.length ? 'batch' : first!, ids: reported.map(([id]) => id) };
 }

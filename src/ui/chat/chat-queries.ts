@@ -86,9 +86,12 @@ export function useConversation(conversationId: string | null) {
 const pendingBranches = new Map<string, { branchId: string }>();
 
 /** Updates a chat in all loaded data. */
-export function showConversation(client: QueryClient, told: ChatConversation): void {
-  const { id, novelId } = told;
-  const conversation = { ...told, activeBranchId: pendingBranches.get(id)?.branchId ?? told.activeBranchId };
+export function showConversation(client: QueryClient, received: ChatConversation): void {
+  const { id, novelId } = received;
+  const conversation = {
+    ...received,
+    activeBranchId: pendingBranches.get(id)?.branchId ?? received.activeBranchId,
+  };
   client.setQueryData(chatQueries.conversation(id), conversation);
   client.setQueryData<ChatConversation[]>(
     chatQueries.conversations(novelId),

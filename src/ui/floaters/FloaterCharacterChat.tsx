@@ -122,7 +122,7 @@ type MessagesProps = { name: string } & Pick<
 function Messages({ name, talk, reply, isLoading, loadError, sendError }: MessagesProps) {
   const translate = useTranslate();
   const list = useRef<HTMLDivElement>(null);
-  const said =
+  const messages =
     talk?.messages.filter(
       ({ role, isStale, id }) => role !== 'system' && role !== 'tool' && !isStale && id !== reply?.messageId,
     ) ?? [];
@@ -130,7 +130,7 @@ function Messages({ name, talk, reply, isLoading, loadError, sendError }: Messag
   useLayoutEffect(() => {
     list.current?.scrollTo({ top: list.current.scrollHeight });
   }, [talk, reply, loadError, sendError]);
-  const isEmpty = !said.length && !reply;
+  const isEmpty = !messages.length && !reply;
   return (
     <Stack
       ref={list}
@@ -143,7 +143,7 @@ function Messages({ name, talk, reply, isLoading, loadError, sendError }: Messag
           {translate(key('emptyState'), { name })}
         </Typography>
       )}
-      {said.map(({ id, role, content }) => (
+      {messages.map(({ id, role, content }) => (
         <Message key={id} from={role} name={name}>
           <ChatMessageMarkdown content={content} tone={role} />
         </Message>

@@ -57,10 +57,10 @@ function glyphOf(id: FloaterResizeHandle) {
     const line = '2px solid currentColor';
     return { ...lines, [`border-${first}`]: line, [`border-${second}`]: line };
   }
-  const isLying = first === 'top' || first === 'bottom';
+  const isHorizontal = first === 'top' || first === 'bottom';
   return {
     [`${first}`]: 0,
     backgroundColor: 'currentColor',
-    ...(isLying ? { left: 12, right: 12, height: 2 } : { top: 12, bottom: 12, width: 2 }),
+    ...(isHorizontal ? { left: 12, right: 12, height: 2 } : { top: 12, bottom: 12, width: 2 }),
   };
 }

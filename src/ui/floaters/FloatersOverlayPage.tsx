@@ -12,13 +12,13 @@ import { FloaterOverlay } from './overlay';
 /** The transparent page over the manuscript, on which the floaters are drawn. */
 export const FloatersOverlayPage = () => (
   <PageGround>
-    <GlobalStyles styles={glass} />
+    <GlobalStyles styles={transparentPage} />
     <Floaters />
   </PageGround>
 );
 
 /** A frame is transparent only if its page has the same colour scheme as the element around it. */
-const glass = {
+const transparentPage = {
   html: { colorScheme: 'light !important' },
   'html, body': {
     background: 'transparent !important',

@@ -160,14 +160,14 @@ async function findConversation(
 const pendingChats = new Map<string, Promise<ChatConversation>>();
 
 function createConversation(novelId: string, characterLoreEntryId: string): Promise<ChatConversation> {
-  const begun = pendingChats.get(characterLoreEntryId);
-  if (begun) return begun;
-  const beginning = bridge.chat
+  const pending = pendingChats.get(characterLoreEntryId);
+  if (pending) return pending;
+  const creation = bridge.chat
     .createConversation({ novelId, kind: 'character', characterLoreEntryId })
     .then(({ data }) => data.conversation)
     .finally(() => pendingChats.delete(characterLoreEntryId));
-  pendingChats.set(characterLoreEntryId, beginning);
-  return beginning;
+  pendingChats.set(characterLoreEntryId, creation);
+  return creation;
 }
 
 const firstBranchOf = async (conversationId: string) =>

@@ -7,9 +7,9 @@ const openDialogSelector = 'body > .MuiModal-root:not(.MuiModal-hidden)';
 export function useIsDialogOpen(): boolean {
   const [isOpen, setOpen] = useState(false);
   useEffect(() => {
-    const look = () => setOpen(document.querySelector(openDialogSelector) !== null);
-    look();
-    const observer = new MutationObserver(look);
+    const update = () => setOpen(document.querySelector(openDialogSelector) !== null);
+    update();
+    const observer = new MutationObserver(update);
     observer.observe(document.body, { childList: true });
     return () => observer.disconnect();
   }, []);

@@ -130,7 +130,7 @@ function startTextJob<Payload>(
     async run(context) {
       await waitForReady?.();
       context.signal.throwIfAborted();
-      const start = (told: PageCallbacks<TextPieces>) => ask(payload, told, { callId });
+      const start = (streamCallbacks: PageCallbacks<TextPieces>) => ask(payload, streamCallbacks, { callId });
       await runStream(context, callbacks, start, () => abort({ callId }));
     },
     onEnd: toEndHandler(callbacks),
@@ -195,7 +195,7 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
         ended = await runStream(
           context,
           callbacks,
-          (told: PageCallbacks<AnswerPieces>) => bridge.chat.sendMessage(request, told),
+          (streamCallbacks: PageCallbacks<AnswerPieces>) => bridge.chat.sendMessage(request, streamCallbacks),
           () => bridge.chat.abort({ conversationId }),
         );
       },
@@ -216,9 +216,9 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
 async function buildRetryRequest(request: ChatSendRequest): Promise<ChatSendRequest | null> {
   const { conversationId, branchId, sourceAssistantMessageId } = request;
   if (!sourceAssistantMessageId) {
-    const { data: said } = await bridge.chat.listMessages({ conversationId, branchId });
-    const asked = said.findLast(({ role }) => role === 'user');
-    return asked?.content === request.text.trim() ? { ...request, isRetry: true } : null;
+    const { data: messages } = await bridge.chat.listMessages({ conversationId, branchId });
+    const question = messages.findLast(({ role }) => role === 'user');
+    return question?.content === request.text.trim() ? { ...request, isRetry: true } : null;
   }
   const [{ data: plan }, { data: chat }] = await Promise.all([
     bridge.chat.prepareAssistantRegeneration({ messageId: sourceAssistantMessageId }),

@@ -7,7 +7,7 @@ const TEXTS_PER_REQUEST = 20;
 
 type Stamp = Pick<SceneText, 'id' | 'updatedAt'>;
 
-const fromProgram = {
+const bridgeRequests = {
   revisions: (ids: string[]): Promise<{ data: Pick<SceneRevision, 'id' | 'contentText'>[] }> =>
     bridge.sceneRevisions.getMany(ids),
   drafts: (ids: string[]) => bridge.scenes.getTexts(ids),
@@ -18,7 +18,7 @@ export class ComparedTexts {
   private readonly revisions = new Map<string, string>();
   private readonly drafts = new Map<string, { updatedAt: string; text: string }>();
 
-  constructor(private readonly request = fromProgram) {}
+  constructor(private readonly request = bridgeRequests) {}
 
   async readRevisions(ids: readonly string[]): Promise<void> {
     const missing = [...new Set(ids)].filter((id) => !this.revisions.has(id));

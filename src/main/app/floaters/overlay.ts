@@ -133,9 +133,9 @@ export class FloaterOverlay {
    * floater.
    */
   receivePinnedSources(sourceIds: unknown) {
-    const told = distinctTexts(sourceIds);
-    for (const id of told) this.unconfirmedPins.delete(id);
-    this.pinnedSources = [...told, ...this.unconfirmedPins];
+    const received = distinctTexts(sourceIds);
+    for (const id of received) this.unconfirmedPins.delete(id);
+    this.pinnedSources = [...received, ...this.unconfirmedPins];
     sendToWindow(this.windows.main, events.onPinnedSources, { sourceIds: this.pinnedSources });
     this.syncOverlayVisibility();
   }

@@ -98,23 +98,23 @@ export function createStreamBatcher<Piece extends Chunk, Usage, Tool, Result>(
   const text = new TextBuffer<Piece>(dataFlushIntervalMs);
   const usage = new ThrottledValue(onUsage, usageFlushIntervalMs);
   const waiting = [text, usage];
-  let isOver = false;
+  let hasEnded = false;
 
   const whileRunning =
-    <Event>(hear: (event: Event) => void) =>
+    <Event>(handle: (event: Event) => void) =>
     (event: Event) => {
-      if (!isOver) hear(event);
+      if (!hasEnded) handle(event);
     };
 
-  const afterText = <Event>(hear: (event: Event) => void) =>
+  const afterText = <Event>(handle: (event: Event) => void) =>
     whileRunning((event: Event) => {
       text.flush();
-      hear(event);
+      handle(event);
     });
 
   function cleanup() {
-    if (isOver) return;
-    isOver = true;
+    if (hasEnded) return;
+    hasEnded = true;
     for (const part of waiting) part.drop();
     options.onCleanup?.();
   }

@@ -67,35 +67,35 @@ export function serveStream<Request, Pieces>(router: Router, served: Served<Requ
       context: `${stream.channel}:${id}`,
       // The id of a call is lost when the page is reloaded.
       outlivesReload: stream.id !== 'call',
-      onDestroyed: () => leave(),
+      onDestroyed: () => onPageClosed(),
     });
-    let isOver = false;
-    let stopFollowing = () => {};
-    const leave = () => {
-      stopFollowing();
-      if (running.get(id) !== own) return;
-      const heir = findOtherPage(id);
-      if (heir) stopFollowing = heir.onGone(leave);
-      else own.abort(NO_READER);
+    let hasEnded = false;
+    let stopWatchingPage = () => {};
+    const onPageClosed = () => {
+      stopWatchingPage();
+      if (running.get(id) !== thisRun) return;
+      const otherPage = findOtherPage(id);
+      if (otherPage) stopWatchingPage = otherPage.onGone(onPageClosed);
+      else thisRun.abort(NO_READER);
     };
     const stopSending = () => {
-      isOver = true;
+      hasEnded = true;
       sender.cleanup();
-      stopFollowing();
-      if (running.get(id) === own) running.delete(id);
+      stopWatchingPage();
+      if (running.get(id) === thisRun) running.delete(id);
     };
-    const own: Run = { page, abort: (reason) => controller.abort(reason), stopSending };
-    running.set(id, own);
+    const thisRun: Run = { page, abort: (reason) => controller.abort(reason), stopSending };
+    running.set(id, thisRun);
 
-    const say = (kind: StreamKind, piece: unknown) => {
-      if (isOver) return;
+    const sendPiece = (kind: StreamKind, piece: unknown) => {
+      if (hasEnded) return;
       sender.send(pieceChannel(stream, kind, id), kind === 'error' ? serializeIpcError(piece) : piece);
       if (kind !== 'complete' && kind !== 'error') return;
       stopSending();
     };
     const callbacks = batch(
       Object.fromEntries(
-        stream.kinds.map((kind) => [callbackName(kind), (piece?: unknown) => say(kind, piece)]),
+        stream.kinds.map((kind) => [callbackName(kind), (piece?: unknown) => sendPiece(kind, piece)]),
       ) as unknown as RunCallbacks<Pieces>,
     );
     const request = stream.id === 'call' ? message.payload : (message as Request);

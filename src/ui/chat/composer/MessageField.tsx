@@ -39,7 +39,7 @@ export function MessageField(props: MessageFieldProps) {
     else props.onEnter?.();
   };
   return (
-    <Box onKeyDownCapture={onKeyDownCapture} sx={look} data-disabled={isDisabled}>
+    <Box onKeyDownCapture={onKeyDownCapture} sx={fieldSx} data-disabled={isDisabled}>
       <WritingCheckTextField
         key={placeholder}
         novelId={novelId}
@@ -55,7 +55,7 @@ export function MessageField(props: MessageFieldProps) {
   );
 }
 
-const look = ({ palette }: Theme) => ({
+const fieldSx = ({ palette }: Theme) => ({
   border: `1px solid ${palette.mode === 'dark' ? palette.primary.main : palette.grey[400]}`,
   borderRadius: 1,
   fontSize: '0.95rem',

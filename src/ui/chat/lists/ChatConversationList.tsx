@@ -83,7 +83,7 @@ function ChatRow({ chat, stop, ...list }: ChatRowProps) {
   const { novelTitle } = chat;
   const title = shownChatTitle(chat);
   const isDetached = list.detachedConversationIds.includes(chat.id);
-  const isOutOfReach = isDetached && (list.disableWhenDetached ?? false);
+  const isDisabled = isDetached && (list.disableWhenDetached ?? false);
   const novel = novelTitle
     ? translate('chat.list.novelLabel', { name: novelTitle })
     : translate('chat.list.noNovelLabel');
@@ -92,7 +92,7 @@ function ChatRow({ chat, stop, ...list }: ChatRowProps) {
     <ListItem disablePadding divider>
       <ListItemButton
         {...stop}
-        disabled={isOutOfReach}
+        disabled={isDisabled}
         onClick={() => list.onConversationClick(chat)}
         sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr) auto auto', columnGap: 3 }}
       >
@@ -110,7 +110,7 @@ function ChatRow({ chat, stop, ...list }: ChatRowProps) {
       <Box sx={{ display: 'flex', flexShrink: 0, px: 1 }}>
         <IconAction
           tooltip={translate('chat.list.openInWindow')}
-          disabled={isOutOfReach}
+          disabled={isDisabled}
           onClick={() => list.onOpenDetached(chat)}
         >
           <OpenInNew fontSize="small" />

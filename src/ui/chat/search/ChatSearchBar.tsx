@@ -13,7 +13,7 @@ export function ChatSearchBar() {
   const { search, isOpen, query, matches, caseSensitive, wholeWord, focusKey } = useChatSearch();
   if (!isOpen) return null;
   const behaviour = { context: 'action_behavior' };
-  const isStuck = matches.length <= 1;
+  const hasNoOtherMatch = matches.length <= 1;
   return (
     <FindSurface search={search} sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 0.5 }}>
       <FindField
@@ -41,10 +41,10 @@ export function ChatSearchBar() {
       </FindOption>
       <Box sx={{ display: 'flex', alignItems: 'center', ml: 'auto' }}>
         <Results />
-        <FindButton label={text('previous')} disabled={isStuck} onClick={search.goToPreviousMatch}>
+        <FindButton label={text('previous')} disabled={hasNoOtherMatch} onClick={search.goToPreviousMatch}>
           <KeyboardArrowUp />
         </FindButton>
-        <FindButton label={text('next')} disabled={isStuck} onClick={search.goToNextMatch}>
+        <FindButton label={text('next')} disabled={hasNoOtherMatch} onClick={search.goToNextMatch}>
           <KeyboardArrowDown />
         </FindButton>
         <FindButton label={text('close', { context: 'action_command' })} onClick={search.closeSearch}>

@@ -12,10 +12,10 @@ interface ContextUsageProps {
 
 /** The share of the model's context that the last reply has used. */
 export function ContextUsage({ conversationId, messages }: ContextUsageProps) {
-  const heard = useChatStream(conversationId, ({ usage }) => usage);
+  const streamed = useChatStream(conversationId, ({ usage }) => usage);
   const stored = messages.findLast(({ metadataJson }) => metadataJson?.tokenUsage)?.metadataJson?.tokenUsage;
   // The previous usage stays visible until the new one is known. Otherwise the messages above would move.
-  const usage = [heard, stored].find(isKnown);
+  const usage = [streamed, stored].find(isKnown);
   return usage ? <Ring {...usage} /> : null;
 }
 

@@ -20,9 +20,9 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
   const { messages, isStreaming, replyId, branchContent, editing, changes } = thread;
   const translate = useTranslate();
   const { from, to, isEndThere } = useMessageRange(conversationId, messages.length);
-  const scroller = useReadingPlace(thread, conversationId, from, isEndThere);
-  const slotsOf = useGrouped(branchContent?.slots ?? none, 'anchorMessageId');
-  const callsOf = useGrouped(branchContent?.toolInvocations ?? none, 'messageId');
+  const scroller = useScrollAnchor(thread, conversationId, from, isEndThere);
+  const slotsOf = useGroupedByMessage(branchContent?.slots ?? none, 'anchorMessageId');
+  const callsOf = useGroupedByMessage(branchContent?.toolInvocations ?? none, 'messageId');
   const lastId = messages.at(-1)?.id;
   // The Tab key reaches the newest message, and the arrow keys reach the others.
   const { list, stopOf } = useListStops([lastId ?? '', ...messages.map(({ id }) => id)], null);
@@ -72,7 +72,7 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
 }
 
 /** Keeps the scroll position while the messages change. */
-function useReadingPlace(thread: Thread, conversationId: string, from: number, isEndThere: boolean) {
+function useScrollAnchor(thread: Thread, conversationId: string, from: number, isEndThere: boolean) {
   const { scrollAnchor, branchContent, branchId } = thread;
   const scroller = useRef<HTMLDivElement>(null);
   const [first] = useState(from);
@@ -92,15 +92,15 @@ function useReadingPlace(thread: Thread, conversationId: string, from: number, i
     scrollAnchor.current!.restore();
   });
   // While another branch loads, the data still belongs to the previous one.
-  const askedAt = branchContent?.branchId === branchId ? branchContent.requestedAt : 0;
-  useLayoutEffect(() => scrollAnchor.current!.release(askedAt), [scrollAnchor, askedAt]);
+  const requestedAt = branchContent?.branchId === branchId ? branchContent.requestedAt : 0;
+  useLayoutEffect(() => scrollAnchor.current!.release(requestedAt), [scrollAnchor, requestedAt]);
   return scroller;
 }
 
 const none: readonly never[] = [];
 
 /** Groups items by the message to which they belong. */
-function useGrouped<Name extends string, Item extends { [name in Name]: string }>(
+function useGroupedByMessage<Name extends string, Item extends { [name in Name]: string }>(
   items: readonly Item[],
   name: Name,
 ): (messageId: string) => readonly Item[] {

@@ -52,8 +52,8 @@ export function ReplyMissing({ thread }: { thread: Thread }) {
     .toSorted((one, other) => other.createdAt - one.createdAt)[0];
   if (latest?.status === 'failed' && isReplyTo(asked, latest)) return <ReplyFailed job={latest} />;
   const last = messages.at(-1);
-  const isQuiet = !isStreaming && !replyId && !editing.session && !choices.isPromptMissing;
-  if (!last || branchContent?.branchId !== branchId || !isQuiet) return null;
+  const isIdle = !isStreaming && !replyId && !editing.session && !choices.isPromptMissing;
+  if (!last || branchContent?.branchId !== branchId || !isIdle) return null;
   const { conversationId, content: text, metadataJson } = last;
   if (last.role === 'user')
     return (
@@ -136,25 +136,25 @@ export function ReplyAnnouncement({
 }: ReplyAnnouncementProps) {
   const translate = useTranslate();
   const name = chatRoleLabel('assistant', translate, characterName);
-  const isAwaited = useRef(isStreaming);
-  const [news, setNews] = useState('');
+  const isReplyExpected = useRef(isStreaming);
+  const [announcement, setAnnouncement] = useState('');
   useEffect(() => {
     if (isStreaming) {
-      isAwaited.current = true;
-      setNews('');
+      isReplyExpected.current = true;
+      setAnnouncement('');
       return;
     }
     // The reply may be loaded a moment after its stream has ended.
     const hasReply =
       getChatStreamState(conversationId).streamingContent.trim() ||
       (stored?.role === 'assistant' && stored.content.trim());
-    if (!isAwaited.current || !hasReply) return;
-    isAwaited.current = false;
-    setNews(translate('chat.message.arrived', { name }));
+    if (!isReplyExpected.current || !hasReply) return;
+    isReplyExpected.current = false;
+    setAnnouncement(translate('chat.message.arrived', { name }));
   });
   return (
     <Box role="status" sx={visuallyHidden}>
-      {news}
+      {announcement}
     </Box>
   );
 }

@@ -14,7 +14,7 @@ import type { useEditing } from './use-editing';
 export interface ThreadContext {
   messages: readonly ChatMessage[];
   /** Resolves when all messages are loaded as they are stored. */
-  untilRead: () => Promise<void>;
+  untilStored: () => Promise<void>;
   slots: readonly ChatBranchSlot[];
   scrollAnchor: { readonly current: ScrollAnchor | null };
   selectBranch: (branchId: string) => void;
@@ -46,9 +46,9 @@ export function buildMessageActions(context: { readonly current: ThreadContext }
    * Waits until a new message is loaded with its final id and text. Undefined if it was a failed reply, which is gone.
    */
   const waitUntilStored = async (message: ChatMessage) => {
-    const { messages, untilRead } = context.current;
+    const { messages, untilStored } = context.current;
     const index = messages.indexOf(message);
-    await untilRead();
+    await untilStored();
     return context.current.messages[index];
   };
 
@@ -85,8 +85,8 @@ export function buildMessageActions(context: { readonly current: ThreadContext }
     });
   }
 
-  async function deleteFrom(said: ChatMessage) {
-    const message = await waitUntilStored(said);
+  async function deleteFrom(shownMessage: ChatMessage) {
+    const message = await waitUntilStored(shownMessage);
     if (!message) return;
     const { messages, slots, ask, attempt, translate } = context.current;
     const later = messages.slice(messages.indexOf(message) + 1);
@@ -116,9 +116,9 @@ export function buildMessageActions(context: { readonly current: ThreadContext }
     context.current.selectBranch(next);
   }
 
-  async function edit(said: ChatMessage) {
+  async function edit(shownMessage: ChatMessage) {
     const keys = holdKeys('field');
-    const message = await waitUntilStored(said);
+    const message = await waitUntilStored(shownMessage);
     if (!message) return keys.end();
     await context.current.editing.start(message);
     enterNext(editedFieldSelector(message.id));

@@ -21,7 +21,7 @@ export function copyScrollPosition(fromConversationId: string, toConversationId:
 }
 
 /** An element or a text range. */
-type Placed = Pick<Element, 'getBoundingClientRect'>;
+type Measurable = Pick<Element, 'getBoundingClientRect'>;
 type Find = () => Element | null | undefined;
 
 /** The part of the view that must not move while the messages are replaced. */
@@ -132,7 +132,7 @@ export class ScrollAnchor {
     message?.animate([{}, { transform: 'scale(1.02)' }, {}], { duration: 900, easing: 'ease-in-out' });
   }
 
-  center(target: Placed): void {
+  center(target: Measurable): void {
     const { height } = target.getBoundingClientRect();
     this.scroller.scrollTop += this.topOf(target) + (height - this.scroller.clientHeight) / 2;
     this.savePosition();
@@ -178,7 +178,7 @@ export class ScrollAnchor {
     return top + element.getBoundingClientRect().height > 0 && top < this.scroller.clientHeight;
   }
 
-  private topOf(target: Placed): number {
+  private topOf(target: Measurable): number {
     return target.getBoundingClientRect().top - this.scroller.getBoundingClientRect().top;
   }
 }

@@ -16,25 +16,25 @@ export function useShownMessages(
 ) {
   const isOfBranch = useChatStream(conversationId, (stream) => stream.branchId === branchId);
   const isStreamedHere = useChatStream(conversationId, (stream) => stream.isStreaming) ?? false;
-  const isUnread = useChatStream(conversationId, (stream) => stream.pendingRefresh) ?? false;
+  const needsRefresh = useChatStream(conversationId, (stream) => stream.pendingRefresh) ?? false;
   const endedAt = useChatStream(conversationId, (stream) => stream.endedAt) ?? 0;
   const question = useChatStream(conversationId, (stream) => stream.question);
-  const heardId = useChatStream(conversationId, (stream) => stream.streamingMessageId);
+  const streamedId = useChatStream(conversationId, (stream) => stream.streamingMessageId);
 
   const client = useQueryClient();
-  const isRead = isUnread && branchContent !== undefined && branchContent.requestedAt > endedAt;
+  const isRefreshed = needsRefresh && branchContent !== undefined && branchContent.requestedAt > endedAt;
   // biome-ignore lint/correctness/useExhaustiveDependencies: asks again if the loaded data is older than the end of the reply
   useEffect(() => {
-    if (isUnread && !isRead)
+    if (needsRefresh && !isRefreshed)
       client.invalidateQueries({ queryKey: chatQueries.branchContent(conversationId) });
-  }, [client, isUnread, isRead, branchContent?.requestedAt, conversationId]);
+  }, [client, needsRefresh, isRefreshed, branchContent?.requestedAt, conversationId]);
   useEffect(() => {
-    if (isRead && conversationId) acknowledgeChatStreamRefresh({ conversationId });
-  }, [isRead, conversationId]);
+    if (isRefreshed && conversationId) acknowledgeChatStreamRefresh({ conversationId });
+  }, [isRefreshed, conversationId]);
 
   const isHere = isOfBranch && (!branchContent || branchContent.branchId === branchId);
-  const isHeard = isHere && (isStreamedHere || (isUnread && !isRead));
-  const replyId = isHeard ? (heardId ?? (isStreamedHere ? PENDING_REPLY_ID : null)) : null;
+  const isStreamVisible = isHere && (isStreamedHere || (needsRefresh && !isRefreshed));
+  const replyId = isStreamVisible ? (streamedId ?? (isStreamedHere ? PENDING_REPLY_ID : null)) : null;
   /** Whether another window streams the reply, or this one did before a reload. It is shown as far as it is stored. */
   const isStreamedElsewhere =
     !isStreamedHere &&
@@ -43,33 +43,33 @@ export function useShownMessages(
     branchContent.requestedAt > endedAt;
   const stored = branchContent?.messages ?? noMessages;
   const messages = useMemo(
-    () => (isHeard ? joinReply(stored, question, replyId) : stored),
-    [isHeard, stored, question, replyId],
+    () => (isStreamVisible ? joinReply(stored, question, replyId) : stored),
+    [isStreamVisible, stored, question, replyId],
   );
   /** Copies the reply from the stream to the loaded messages. Otherwise it would disappear with the next question. */
   const copyStreamedReply = () => {
-    if (!isHeard || !conversationId || !branchId) return;
+    if (!isStreamVisible || !conversationId || !branchId) return;
     const { streamingContent: content, reasoning, toolInvocations } = getChatStreamState(conversationId);
-    const heard = { content, metadataJson: { reasoningText: reasoning } };
+    const streamed = { content, metadataJson: { reasoningText: reasoning } };
     client.setQueryData<BranchContent>(chatQueries.branchContent(conversationId, branchId), {
       branchId,
       slots: branchContent?.slots ?? [],
       isGenerating: false,
       requestedAt: branchContent?.requestedAt ?? 0,
-      messages: messages.map((message) => (message.id === replyId ? { ...message, ...heard } : message)),
+      messages: messages.map((message) => (message.id === replyId ? { ...message, ...streamed } : message)),
       toolInvocations: [
         ...(branchContent?.toolInvocations ?? []).filter(({ messageId }) => messageId !== replyId),
         ...toolInvocations,
       ],
     });
   };
-  /** `replyId` is the message with the content of the stream. `isRead` means that all messages are the stored ones. */
+  /** `replyId` is the message with the content of the stream. `areAllStored` is false while the stream is shown. */
   return {
     messages,
     isStreaming: isStreamedHere || isStreamedElsewhere,
     isStreamedElsewhere,
     replyId,
-    isRead: !isHeard,
+    areAllStored: !isStreamVisible,
     copyStreamedReply,
   };
 }
@@ -84,9 +84,9 @@ function joinReply(
   const before = stored.filter((message) => message !== reply);
   const last = before.at(-1);
   const isStored = !question || (last?.role === 'user' && last.content === question.content);
-  const said = isStored ? before : [...before, question];
-  if (!replyId) return said;
-  return [...said, reply ?? emptyReply(replyId, said.at(-1))];
+  const withQuestion = isStored ? before : [...before, question];
+  if (!replyId) return withQuestion;
+  return [...withQuestion, reply ?? emptyReply(replyId, withQuestion.at(-1))];
 }
 
 function emptyReply(id: string, question: ChatMessage | undefined): ChatMessage {

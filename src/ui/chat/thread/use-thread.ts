@@ -25,16 +25,16 @@ export function useThread(conversationId: string | null) {
 
   const translate = useTranslate();
   const attempt = useAttempt();
-  const askIn = useSendMessage(conversationId);
+  const send = useSendMessage(conversationId);
   const { ask, dialog } = useConfirmation();
   const scrollAnchor = useRef<ScrollAnchor>(null);
   const sendMessage = (request: ChatSendRequest) => {
     shown.copyStreamedReply();
-    return askIn({ ...choices.requestOptions, ...request }, choices.jobOptions, shown.messages);
+    return send({ ...choices.requestOptions, ...request }, choices.jobOptions, shown.messages);
   };
   const context = {
     messages: shown.messages,
-    untilRead: useWaitUntil(shown.isRead),
+    untilStored: useWaitUntil(shown.areAllStored),
     slots: branchContent?.slots ?? [],
     scrollAnchor,
     selectBranch,
@@ -70,15 +70,15 @@ export function useThread(conversationId: string | null) {
 }
 
 /** Returns a function whose promise resolves as soon as the condition is true. */
-function useWaitUntil(holds: boolean): () => Promise<void> {
+function useWaitUntil(condition: boolean): () => Promise<void> {
   const waiting = useRef<(() => void)[]>([]);
-  const latest = useRef(holds);
-  latest.current = holds;
+  const latest = useRef(condition);
+  latest.current = condition;
   useEffect(() => {
-    if (holds) for (const goOn of waiting.current.splice(0)) goOn();
-  }, [holds]);
+    if (condition) for (const resolve of waiting.current.splice(0)) resolve();
+  }, [condition]);
   return useCallback(
-    () => (latest.current ? Promise.resolve() : new Promise((goOn) => waiting.current.push(goOn))),
+    () => (latest.current ? Promise.resolve() : new Promise((resolve) => waiting.current.push(resolve))),
     [],
   );
 }

@@ -45,9 +45,9 @@ export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
 
 function MergeButton({ chatWindow: { conversation, merge } }: { chatWindow: ChatWindow }) {
   const translate = useTranslate();
-  const isHomeless = conversation !== null && !conversation.novelId;
+  const hasNoNovel = conversation !== null && !conversation.novelId;
   return (
-    <Tooltip title={isHomeless ? translate('chat.window.mergeDisabledNoNovel') : ''}>
+    <Tooltip title={hasNoNovel ? translate('chat.window.mergeDisabledNoNovel') : ''}>
       <Box component="span" sx={{ pl: isMacPlatform() ? '74px' : 0 }}>
         <Button
           variant="outlined"

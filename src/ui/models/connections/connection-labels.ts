@@ -46,8 +46,8 @@ export function formatTimestamp(locale: string, text?: string | null): string | 
 }
 
 export function formatModelOptionLabel({ id, name }: Pick<ProviderModel, 'id' | 'name'>): string {
-  const said = name.trim();
-  return said && said !== id ? `${said} (${id})` : id;
+  const trimmed = name.trim();
+  return trimmed && trimmed !== id ? `${trimmed} (${id})` : id;
 }
 
 type Reasoning = ModelCapabilities['reasoning'];

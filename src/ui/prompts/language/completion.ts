@@ -74,7 +74,7 @@ function completeMember(variables: Variables, context: CompletionContext) {
   const path = context.matchBefore(/[A-Za-z_]\w*(?:\s*\.\s*\w*)+/);
   if (!path) return null;
   const names = path.text.split('.').map((name) => name.trim());
-  const begun = names.pop()!;
+  const prefix = names.pop()!;
   let owner = variables;
   for (const name of names) {
     const next = variableOf(owner, name);
@@ -82,7 +82,7 @@ function completeMember(variables: Variables, context: CompletionContext) {
     owner = next;
   }
   const options = listedNames(owner).map((label) => ({ label, type: 'property' }));
-  return options.length ? { from: context.pos - begun.length, options, validFor: /^\w*$/ } : null;
+  return options.length ? { from: context.pos - prefix.length, options, validFor: /^\w*$/ } : null;
 }
 
 function keywordCompletions(translate: Translate): Completion[] {

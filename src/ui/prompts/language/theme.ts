@@ -23,7 +23,7 @@ export function tamberPromptEditorTheme({ palette, shadows, typography }: Theme)
   /** Darkens or lightens a colour, because the pure colours are too pale for text. */
   const textColor = (color: string) => `color-mix(in srgb, ${color} 75%, ${palette.text.primary})`;
   const selection = { backgroundColor: alpha(palette.primary.main, 0.3) };
-  const look = EditorView.theme(
+  const editorTheme = EditorView.theme(
     {
       '&': {
         color: palette.text.primary,
@@ -84,5 +84,5 @@ export function tamberPromptEditorTheme({ palette, shadows, typography }: Theme)
     },
     { dark: isDark },
   );
-  return [look, highlighting];
+  return [editorTheme, highlighting];
 }

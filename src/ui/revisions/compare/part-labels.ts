@@ -19,9 +19,9 @@ interface Heading {
 export function usePartLabels(mode: StructureMode) {
   const translate = useTranslate();
   const nameOf = usePartName();
-  const labelOf = (kind: 'act' | 'chapter', { position, title }: Heading, joint: string) => {
+  const labelOf = (kind: 'act' | 'chapter', { position, title }: Heading, separator: string) => {
     const name = nameOf(kind, positionToNumber(position ?? 0));
-    return title ? `${name}${joint}${shownTitle(kind, title)}` : name;
+    return title ? `${name}${separator}${shownTitle(kind, title)}` : name;
   };
   const sceneLabel =
     (format: typeof formatSceneLabel) => (structure: FlatNovelStructure, sceneId: string) => {
