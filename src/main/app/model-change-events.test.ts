@@ -5,7 +5,7 @@ import { LlmProvidersModel } from '../llm/connections';
 import { ModelAvailabilityModel, ModelOverridesModel } from '../llm/stored-models';
 import { PromptsModel } from '../prompts/prompts';
 import { watchRecords } from '../records/record-changes';
-import { UndoHistoryModel } from '../records/undo-log';
+import { UndoHistoryModel } from '../story/undo/undo-log';
 import { broadcastModelChanges } from './model-change-events';
 
 test('changes of connections, models and prompts are sent to all windows, and the chat selects another model if its own is gone', async () => {

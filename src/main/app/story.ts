@@ -1,11 +1,9 @@
 import { join } from 'node:path';
 import { programFolder } from '#host';
 import { PromptsModel } from '../prompts/prompts';
-import { UndoHistoryModel } from '../records/undo-log';
 import type { DatabaseHandles } from '../storage/database';
 import { ActsModel } from '../story/acts';
 import { ChaptersModel } from '../story/chapters';
-import { EditorSteps } from '../story/editor-steps';
 import { NovelExportService } from '../story/export/novel-export';
 import { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
 import { LabelsModel } from '../story/labels';
@@ -32,7 +30,9 @@ import { EntitySearchService } from '../story/search/entity-search';
 import { NovelSearchIndexService } from '../story/search/novel-index';
 import { SeriesModel } from '../story/series';
 import { SceneTextKeeper } from '../story/text-keeper';
-import { UndoHistoryService } from '../story/undo';
+import { EditorSteps } from '../story/undo/editor-steps';
+import { UndoHistoryModel } from '../story/undo/undo-log';
+import { UndoHistoryService } from '../story/undo/undo-service';
 import { NovelViewPositionsModel } from '../story/view-positions';
 
 /** All services for the story. */

@@ -3,7 +3,6 @@ import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { buildStory } from '../app/story';
-import { UndoHistoryModel } from '../records/undo-log';
 import {
   llmProvidersTable,
   promptInputsTable,
@@ -11,6 +10,7 @@ import {
   promptLibraryTable,
   promptsTable,
 } from '../storage/schema';
+import { UndoHistoryModel } from '../story/undo/undo-log';
 import { PromptLibraryModel } from './prompt-library';
 import { PromptInputsModel, PromptMessagesModel, PromptModelsModel } from './prompt-parts';
 import { PromptsModel } from './prompts';

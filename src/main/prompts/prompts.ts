@@ -4,11 +4,11 @@ import type { ListParams, ListResult, MutationOptions } from '#shared/records/co
 import { Prompt, type PromptNeed, PromptPatch, PromptPayload } from '#shared/records/prompts';
 import { byAlphabet, type ListRules, listPage } from '../records/listing';
 import { given } from '../records/patches';
-import { mergingWithin, recordChange } from '../records/recording';
-import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from '../records/undo-log';
 import type { Connection, Database, Transaction } from '../storage/database';
 import { logger } from '../storage/logging';
 import { promptLibraryTable, promptsTable } from '../storage/schema';
+import { mergingWithin, recordChange } from '../story/undo/record-change';
+import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from '../story/undo/undo-log';
 import { componentTemplate, findComponent, findComponents, missingNames } from './components';
 import { decodePrompt, encodePrompt, toImportedPrompt } from './import-export';
 import { findMissingContext } from './missing-context';

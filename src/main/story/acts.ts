@@ -3,8 +3,6 @@ import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Act, ActInput, ActPatch } from '#shared/records/structure';
 import { type ListRules, listPage, readEach } from '../records/listing';
-import { isChangeOfReply, mergingWithin, recordChange } from '../records/recording';
-import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { actsTable, chaptersTable } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
@@ -28,6 +26,8 @@ import {
   visibleSceneIds,
 } from './structure';
 import { readAct } from './structure-rows';
+import { isChangeOfReply, mergingWithin, recordChange } from './undo/record-change';
+import type { UndoHistoryModel } from './undo/undo-log';
 
 const { id, title, position, createdAt, updatedAt } = actsTable;
 const listRules: ListRules = {

@@ -4,8 +4,6 @@ import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Chapter, ChapterInput, ChapterPatch } from '#shared/records/structure';
 import { type ListRules, listPage, readEach } from '../records/listing';
-import { isChangeOfReply, mergingWithin, recordChange } from '../records/recording';
-import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { chaptersTable } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
@@ -14,6 +12,8 @@ import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
 import { forgetViewPositions, novelIdOfAct, scenesOfChapters, visibleSceneIds } from './structure';
 import { readChapter } from './structure-rows';
+import { isChangeOfReply, mergingWithin, recordChange } from './undo/record-change';
+import type { UndoHistoryModel } from './undo/undo-log';
 
 const { id, title, position, createdAt, updatedAt } = chaptersTable;
 const listRules: ListRules = {

@@ -2,10 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel } from '../../../test/support/small-novel';
 import { buildStory } from '../app/story';
-import { UndoHistoryModel } from '../records/undo-log';
 import { novelsToLabels, scenesLabelsTable, scenesTable } from '../storage/schema';
 import { LabelsModel } from './labels';
 import { ScenesToLabelsModel, ScenesToLoreEntriesModel } from './scene-links';
+import { UndoHistoryModel } from './undo/undo-log';
 
 let handles: ReturnType<typeof createTestDatabase>;
 let undo: UndoHistoryModel;

@@ -4,10 +4,10 @@ import type { ListParams, ListResult, MutationOptions } from '#shared/records/co
 import { Label, LabelInput, LabelPatch } from '#shared/records/labels';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { changesAnything, type Grouped, groupOf } from '../records/patches';
-import { mergingWithin, recordChange } from '../records/recording';
-import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { labelsTable, novelsToLabels, scenesLabelsTable } from '../storage/schema';
+import { mergingWithin, recordChange } from './undo/record-change';
+import type { UndoHistoryModel } from './undo/undo-log';
 
 /** A label with everything that its deletion takes away. */
 export interface LabelSnapshot {

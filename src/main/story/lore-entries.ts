@@ -11,8 +11,6 @@ import {
 import { dateOfChange } from '../records/dates';
 import { joinWithPresent } from '../records/joined-documents';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
-import { mergingWithin, recordChange } from '../records/recording';
-import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import {
   loreEntriesRelations,
@@ -26,6 +24,8 @@ import type { LoreMentionService } from './lore-mentions';
 import { LoreOutlines } from './lore-outlines';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
 import type { EntitySearchIndexService } from './search/entity-index';
+import { mergingWithin, recordChange } from './undo/record-change';
+import type { UndoHistoryModel } from './undo/undo-log';
 
 /** An entry as the history tells of it. */
 export type LoreEntrySnapshot = typeof loreEntriesTable.$inferSelect & {

@@ -9,10 +9,10 @@ import {
 import type { UndoActionType } from '#shared/records/undo';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { changesAnything } from '../records/patches';
-import { mergingWithin, recordChange } from '../records/recording';
-import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { loreFieldsTable, loreFieldSelectOptionsTable as optionsTable } from '../storage/schema';
+import { mergingWithin, recordChange } from './undo/record-change';
+import type { UndoHistoryModel } from './undo/undo-log';
 
 export type OptionRow = typeof optionsTable.$inferSelect;
 

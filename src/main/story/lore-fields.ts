@@ -4,13 +4,13 @@ import type { ListParams, ListResult, MutationOptions } from '#shared/records/co
 import { LoreField, LoreFieldInput, LoreFieldPatch } from '#shared/records/lore';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { changesAnything } from '../records/patches';
-import { mergingWithin, recordChange } from '../records/recording';
-import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { loreFieldsTable, loreFieldSelectOptionsTable as optionsTable } from '../storage/schema';
 import { type OptionRow, optionOrder } from './lore-field-options';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
 import type { EntitySearchIndexService } from './search/entity-index';
+import { mergingWithin, recordChange } from './undo/record-change';
+import type { UndoHistoryModel } from './undo/undo-log';
 
 type FieldRow = typeof loreFieldsTable.$inferSelect;
 

@@ -3,13 +3,13 @@ import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
 import { docToPlainText, toEditorDocument } from '../../shared/documents/index';
 import { buildStory } from '../app/story';
-import type { UndoHistoryModel } from '../records/undo-log';
 import { loreEntriesRelations, novelsTable, scenesToLoreEntries, seriesTable } from '../storage/schema';
 import type { LoreEntriesModel } from './lore-entries';
 import type { LoreFieldSelectOptionsModel } from './lore-field-options';
 import type { LoreFieldsModel } from './lore-fields';
 import { LoreGroupsModel } from './lore-groups';
-import type { UndoHistoryService } from './undo';
+import type { UndoHistoryModel } from './undo/undo-log';
+import type { UndoHistoryService } from './undo/undo-service';
 
 let handles: ReturnType<typeof createTestDatabase>;
 let undo: UndoHistoryModel;

@@ -2,10 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
 import { buildStory } from '../app/story';
-import type { UndoHistoryModel } from '../records/undo-log';
 import { loreMatchesTable } from '../storage/schema';
 import type { NotesModel } from './notes';
-import type { UndoHistoryService } from './undo';
+import type { UndoHistoryModel } from './undo/undo-log';
+import type { UndoHistoryService } from './undo/undo-service';
 
 let handles: ReturnType<typeof createTestDatabase>;
 let undo: UndoHistoryModel;

@@ -8,12 +8,12 @@ import { dateOfChange } from '../records/dates';
 import { joinWithPresent } from '../records/joined-documents';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { groupOf, same } from '../records/patches';
-import { isChangeOfReply, mergingWithin, recordChange } from '../records/recording';
-import type { UndoDraft, UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { generateUniqueString, notesTable } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
 import type { EntitySearchIndexService } from './search/entity-index';
+import { isChangeOfReply, mergingWithin, recordChange } from './undo/record-change';
+import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
 type NoteRow = typeof notesTable.$inferSelect;
 

@@ -6,8 +6,6 @@ import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared
 import { defaultSpellcheckSettings } from '#shared/records/textcheck';
 import { defaultChecksFor } from '#shared/textcheck/novel-language';
 import { byAlphabet, contains, type ListRules, listPage, readEach, readRow } from '../records/listing';
-import { recordChange } from '../records/recording';
-import type { UndoHistoryModel } from '../records/undo-log';
 import { writeInSlices } from '../slices';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
@@ -44,6 +42,8 @@ import {
   insertFirstAct,
   insertFirstChapter,
 } from './structure-mode';
+import { recordChange } from './undo/record-change';
+import type { UndoHistoryModel } from './undo/undo-log';
 
 const log = logger.child('STORY');
 

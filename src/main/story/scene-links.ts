@@ -1,11 +1,11 @@
 import { and, eq } from 'drizzle-orm';
 import type { EntityState, MutationOptions } from '#shared/records/common';
 import { SceneLabelLink, SceneLoreLink } from '#shared/records/structure';
-import { recordChange } from '../records/recording';
-import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { labelsTable, loreEntriesTable, scenesLabelsTable, scenesToLoreEntries } from '../storage/schema';
 import { novelIdOfScene } from './structure';
+import { recordChange } from './undo/record-change';
+import type { UndoHistoryModel } from './undo/undo-log';
 
 type Stored<Link> = Link & { id: string };
 

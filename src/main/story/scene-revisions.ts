@@ -4,8 +4,6 @@ import type { ListParams, ListResult, MutationOptions } from '#shared/records/co
 import { SceneRevision, SceneRevisionCreateInput, type SceneRevisionSource } from '#shared/records/revisions';
 import { dateOfChange } from '../records/dates';
 import { type ListRules, listPage, readRow } from '../records/listing';
-import { recordChange } from '../records/recording';
-import type { UndoDraft, UndoHistoryModel } from '../records/undo-log';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import {
@@ -24,6 +22,8 @@ import {
 import type { NovelRevisionsModel } from './novel-revisions';
 import { newestSceneRevision } from './scene-revision-rows';
 import { novelIdOfChapter } from './structure';
+import { recordChange } from './undo/record-change';
+import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
 const log = logger.child('STORY');
 

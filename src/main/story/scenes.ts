@@ -7,8 +7,6 @@ import { Scene, SceneInput, ScenePatch } from '#shared/records/structure';
 import { dateOfChange } from '../records/dates';
 import { groupBy } from '../records/grouping';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
-import { isChangeOfReply, mergingWithin, recordChange } from '../records/recording';
-import type { UndoDraft, UndoHistoryModel } from '../records/undo-log';
 import { onceWritten, writeInSlices } from '../slices';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
@@ -26,6 +24,8 @@ import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
 import { novelIdOfChapter, storyOrder, visibleScene } from './structure';
 import type { SceneTextKeeper } from './text-keeper';
+import { isChangeOfReply, mergingWithin, recordChange } from './undo/record-change';
+import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
 const log = logger.child('SCENES_MODEL');
 

@@ -5,8 +5,8 @@ import type { AppliedChange } from '#shared/records/revisions';
 import { dateOfChange } from '../records/dates';
 import { bringIntoText } from '../records/joined-documents';
 import { withPendingTextAccepted, withPendingTextOf } from '../storage/scene-text';
-import type { EditorSteps } from './editor-steps';
 import type { SceneRevisionsModel } from './scene-revisions';
+import type { EditorSteps } from './undo/editor-steps';
 
 export interface TextChange {
   content: EditorDocument | null;

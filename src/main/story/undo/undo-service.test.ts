@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { EntitySearchRequest } from '#shared/records/search';
-import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
-import { readStoryRows } from '../../../test/support/story-rows';
-import { buildStory } from '../app/story';
-import { type DatabaseHandles, openDatabase } from '../storage/database';
-import { applyMigrations } from '../storage/migrations';
+import { insertSmallNovel, paragraph } from '../../../../test/support/small-novel';
+import { readStoryRows } from '../../../../test/support/story-rows';
+import { buildStory } from '../../app/story';
+import { type DatabaseHandles, openDatabase } from '../../storage/database';
+import { applyMigrations } from '../../storage/migrations';
 
 let folder: string;
 let handles: DatabaseHandles;
@@ -15,7 +15,7 @@ let story: ReturnType<typeof buildStory>;
 
 function start() {
   handles = openDatabase(join(folder, 'story.db'));
-  applyMigrations(handles.sqlite, resolve(import.meta.dirname, '../../../resources/migrations'));
+  applyMigrations(handles.sqlite, resolve(import.meta.dirname, '../../../../resources/migrations'));
   story = buildStory(handles);
 }
 

@@ -26,7 +26,9 @@ import type {
   UndoHistoryListParams,
   UndoState,
 } from '#shared/records/undo';
-import type { Connection, Database } from '../storage/database';
+import { dateAfter } from '../../records/dates';
+import { same } from '../../records/patches';
+import type { Connection, Database } from '../../storage/database';
 import {
   actsTable,
   chaptersTable,
@@ -40,9 +42,7 @@ import {
   novelsTable,
   promptsTable,
   scenesTable,
-} from '../storage/schema';
-import { dateAfter } from './dates';
-import { same } from './patches';
+} from '../../storage/schema';
 import { invert, join, type RowChange } from './row-changes';
 import { StepRows } from './step-rows';
 

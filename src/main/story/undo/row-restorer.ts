@@ -1,10 +1,10 @@
-import { dateOfChange } from '../records/dates';
-import { groupBy } from '../records/grouping';
-import { joinColumns } from '../records/joined-documents';
-import { invert, type RowChange, type Values } from '../records/row-changes';
-import { columnsOf, storyTables } from '../records/row-notes';
-import type { Database } from '../storage/database';
-import { parentColumns, withFittingPlaces } from './restored-places';
+import { dateOfChange } from '../../records/dates';
+import { groupBy } from '../../records/grouping';
+import { joinColumns } from '../../records/joined-documents';
+import type { Database } from '../../storage/database';
+import { parentColumns, withFittingPlaces } from './restored-structure';
+import { invert, type RowChange, type Values } from './row-changes';
+import { columnsOf, storyTables } from './row-triggers';
 
 /** Their rows stay stored when the writer removes them: texts and others hang on them. */
 const hiddenStates: Record<string, string> = {

@@ -6,12 +6,12 @@ import type {
   UndoHistoryListParams,
   UndoRedoRequest,
 } from '#shared/records/undo';
-import type { UndoHistoryModel } from '../records/undo-log';
-import type { Database } from '../storage/database';
+import type { Database } from '../../storage/database';
+import { containersOf } from '../structure';
 import type { EditorSteps } from './editor-steps';
-import { StepParting } from './parted-steps';
+import { StepParting } from './separate-authors';
 import { StepWriter, type StoryDesk } from './step-writer';
-import { containersOf } from './structure';
+import type { UndoHistoryModel } from './undo-log';
 
 interface Collaborators extends StoryDesk {
   undoLog: UndoHistoryModel;

@@ -1,22 +1,22 @@
 import { eq } from 'drizzle-orm';
 import type { EditorDocument } from '#shared/documents/index';
 import type { UndoHistoryEntry } from '#shared/records/undo';
-import { dateOfChange } from '../records/dates';
-import { same } from '../records/patches';
-import { idOf, invert, join, partOf, type RowChange } from '../records/row-changes';
-import type { Step } from '../records/step-rows';
-import type { UndoHistoryModel } from '../records/undo-log';
-import { onceWritten, writeTogether } from '../slices';
-import type { Database } from '../storage/database';
-import { notesTable } from '../storage/schema';
-import { rowsOfOldStep } from './old-steps';
-import { settleStructure } from './restored-places';
-import { type IndexDesk, indexRestored } from './restored-texts';
+import { dateOfChange } from '../../records/dates';
+import { same } from '../../records/patches';
+import { onceWritten, writeTogether } from '../../slices';
+import type { Database } from '../../storage/database';
+import { notesTable } from '../../storage/schema';
+import type { SceneRevisionsModel } from '../scene-revisions';
+import type { ScenesModel } from '../scenes';
+import { noteUntilSearched } from '../search/unfinished-searches';
+import { keepToStructureMode } from '../structure-mode';
+import { rowsOfOldStep } from './legacy-steps';
+import { type IndexDesk, indexRestored } from './restored-indexes';
+import { settleStructure } from './restored-structure';
+import { idOf, invert, join, partOf, type RowChange } from './row-changes';
 import { RowRestorer } from './row-restorer';
-import type { SceneRevisionsModel } from './scene-revisions';
-import type { ScenesModel } from './scenes';
-import { noteUntilSearched } from './search/unfinished-searches';
-import { keepToStructureMode } from './structure-mode';
+import type { Step } from './step-rows';
+import type { UndoHistoryModel } from './undo-log';
 
 type Direction = 'undo' | 'redo';
 

@@ -1,10 +1,10 @@
 import { eq } from 'drizzle-orm';
 import type { EntityState } from '#shared/records/common';
-import { groupBy } from '../records/grouping';
-import type { RowChange, Values } from '../records/row-changes';
-import type { Database } from '../storage/database';
-import { chapterLevel, type Level, nextPosition, sceneLevel } from './positions';
-import { placeForChapter, placeForScene } from './structure';
+import { groupBy } from '../../records/grouping';
+import type { Database } from '../../storage/database';
+import { chapterLevel, type Level, nextPosition, sceneLevel } from '../positions';
+import { placeForChapter, placeForScene } from '../structure';
+import type { RowChange, Values } from './row-changes';
 
 /** Acts stand in order under a novel, chapters under an act, scenes under a chapter. */
 export const parentColumns: Record<string, string> = {

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createTestDatabase } from '../../../test/support/database';
-import { openRandomDay } from '../../../test/support/random-day';
-import { readStoryRows } from '../../../test/support/story-rows';
-import type { DatabaseHandles } from '../storage/database';
+import { createTestDatabase } from '../../../../test/support/database';
+import { openRandomDay } from '../../../../test/support/random-day';
+import { readStoryRows } from '../../../../test/support/story-rows';
+import type { DatabaseHandles } from '../../storage/database';
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-01T10:00:00.000Z') });

@@ -2,14 +2,14 @@ import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
-import { insertSmallNovel } from '../../../test/support/small-novel';
-import { buildStory } from '../app/story';
-import { openDatabase } from '../storage/database';
-import { applyMigrations } from '../storage/migrations';
-import { notesTable, undoHistoryTable } from '../storage/schema';
+import { insertSmallNovel } from '../../../../test/support/small-novel';
+import { buildStory } from '../../app/story';
+import { openDatabase } from '../../storage/database';
+import { applyMigrations } from '../../storage/migrations';
+import { notesTable, undoHistoryTable } from '../../storage/schema';
 
 test('a database from before steps knew their rows opens, and its history is undone as far as it tells', async () => {
-  const migrations = resolve(import.meta.dirname, '../../../resources/migrations');
+  const migrations = resolve(import.meta.dirname, '../../../../resources/migrations');
   const folder = mkdtempSync(join(tmpdir(), 'old-history-'));
   mkdirSync(join(folder, 'migrations'));
   copyFileSync(join(migrations, '0001.sql'), join(folder, 'migrations', '0001.sql'));

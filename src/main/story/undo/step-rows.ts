@@ -1,8 +1,8 @@
-import type { Database } from '../storage/database';
-import { aroundTransactions } from '../storage/transactions';
-import { groupBy } from './grouping';
+import { groupBy } from '../../records/grouping';
+import type { Database } from '../../storage/database';
+import { aroundTransactions } from '../../storage/transactions';
 import { choose, invert, join, partOf, type RowChange } from './row-changes';
-import { noteRows } from './row-notes';
+import { noteRows } from './row-triggers';
 
 /** One of the changes that a step has made. */
 export interface StepChange extends RowChange {

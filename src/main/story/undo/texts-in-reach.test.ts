@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createTestDatabase } from '../../../test/support/database';
-import { createDice } from '../../../test/support/dice';
-import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
-import { readStoryRows } from '../../../test/support/story-rows';
-import { docToPlainText } from '../../shared/documents/index';
-import { buildStory } from '../app/story';
+import { createTestDatabase } from '../../../../test/support/database';
+import { createDice } from '../../../../test/support/dice';
+import { insertSmallNovel, paragraph } from '../../../../test/support/small-novel';
+import { readStoryRows } from '../../../../test/support/story-rows';
+import { docToPlainText } from '../../../shared/documents/index';
+import { buildStory } from '../../app/story';
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-01T10:00:00.000Z') });

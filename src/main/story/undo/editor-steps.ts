@@ -1,9 +1,9 @@
 import type { EditorDocument } from '#shared/documents/index';
 import type { SceneRevisionSyncRequest, UndoHistoryEntry } from '#shared/records/undo';
-import type { UndoHistoryModel } from '../records/undo-log';
-import { logger } from '../storage/logging';
-import { revisionContent } from '../storage/scene-text';
-import { type SceneRevisionsModel, stepOf } from './scene-revisions';
+import { logger } from '../../storage/logging';
+import { revisionContent } from '../../storage/scene-text';
+import { type SceneRevisionsModel, stepOf } from '../scene-revisions';
+import type { UndoHistoryModel } from './undo-log';
 
 const log = logger.child('UNDO_HISTORY_SERVICE');
 

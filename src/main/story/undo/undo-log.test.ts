@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createTestDatabase } from '../../../test/support/database';
-import { actsTable, labelsTable, novelsTable, scenesTable, undoHistoryTable } from '../storage/schema';
+import { createTestDatabase } from '../../../../test/support/database';
+import { actsTable, labelsTable, novelsTable, scenesTable, undoHistoryTable } from '../../storage/schema';
 import { type UndoDraft, UndoHistoryModel, type UndoRecordOptions } from './undo-log';
 
 let handles: ReturnType<typeof createTestDatabase>;

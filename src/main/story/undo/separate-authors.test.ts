@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createTestDatabase } from '../../../test/support/database';
-import { createDice } from '../../../test/support/dice';
-import { insertSmallNovel } from '../../../test/support/small-novel';
-import { docToPlainText, type EditorDocument, toEditorDocument } from '../../shared/documents/index';
-import { buildStory } from '../app/story';
-import { bringIntoText } from '../records/joined-documents';
+import { createTestDatabase } from '../../../../test/support/database';
+import { createDice } from '../../../../test/support/dice';
+import { insertSmallNovel } from '../../../../test/support/small-novel';
+import { docToPlainText, type EditorDocument, toEditorDocument } from '../../../shared/documents/index';
+import { buildStory } from '../../app/story';
+import { bringIntoText } from '../../records/joined-documents';
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-01T10:00:00.000Z') });

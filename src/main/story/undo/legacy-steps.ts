@@ -1,9 +1,7 @@
 import { getTableColumns, getTableName } from 'drizzle-orm';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import type { UndoHistoryEntry } from '#shared/records/undo';
-import { join, type RowChange, type Values } from '../records/row-changes';
-import { columnsOf } from '../records/row-notes';
-import type { Database } from '../storage/database';
+import type { Database } from '../../storage/database';
 import {
   chaptersTable,
   labelsTable,
@@ -20,7 +18,9 @@ import {
   scenesTable,
   scenesToLoreEntries,
   loreEntriesToLoreFields as valuesTable,
-} from '../storage/schema';
+} from '../../storage/schema';
+import { join, type RowChange, type Values } from './row-changes';
+import { columnsOf } from './row-triggers';
 
 type Rows = [table: SQLiteTable, rows: object[]];
 

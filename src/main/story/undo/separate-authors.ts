@@ -1,9 +1,9 @@
 import type { EditorDocument } from '#shared/documents/index';
 import type { UndoHistoryEntry, UndoState } from '#shared/records/undo';
-import { groupBy } from '../records/grouping';
-import { bringIntoText } from '../records/joined-documents';
-import type { UndoHistoryModel } from '../records/undo-log';
-import type { SceneRevisionsModel } from './scene-revisions';
+import { groupBy } from '../../records/grouping';
+import { bringIntoText } from '../../records/joined-documents';
+import type { SceneRevisionsModel } from '../scene-revisions';
+import type { UndoHistoryModel } from './undo-log';
 
 /** How a document stands in the states of its steps. */
 interface Kept {

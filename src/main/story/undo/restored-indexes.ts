@@ -1,12 +1,12 @@
 import type { EntityState } from '#shared/records/common';
-import { groupBy } from '../records/grouping';
-import type { RowChange } from '../records/row-changes';
-import { onceWritten } from '../slices';
-import type { Database } from '../storage/database';
-import { showLinks } from './lore-entry-links';
-import type { LoreMentionService } from './lore-mentions';
-import type { SceneVisibility } from './scene-visibility';
-import type { EntitySearchIndexService } from './search/entity-index';
+import { groupBy } from '../../records/grouping';
+import { onceWritten } from '../../slices';
+import type { Database } from '../../storage/database';
+import { showLinks } from '../lore-entry-links';
+import type { LoreMentionService } from '../lore-mentions';
+import type { SceneVisibility } from '../scene-visibility';
+import type { EntitySearchIndexService } from '../search/entity-index';
+import type { RowChange } from './row-changes';
 
 export interface IndexDesk {
   visibility: SceneVisibility;

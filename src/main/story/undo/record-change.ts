@@ -1,6 +1,6 @@
 import type { MutationOptions } from '#shared/records/common';
-import type { Connection } from '../storage/database';
-import { changesAnything } from './patches';
+import { changesAnything } from '../../records/patches';
+import type { Connection } from '../../storage/database';
 import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from './undo-log';
 
 /** Records a change for undo, unless it is itself part of an undo or redo. */
