@@ -1,50 +1,50 @@
 import { useSyncExternalStore } from 'react';
 
 /** A store for unsent texts. It uses localStorage, so all windows share it and it survives a restart. */
-export interface DraftStore<Words> {
-  read: (key: string) => Words | null;
+export interface DraftStore<Draft> {
+  read: (key: string) => Draft | null;
   /** Null deletes the stored text. */
-  write: (key: string, words: Words | null) => void;
+  write: (key: string, draft: Draft | null) => void;
 }
 
 interface CacheEntry {
   stored: string | null;
-  words: unknown;
+  draft: unknown;
 }
 
 const cache = new Map<string, CacheEntry>();
 const listeners = new Set<() => void>();
 
 /** `parse` gets whatever is stored, and returns the valid part of it or null. */
-export function createDraftStore<Words extends object>(
-  parse: (stored: unknown) => Words | null,
-): DraftStore<Words> {
+export function createDraftStore<Draft extends object>(
+  parse: (stored: unknown) => Draft | null,
+): DraftStore<Draft> {
   return {
     read(key) {
       const stored = tryStorage(() => localStorage.getItem(key));
       const last = cache.get(key);
       // A text that did not fit into a full storage is only known here.
-      if (last?.stored === stored) return last.words as Words | null;
-      const words = parse(tryStorage(() => JSON.parse(stored ?? 'null')));
-      cache.set(key, { stored, words });
-      return words;
+      if (last?.stored === stored) return last.draft as Draft | null;
+      const draft = parse(tryStorage(() => JSON.parse(stored ?? 'null')));
+      cache.set(key, { stored, draft });
+      return draft;
     },
-    write(key, words) {
+    write(key, draft) {
       tryStorage(() =>
-        words ? localStorage.setItem(key, JSON.stringify(words)) : localStorage.removeItem(key),
+        draft ? localStorage.setItem(key, JSON.stringify(draft)) : localStorage.removeItem(key),
       );
-      cache.set(key, { stored: tryStorage(() => localStorage.getItem(key)), words });
+      cache.set(key, { stored: tryStorage(() => localStorage.getItem(key)), draft });
       for (const listener of listeners) listener();
     },
   };
 }
 
 /** Reads a part of a stored text, and updates it when any window changes the text. */
-export const useStoredDraft = <Words, Picked>(
-  kept: DraftStore<Words>,
+export const useStoredDraft = <Draft, Picked>(
+  store: DraftStore<Draft>,
   key: string,
-  pick: (words: Words | null) => Picked,
-): Picked => useSyncExternalStore(subscribe, () => pick(kept.read(key)));
+  pick: (draft: Draft | null) => Picked,
+): Picked => useSyncExternalStore(subscribe, () => pick(store.read(key)));
 
 function subscribe(listener: () => void): () => void {
   listeners.add(listener);

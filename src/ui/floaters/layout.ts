@@ -190,17 +190,17 @@ export function computeLabelRect(
 }
 
 /** Centres the card below the bar, or above it when there is no room below. The card never exceeds the window. */
-function cardBeside(bar: FloaterRect, wish: FloaterLayoutInput): FloaterRect {
-  const area = { width: wish.bounds.maxX + BUBBLE_SIZE, height: wish.bounds.maxY + BUBBLE_SIZE };
+function cardBeside(bar: FloaterRect, input: FloaterLayoutInput): FloaterRect {
+  const area = { width: input.bounds.maxX + BUBBLE_SIZE, height: input.bounds.maxY + BUBBLE_SIZE };
   const below = bar.top + bar.height + CARD.gap;
   const room = { above: bar.top - CARD.gap, below: area.height - below };
   const isAbove = room.below < CARD.minHeight && room.above > room.below;
   const height = clamp(
-    wish.desiredExtendedHeight ?? CARD.height,
+    input.desiredExtendedHeight ?? CARD.height,
     CARD.minHeight,
     isAbove ? room.above : room.below,
   );
-  const width = clamp(wish.desiredExtendedWidth ?? CARD.width, CARD.minWidth, area.width);
+  const width = clamp(input.desiredExtendedWidth ?? CARD.width, CARD.minWidth, area.width);
   const left = clamp(bar.left + (bar.width - width) / 2, 0, area.width - width);
   return { left, top: isAbove ? room.above - height : below, width, height };
 }

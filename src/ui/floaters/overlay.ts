@@ -124,10 +124,10 @@ export class FloaterOverlay {
   }
 
   /** Directs all mouse events to the overlay while a floater is dragged. The floaters are saved when the drag ends. */
-  captureMouse(isHeld: boolean) {
-    this.isMouseCaptured = isHeld;
+  captureMouse(isCaptured: boolean) {
+    this.isMouseCaptured = isCaptured;
     this.saveUnlessDragging();
-    bridge.floaterOverlay.setMousePassthrough({ ignore: !isHeld, lock: isHeld });
+    bridge.floaterOverlay.setMousePassthrough({ ignore: !isCaptured, lock: isCaptured });
   }
 
   find = (id: string) => this.view.floaters.find((floater) => floater.id === id);

@@ -44,8 +44,8 @@ interface StatsRequest {
   read: () => Promise<NovelRevision>;
   draft: Draft;
   signal: AbortSignal;
-  answer: (stats: RevisionStats) => void;
-  fail: (reason: unknown) => void;
+  resolve: (stats: RevisionStats) => void;
+  reject: (reason: unknown) => void;
 }
 
 const REVISIONS_PER_BATCH = 10;
@@ -62,32 +62,32 @@ export class RevisionStatistics {
   constructor(private readonly texts: ComparedTexts) {}
 
   getStats(read: StatsRequest['read'], draft: Draft, signal: AbortSignal): Promise<RevisionStats> {
-    return new Promise((answer, fail) => {
-      this.requests.push({ read, draft, signal, answer, fail });
+    return new Promise((resolve, reject) => {
+      this.requests.push({ read, draft, signal, resolve, reject });
       if (!this.isRunning) void this.run();
     });
   }
 
   private async run() {
     this.isRunning = true;
-    // Requests that are made in the same moment are answered together.
+    // Requests that are made at the same time are answered together.
     await Promise.resolve();
     while (this.requests.length) {
-      const questions = this.requests.splice(0, REVISIONS_PER_BATCH).filter(({ signal }) => !signal.aborted);
+      const batch = this.requests.splice(0, REVISIONS_PER_BATCH).filter(({ signal }) => !signal.aborted);
       try {
-        await this.answer(questions);
+        await this.answerBatch(batch);
       } catch (reason) {
-        for (const { fail } of questions) fail(reason);
+        for (const { reject } of batch) reject(reason);
       }
     }
     this.isRunning = false;
   }
 
-  private async answer(questions: StatsRequest[]) {
+  private async answerBatch(batch: StatsRequest[]) {
     const revisions = await Promise.all(
-      questions.map(({ read, fail }) =>
+      batch.map(({ read, reject }) =>
         read().catch((reason) => {
-          fail(reason);
+          reject(reason);
           return null;
         }),
       ),
@@ -95,16 +95,16 @@ export class RevisionStatistics {
     await this.texts.readRevisions(
       revisions.flatMap((revision) => Object.values(revision?.sceneRevisionMap ?? {})),
     );
-    const answers: (() => void)[] = [];
-    for (const [index, { draft, answer }] of questions.entries()) {
+    const results: (() => void)[] = [];
+    for (const [index, { draft, resolve }] of batch.entries()) {
       const revision = revisions[index];
       if (!revision) continue;
       await this.texts.readDrafts(draft.scenes);
       const stats = await this.compare(revision, draft);
-      answers.push(() => answer(stats));
+      results.push(() => resolve(stats));
     }
     // All results are delivered at once, so that the page is drawn once.
-    for (const tell of answers) tell();
+    for (const deliver of results) deliver();
   }
 
   private async compare({ sceneRevisionMap }: NovelRevision, { scenes, language }: Draft) {
@@ -126,11 +126,11 @@ export class RevisionStatistics {
   }
 
   private statsOf(key: string, before: string, now: string, language: string): RevisionStats {
-    const kept = this.cache.get(key);
-    if (kept?.draft === now) return kept.stats;
+    const cached = this.cache.get(key);
+    if (cached?.draft === now) return cached.stats;
     const hasChanges = before.trim() !== now.trim();
     const stats = {
-      wordCount: kept?.stats.wordCount ?? countWords(before, language),
+      wordCount: cached?.stats.wordCount ?? countWords(before, language),
       ...(hasChanges ? countChanges(diffParagraphs(before, now).stats, language) : noChanges),
       hasChanges,
     };

@@ -21,30 +21,30 @@ export function serveFloaterOverlay(router: Router, overlay: FloaterOverlay, win
   router.answer(area.getState, (_, caller) => overlay.answerState(caller));
   router.answer(area.getDialogueState, () => overlay.dialogueState);
   router.answer(area.getPinnedSources, () => ({ sourceIds: overlay.pinnedSources }));
-  router.answer(area.updateState, async (wish) => {
-    await overlay.updateState(wish ?? {});
+  router.answer(area.updateState, async (state) => {
+    await overlay.updateState(state ?? {});
     return done;
   });
-  router.answer(area.updateDialogueState, (wish, caller) => {
+  router.answer(area.updateDialogueState, (state, caller) => {
     if (overlay.isOverlay(caller)) return { success: false };
-    overlay.updateDialogueState(wish ?? {});
+    overlay.updateDialogueState(state ?? {});
     return done;
   });
-  router.answer(area.setPinnedSource, async (wish) => {
-    const success = await overlay.setPinnedSource(wish ?? {});
-    return { success, pinned: success && wish.pinned !== false };
+  router.answer(area.setPinnedSource, async (request) => {
+    const success = await overlay.setPinnedSource(request ?? {});
+    return { success, pinned: success && request.pinned !== false };
   });
   router.answer(
     area.setMousePassthrough,
-    fromOverlay((wish) => overlay.setMousePassthrough(wish ?? {})),
+    fromOverlay((request) => overlay.setMousePassthrough(request ?? {})),
   );
   router.answer(
     area.updateHitTargets,
-    fromOverlay((sent) => overlay.updateHitTargets(sent ?? {})),
+    fromOverlay((request) => overlay.updateHitTargets(request ?? {})),
   );
   router.answer(
     area.syncPinnedSources,
-    fromOverlay((sent) => overlay.receivePinnedSources(sent?.sourceIds)),
+    fromOverlay((request) => overlay.receivePinnedSources(request?.sourceIds)),
   );
   router.answer(area.requestDialogueLine, (request, caller) => {
     const sourceId = typeof request?.sourceId === 'string' && request.sourceId.trim();

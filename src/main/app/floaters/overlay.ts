@@ -59,15 +59,15 @@ export class FloaterOverlay {
   }
 
   /** Sets the state of the manuscript. Invalid values count as missing. */
-  async updateState(wish: Partial<FloaterOverlayState>) {
-    const enabled = Boolean(wish.enabled);
+  async updateState(state: Partial<FloaterOverlayState>) {
+    const enabled = Boolean(state.enabled);
     const before = this.state;
     this.state = {
       enabled,
-      suspended: enabled && wish.suspended === true,
-      safeTop: toHeight(wish.safeTop),
-      novelId: enabled ? toText(wish.novelId) : null,
-      floaterSettings: (enabled && wish.floaterSettings) || null,
+      suspended: enabled && state.suspended === true,
+      safeTop: toHeight(state.safeTop),
+      novelId: enabled ? toText(state.novelId) : null,
+      floaterSettings: (enabled && state.floaterSettings) || null,
     };
     if (!enabled || haveFloatersChanged(this.state, before)) {
       this.pinnedSources = pinnedSourcesOf(this.state);
@@ -83,12 +83,12 @@ export class FloaterOverlay {
     this.syncOverlayVisibility();
   }
 
-  updateDialogueState(wish: Partial<FloaterDialogueState>) {
+  updateDialogueState(state: Partial<FloaterDialogueState>) {
     this.dialogueState = {
-      manuscriptTargetAvailable: wish.manuscriptTargetAvailable === true,
-      hasDialogueLinePrompt: wish.hasDialogueLinePrompt === true,
-      activeSourceId: toText(wish.activeSourceId),
-      errorSourceId: toText(wish.errorSourceId),
+      manuscriptTargetAvailable: state.manuscriptTargetAvailable === true,
+      hasDialogueLinePrompt: state.hasDialogueLinePrompt === true,
+      activeSourceId: toText(state.activeSourceId),
+      errorSourceId: toText(state.errorSourceId),
     };
     sendToWindow(this.layer, events.onDialogueState, this.dialogueState);
   }

@@ -63,9 +63,9 @@ class ThrottledValue<Report> {
   take(value: Report) {
     this.report = { value };
     if (this.timer) return;
-    const rest = this.deliveredAt + this.interval - Date.now();
-    if (rest <= 0) this.flush();
-    else this.timer = setTimeout(() => this.flush(), rest);
+    const remaining = this.deliveredAt + this.interval - Date.now();
+    if (remaining <= 0) this.flush();
+    else this.timer = setTimeout(() => this.flush(), remaining);
   }
 
   flush() {
@@ -84,7 +84,7 @@ class ThrottledValue<Report> {
 }
 
 /**
- * Joins the tiny pieces that a model writes, so that a page gets them about once per frame. Nothing follows the end.
+ * Joins the tiny pieces that a model writes, so that a page gets them about once per frame. Events after the end are dropped.
  */
 export function createStreamBatcher<Piece extends Chunk, Usage, Tool, Result>(
   options: StreamBatcherOptions<Piece, Usage, Tool, Result>,

@@ -19,13 +19,13 @@ type Models = ReturnType<typeof useModels>;
 export function chooseChatModel(
   models: Models,
   prompt: Prompt | null,
-  wishes: (Partial<ModelConfig> | null)[],
+  candidates: (Partial<ModelConfig> | null)[],
 ) {
   const { enabledConnections: connections, availabilityMap: availability, modelOptions } = models;
   const firstUsable = firstUsableModel({ connections, availability });
-  const isUsable = (wish: Partial<ModelConfig> | null): wish is ModelConfig =>
-    isModelUsable(wish, { connections, availability });
-  const preferredModel = wishes.find(isUsable) ?? firstUsable;
+  const isUsable = (model: Partial<ModelConfig> | null): model is ModelConfig =>
+    isModelUsable(model, { connections, availability });
+  const preferredModel = candidates.find(isUsable) ?? firstUsable;
   const selectedModelKey = preferredModel && modelOptionKey(preferredModel);
   const promptModelOptions = prompt ? modelsOfPrompt(prompt, modelOptions, models.connections) : [];
   const promptDefaultOption = promptModelOptions[0] ?? null;

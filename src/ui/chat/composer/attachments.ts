@@ -46,7 +46,7 @@ export function useAttachmentOptions(novelId: string | null, enabled: boolean): 
   return useMemo(
     () => [
       ...optionsOf('loreEntry', lore, ({ name }) => name || translate('chat.attachments.unnamedLore')).map(
-        (option, index) => ({ ...option, isKept: isEntryKeptFromAi(lore![index]!) }),
+        (option, index) => ({ ...option, isHiddenFromAi: isEntryKeptFromAi(lore![index]!) }),
       ),
       ...optionsOf('note', notes.data, ({ name }) => name || translate('notes.unnamed')),
       ...(novelStructure ? partsOf(novelStructure, nameOf) : []),

@@ -35,7 +35,7 @@ export const chatDrafts = createDraftStore<ChatDraft>((stored) => {
 const isChatAttachmentRef = (value: unknown): value is ChatAttachmentRef =>
   ChatAttachmentRef.safeParse(value).success;
 
-export const hasDraft = (place: DraftOwner): boolean => isFilled(draftKey(place));
+export const hasDraft = (owner: DraftOwner): boolean => isFilled(draftKey(owner));
 
 function isFilled(key: string): boolean {
   const { text = '', attachments = [] } = chatDrafts.read(key) ?? {};
@@ -50,11 +50,11 @@ function move(from: string, to: string): void {
 }
 
 /** Moves the draft of a chat to its novel. For a chat that the writer leaves, if no other window shows it. */
-export const moveDraftToNovel = (place: DraftOwner): void => move(draftKey(place), novelKey(place));
+export const moveDraftToNovel = (owner: DraftOwner): void => move(draftKey(owner), novelKey(owner));
 
 /** Moves a left draft into this chat if it has none: one of the same novel, or else of any novel. */
-export function adoptDraft(place: DraftOwner): void {
-  move(novelKey(place), draftKey(place));
+export function adoptDraft(owner: DraftOwner): void {
+  move(novelKey(owner), draftKey(owner));
   const others = Object.keys(localStorage).filter((key) => key.startsWith(NOVEL_PREFIX));
-  for (const other of others.reverse()) move(other, draftKey(place));
+  for (const other of others.reverse()) move(other, draftKey(owner));
 }

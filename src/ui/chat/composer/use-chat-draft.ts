@@ -15,8 +15,8 @@ import {
 const nothing: ChatDraft = { text: '', attachments: [] };
 
 /** The draft of a chat. Every change is stored at once. */
-export function useChatDraft(place: DraftOwner) {
-  const key = draftKey(place);
+export function useChatDraft(owner: DraftOwner) {
+  const key = draftKey(owner);
   const latest = useRef(key);
   useLayoutEffect(() => {
     latest.current = key;
@@ -31,7 +31,7 @@ export function useChatDraft(place: DraftOwner) {
 }
 
 /** The last chat that the sidebar has shown. */
-let lastPlace: DraftOwner | null = null;
+let lastOwner: DraftOwner | null = null;
 
 /**
  * Moves the draft to the next chat that the sidebar shows, if that has none. Not while a message is edited there
@@ -40,23 +40,23 @@ let lastPlace: DraftOwner | null = null;
 export function useDraftHandover({ conversationId, novelId }: DraftOwner, isCovered: boolean) {
   const client = useQueryClient();
   useLayoutEffect(() => {
-    const place = { conversationId, novelId };
+    const owner = { conversationId, novelId };
     const detached = client.getQueryData<string[]>(chatQueries.detached);
     // A chat that was moved to its own window keeps its draft.
     if (
-      lastPlace &&
-      !detached?.includes(lastPlace.conversationId ?? '') &&
-      draftKey(lastPlace) !== draftKey(place)
+      lastOwner &&
+      !detached?.includes(lastOwner.conversationId ?? '') &&
+      draftKey(lastOwner) !== draftKey(owner)
     )
-      moveDraftToNovel(lastPlace);
-    lastPlace = place;
-    if (!isCovered) adoptDraft(place);
+      moveDraftToNovel(lastOwner);
+    lastOwner = owner;
+    if (!isCovered) adoptDraft(owner);
   }, [client, conversationId, novelId, isCovered]);
 }
 
 /** Restores a message that could not be sent. It is inserted before everything that was typed since. */
-export function restoreDraft(place: DraftOwner, { text, attachments }: ChatDraft): void {
-  const key = draftKey(place);
+export function restoreDraft(owner: DraftOwner, { text, attachments }: ChatDraft): void {
+  const key = draftKey(owner);
   const since = chatDrafts.read(key) ?? nothing;
   chatDrafts.write(key, {
     text: [text, since.text].filter(Boolean).join('\n'),

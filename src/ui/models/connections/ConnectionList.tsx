@@ -108,7 +108,7 @@ function ConnectionRow({ connection, status, isSelected, onSelect }: ConnectionR
   );
 }
 
-/** Black text in a coloured outline. Coloured text would be too pale to read. */
+/** Neutral text in a coloured outline. Coloured text would be too pale to read. */
 export const readableChipSx = { '& .MuiChip-label': { color: 'text.primary' } } as const;
 
 export function StatusChip({ status }: { status: ShownStatus }) {

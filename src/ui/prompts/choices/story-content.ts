@@ -123,7 +123,7 @@ function loreOf(entries: LoreEntry[], fields: LoreField[], names: Names) {
       name: entry.name || names.unnamedEntry,
       otherNames: [...entry.aliases, ...entry.tags],
       icon: loreEntryTypeIcon(entry.type),
-      isKept: isEntryKeptFromAi(entry),
+      isHiddenFromAi: isEntryKeptFromAi(entry),
     })),
     entriesByType: loreTypes.map((type) => ({
       item: { type: 'lore_type', id: type },

@@ -22,24 +22,24 @@ export function PromptCollectionScreen({
   height = 'calc(100vh - 190px)',
   hasHeader = true,
 }: PromptCollectionScreenProps) {
-  const [shelf, setShelf] = useState<CollectionTab>('my');
+  const [tab, setTab] = useState<CollectionTab>('my');
   const [selected, setSelected] = useState(nothing);
   const [searched, setSearched] = useState(nothing);
   const show = (next: CollectionTab, id: string) => {
-    setShelf(next);
+    setTab(next);
     setSelected((ids) => ({ ...ids, [next]: id }));
   };
   const showCopy = (promptId: string) => {
-    setShelf('my');
+    setTab('my');
     setSelected({ my: promptId, library: '' });
   };
   useLinkedPrompt(show);
 
   const list = {
-    selectedId: selected[shelf],
-    onSelect: (id: string) => show(shelf, id),
-    search: searched[shelf],
-    onSearch: (text: string) => setSearched((texts) => ({ ...texts, [shelf]: text })),
+    selectedId: selected[tab],
+    onSelect: (id: string) => show(tab, id),
+    search: searched[tab],
+    onSearch: (text: string) => setSearched((texts) => ({ ...texts, [tab]: text })),
   };
   const panes = {
     my: () => ({
@@ -61,9 +61,9 @@ export function PromptCollectionScreen({
     <>
       {hasHeader && <Header />}
       <Panes
-        {...panes[shelf]()}
-        tabs={<ShelfTabs shelf={shelf} setShelf={setShelf} />}
-        shownId={selected[shelf]}
+        {...panes[tab]()}
+        tabs={<CollectionTabs tab={tab} setTab={setTab} />}
+        shownId={selected[tab]}
         height={height}
       />
     </>
@@ -84,10 +84,10 @@ function Header() {
   );
 }
 
-function ShelfTabs({ shelf, setShelf }: { shelf: CollectionTab; setShelf: (shelf: CollectionTab) => void }) {
+function CollectionTabs({ tab, setTab }: { tab: CollectionTab; setTab: (tab: CollectionTab) => void }) {
   const translate = useTranslate();
   return (
-    <Tabs value={shelf} onChange={(_, next: CollectionTab) => setShelf(next)} variant="fullWidth">
+    <Tabs value={tab} onChange={(_, next: CollectionTab) => setTab(next)} variant="fullWidth">
       <Tab value="my" label={translate('prompts.tabs.myPrompts')} />
       <Tab value="library" label={translate('prompts.tabs.promptLibrary')} />
     </Tabs>
@@ -105,9 +105,9 @@ interface PanesProps {
 /** The list and the selected prompt, side by side or, in a narrow window, one below the other. */
 function Panes({ tabs, list, detail, shownId, height }: PanesProps) {
   const isWide = useMediaQuery((theme: Theme) => theme.breakpoints.up('md'));
-  const place = useRef<HTMLDivElement>(null);
+  const detailCard = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    if (shownId && !isWide) place.current?.scrollIntoView({ behavior: 'smooth' });
+    if (shownId && !isWide) detailCard.current?.scrollIntoView({ behavior: 'smooth' });
   }, [shownId, isWide]);
   return (
     <Box
@@ -118,7 +118,7 @@ function Panes({ tabs, list, detail, shownId, height }: PanesProps) {
         <Box sx={{ overflowY: 'auto', flexGrow: 1, ...(!isWide && { maxHeight: '50vh' }) }}>{list}</Box>
       </Card>
       <Card
-        ref={place}
+        ref={detailCard}
         variant="outlined"
         sx={{
           overflowY: 'auto',
@@ -157,7 +157,7 @@ interface LinkState {
 }
 
 /** Selects the prompt that another screen has linked to. The link is removed, so that it does not apply again later. */
-function useLinkedPrompt(show: (shelf: CollectionTab, id: string) => void) {
+function useLinkedPrompt(show: (tab: CollectionTab, id: string) => void) {
   const { state, pathname, search } = useLocation();
   const navigate = useNavigate();
   const { focusPromptId, focusLibraryPromptId } = (state ?? {}) as LinkState;

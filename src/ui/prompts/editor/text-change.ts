@@ -3,7 +3,7 @@ import type { EditorState } from '@codemirror/state';
 /** The smallest change that turns the editor's text into `text`. A larger one would move the caret. */
 export function textChange(text: string, state: EditorState) {
   const before = state.doc.toString();
-  // The editor normalizes line breaks. Without this, half of a Windows line break would count as another one.
+  // The editor normalizes line breaks. Without this, every Windows line break would count as a change.
   const after = state.toText(text).toString();
   if (before === after) return null;
   const shorter = Math.min(before.length, after.length);
