@@ -13,9 +13,9 @@ import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { clipboardText } from './clipboard-text';
 import { DragHandleBlockMenu } from './DragHandleBlockMenu';
 import { EditorSurface } from './EditorSurface';
+import { type EditorValue, readDocument, ValueSync } from './editor-value';
 import { buildEditorExtensions, defaultPlaceholder } from './extensions';
 import { BubbleMenu, useFocusWithin } from './FloatingTools';
-import { HostedDocument, type HostedValue, readDocument } from './hosted-document';
 import { type LoreEntryOfMatch, LorePopover, useLorePopover } from './LoreMatchPopover';
 import { type BlockViewHost, type BlockViews, readPendingInput } from './library-internals';
 import { loreHighlightKey } from './lore-highlight';
@@ -44,8 +44,8 @@ export interface EditorUiOptions {
 }
 
 export interface FancyEditorProps {
-  /** A stored document, or HTML. See `HostedDocument` for when a new value replaces the text. */
-  value?: HostedValue;
+  /** A stored document, or HTML. See `ValueSync` for when a new value replaces the text. */
+  value?: EditorValue;
   onChange: (document: EditorDocument) => void;
   loreEntries?: readonly LoreEntryOfMatch[];
   searchHighlights?: readonly SearchMatch[];
@@ -192,7 +192,7 @@ function createEditor(latest: { current: FancyEditorProps }) {
   });
   editor.contentComponent = blockViews;
   editor.isEditorContentInitialized = true;
-  const document = new HostedDocument(editor, value, (changed) => latest.current.onChange(changed));
+  const document = new ValueSync(editor, value, (changed) => latest.current.onChange(changed));
   return { editor, document, blockViews };
 }
 

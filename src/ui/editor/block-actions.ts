@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core';
 import { closeHistory } from '@tiptap/pm/history';
 import { Fragment, type Node, Slice } from '@tiptap/pm/model';
 import { NodeSelection, TextSelection, type Transaction } from '@tiptap/pm/state';
-import { asOwnWords } from './model-at-work';
+import { asOwnWords } from './pending-text-plugin';
 
 /** Actions on a whole block, given its position. Each change is an undo step of its own. */
 const blockAt = (editor: Editor, position: number | undefined): Node | null =>

@@ -17,8 +17,8 @@ import { ExitLastBlock } from './exit-last-block';
 import { GrammarCheck } from './grammar-marks';
 import { LoreAddition } from './lore-addition';
 import { LoreHighlight } from './lore-highlight';
-import { ModelAtWork } from './model-at-work';
 import { PastedHtml } from './pasted-html';
+import { PendingTexts } from './pending-text-plugin';
 import { Placeholder } from './placeholder';
 import { SearchHighlight } from './search-highlight';
 import { SelectAllCycle } from './select-all-cycle';
@@ -116,7 +116,7 @@ export function buildEditorExtensions({
     SelectAllCycle.configure({ sceneId }),
     UndoSteps,
     AiInteraction,
-    ModelAtWork,
+    PendingTexts,
     BlurredSelection,
     ViewportText,
     Spellcheck,

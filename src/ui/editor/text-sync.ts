@@ -9,20 +9,20 @@ import { type AutosaveOptions, type EditSaver, type HistoryStep, useAutosaver } 
 import { requestQueue } from '../kit/request-queue';
 import { isSameValue } from '../kit/same-value';
 import { usePageEvent } from '../kit/window-events';
-import { type HostedValue, replaceDocument, takeChanges } from './hosted-document';
-import { writersDocument } from './model-at-work';
+import { type EditorValue, mergeChanges, replaceDocument } from './editor-value';
+import { writersDocument } from './pending-text-plugin';
 import { useHistorySteps } from './transactions';
 
 /** A text as the program has it. */
 export interface StoredText {
-  text: HostedValue;
+  text: EditorValue;
   updatedAt: string;
 }
 
 /** What goes along with a text that is saved. */
 export interface TextChange {
   /** The stored text from which the writer has gone on. What others have changed in it since the program puts beside theirs. */
-  known: HostedValue;
+  known: EditorValue;
   /** When that was written. */
   basedOn: string | undefined;
   undoGroupId?: string;
@@ -32,7 +32,7 @@ export interface TextChange {
 
 interface TextSyncOptions
   extends Pick<
-    AutosaveOptions<HostedValue>,
+    AutosaveOptions<EditorValue>,
     'statusKey' | 'delay' | 'tellsOfSteps' | 'onFailure' | 'onSettled'
   > {
   /** As the page has read it last. */
@@ -40,13 +40,13 @@ interface TextSyncOptions
   /** What the text belongs to. */
   thing: ChangedThing;
   /** Answers what stands there then. */
-  save: (text: HostedValue, change: TextChange) => Promise<StoredText & { hasDisplacedText?: boolean }>;
+  save: (text: EditorValue, change: TextChange) => Promise<StoredText & { hasDisplacedText?: boolean }>;
   /** What would be sent for a page that goes away. */
-  asRequest: (text: HostedValue, change: TextChange) => UnsentRequest | undefined;
+  asRequest: (text: EditorValue, change: TextChange) => UnsentRequest | undefined;
   /** Asks for the text after an undo. Undefined when the thing is gone. */
   read: () => Promise<StoredText | undefined>;
   /** Much of the text is about to go at once. Unless given, it is saved as it was. */
-  beforeCut?: (autosaver: EditSaver<HostedValue>) => void;
+  beforeCut?: (autosaver: EditSaver<EditorValue>) => void;
   /** Tells who has replaced words that another author has changed meanwhile. */
   displacedNotice: string;
 }
@@ -59,9 +59,9 @@ class TextDesk {
   /** Each request about a text builds on the one before: a save says from which text the writer has gone on. */
   readonly inTurn = requestQueue();
   /** The text that the editor has shown last, or has sent. */
-  shown: HostedValue;
+  shown: EditorValue;
   /** The text of which the writer makes theirs, whatever has come since, and its date. */
-  base: HostedValue;
+  base: EditorValue;
   basedOn: string | undefined;
 
   constructor(public stored: StoredText) {
@@ -86,16 +86,16 @@ const muchText = 500;
 /** Of the writer's own text. */
 const sizeOf = (editor: Editor | null) => (editor ? writersDocument(editor.state).content.size : 0);
 
-const desks = new WeakMap<EditSaver<HostedValue>, TextDesk>();
+const desks = new WeakMap<EditSaver<EditorValue>, TextDesk>();
 
-function deskOf(autosaver: EditSaver<HostedValue>, stored: StoredText): TextDesk {
+function deskOf(autosaver: EditSaver<EditorValue>, stored: StoredText): TextDesk {
   const desk = desks.get(autosaver) ?? new TextDesk(stored);
   desks.set(autosaver, desk);
   return desk;
 }
 
 /** As it is before anybody writes in it. */
-export function isEmptyText(text: HostedValue): boolean {
+export function isEmptyText(text: EditorValue): boolean {
   const { content = [] } = toEditorDocument(text);
   return (
     content.length <= 1 && content.every(({ type, content: words }) => type === 'paragraph' && !words?.length)
@@ -103,7 +103,7 @@ export function isEmptyText(text: HostedValue): boolean {
 }
 
 /** An empty text is stored in more than one way. */
-const saysTheSame = (one: HostedValue, other: HostedValue) =>
+const saysTheSame = (one: EditorValue, other: EditorValue) =>
   isSameValue(one, other) || (isEmptyText(one) && isEmptyText(other));
 
 /**
@@ -122,11 +122,11 @@ export function useTextSync({
   const [editor, setEditor] = useState<Editor | null>(null);
 
   const changeOf = (how: Partial<TextChange>) => ({ ...how, known: desk.base, basedOn: desk.basedOn });
-  const goOnFrom = (base: HostedValue) => {
+  const goOnFrom = (base: EditorValue) => {
     desk.base = base;
     autosaver.keepWords();
   };
-  const save = async (text: HostedValue, how: Partial<TextChange>) => {
+  const save = async (text: EditorValue, how: Partial<TextChange>) => {
     const { base } = desk;
     const saving = options.save(text, changeOf(how));
     desk.shown = text;
@@ -140,7 +140,7 @@ export function useTextSync({
     desk.take(isOwn ? { ...saved, text } : saved);
     if (hasDisplacedText) notify(displacedNotice, { type: 'info' });
   };
-  const autosaver = useAutosaver<HostedValue>({
+  const autosaver = useAutosaver<EditorValue>({
     ...options,
     stored: stored.text,
     isSame: isSameValue,
@@ -170,7 +170,7 @@ export function useTextSync({
   const takeStored = (editor: Editor) => {
     if (editor.isDestroyed || editor.view.composing || !autosaver.isUnsaved) return;
     if (saysTheSame(desk.stored.text, desk.base)) return;
-    const isWhole = takeChanges(editor, desk.base ?? '', desk.stored.text ?? '');
+    const isWhole = mergeChanges(editor, desk.base ?? '', desk.stored.text ?? '');
     desk.show(isWhole ? desk.stored.updatedAt : desk.basedOn);
     autosaver.keepWords();
   };

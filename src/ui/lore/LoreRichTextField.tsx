@@ -4,8 +4,8 @@ import { useMemo } from 'react';
 import { useTranslate } from 'react-admin';
 import { toEditorDocument } from '#shared/documents/index';
 import type { LoreEntry } from '#shared/records/lore';
+import type { EditorValue } from '../editor/editor-value';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
-import type { HostedValue } from '../editor/hosted-document';
 import { isEmptyText, type TextChange, useTextSync } from '../editor/text-sync';
 import { bridge } from '../kit/bridge';
 import { LabeledField, type LabeledFieldProps } from '../kit/LabeledField';
@@ -46,9 +46,9 @@ export function LoreRichTextField({
   const loreEntries = useMarkedLore(useOpenNovelId());
   const toolbar = useToolbarOfDetails();
   const key = fieldId ? `custom:${fieldId}` : fieldKind;
-  const changeOf = (text: HostedValue) => changeTo(isEmptyText(text) ? null : JSON.stringify(text));
+  const changeOf = (text: EditorValue) => changeTo(isEmptyText(text) ? null : JSON.stringify(text));
   const document = useMemo(() => toEditorDocument(stored), [stored]);
-  const patchOf = (text: HostedValue, { known, stepped }: TextChange) => ({
+  const patchOf = (text: EditorValue, { known, stepped }: TextChange) => ({
     ...changeOf(text),
     __known: changeOf(known),
     __stepped: stepped,

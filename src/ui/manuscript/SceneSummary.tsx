@@ -35,7 +35,7 @@ export function SceneSummary(props: SceneSummaryProps) {
   const text = (key: string) => translate(`novels.sceneCard.summary.${key}`);
   const summary = useSummarySaving(scene);
   const work = useSummaryWork(scene.id);
-  const isSyncing = work === 'followed';
+  const isSyncing = work === 'automatic';
   const shownText = work ? (isSyncing ? 'placeholderSyncing' : 'placeholderGenerating') : 'placeholderIdle';
   const field = {
     label: `${translate('novels.sceneCard.summary.ariaLabel', { context: 'title' })}: ${sceneName}`,

@@ -7,7 +7,7 @@ import type { StructureActionsMenuProps } from '../novel/StructureActionsMenu';
 import { SceneCheckNews, SceneChecks } from '../textcheck/SceneChecks';
 import { WritingChecksButton } from '../textcheck/WritingChecksButton';
 import { BeatNodeView } from '../writing/beats/BeatNodeView';
-import { RunNews } from '../writing/RunNews';
+import { RunAnnouncements } from '../writing/RunAnnouncements';
 import { SceneRewriting } from '../writing/rewrite/Rewriting';
 import { useModelActions } from '../writing/summary/scene-actions';
 
@@ -17,7 +17,7 @@ import { useModelActions } from '../writing/summary/scene-actions';
 export const manuscriptFixtures: ComponentType<{ novelId: string }>[] = [
   SceneCheckNews,
   part(() => import('../floaters/FloaterOverlaySync'), 'FloaterOverlaySync'),
-  RunNews,
+  RunAnnouncements,
   part(() => import('../writing/summary/AutoSceneSummary'), 'AutoSceneSummary'),
   part(() => import('../writing/dialogue/DialogueLineController'), 'DialogueLineController'),
 ];

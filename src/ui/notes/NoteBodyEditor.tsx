@@ -1,9 +1,9 @@
 import { useTranslate } from 'react-admin';
 import { notes } from '#shared/channels/lore';
 import type { Note } from '#shared/records/notes';
+import type { EditorValue } from '../editor/editor-value';
 import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
-import type { HostedValue } from '../editor/hosted-document';
 import { type TextChange, useTextSync } from '../editor/text-sync';
 import { bridge } from '../kit/bridge';
 import { requestOf } from '../kit/last-words';
@@ -11,7 +11,7 @@ import { useMarkedLore } from '../novel/lore-of-novel';
 import { Rewriting } from '../writing/rewrite/Rewriting';
 import { type OpenNoteProps, useNoteFailure } from './NoteDetail';
 
-const patchOf = (content: HostedValue, { known, undoGroupId, stepped }: TextChange) => ({
+const patchOf = (content: EditorValue, { known, undoGroupId, stepped }: TextChange) => ({
   content,
   __known: known,
   __undoGroupId: undoGroupId,
@@ -19,7 +19,7 @@ const patchOf = (content: HostedValue, { known, undoGroupId, stepped }: TextChan
 });
 
 const textOf = ({ content, updatedAt, hasDisplacedText }: Note) => ({
-  text: content as HostedValue,
+  text: content as EditorValue,
   updatedAt,
   hasDisplacedText,
 });

@@ -1,7 +1,7 @@
 import type { EditorDocument } from '#shared/documents/index';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
-import { documentJson, forgetHistory } from '../editor/hosted-document';
-import { endParts, writersDocument } from '../editor/model-at-work';
+import { documentJson, forgetHistory } from '../editor/editor-value';
+import { endParts, writersDocument } from '../editor/pending-text-plugin';
 import { announce } from '../kit/window-events';
 import { type GrammarItem, grammarItems, isTypographyFinding, suggestionsInPlace } from './items';
 import { writeOver } from './mending';

@@ -2,11 +2,10 @@ import { Box, Button, Typography } from '@mui/material';
 import type { MouseEvent, ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 import { useSecondClick } from '../kit/second-click';
-import { useStayingFocus } from './staying-focus';
+import { useFocusFallback } from './focus-fallback';
 
 interface GenerationControlsProps {
   isAtWork: boolean;
-  /** There is something to take. */
   canApply?: boolean;
   canRetry?: boolean;
   wordCount: number;
@@ -14,12 +13,12 @@ interface GenerationControlsProps {
   onApply: () => void;
   onRetry: () => void;
   onDiscard: () => void;
-  /** Takes up the focus of a button that goes away when it was pressed. */
+  /** Moves the focus when the pressed button disappears. */
   onLeave: () => void;
   children?: ReactNode;
 }
 
-/** What the writer can do with a text that a model writes or has written. */
+/** The buttons for a text that a model is writing or has written. */
 export function GenerationControls(props: GenerationControlsProps) {
   const { isAtWork, canApply = true, canRetry = true, wordCount, onLeave, children } = props;
   const translate = useTranslate();
@@ -29,7 +28,7 @@ export function GenerationControls(props: GenerationControlsProps) {
     act();
     if (hadFocus) onLeave();
   };
-  const focus = useStayingFocus(isAtWork);
+  const focus = useFocusFallback(isAtWork);
   return (
     <Box
       {...focus}
@@ -69,5 +68,5 @@ export function GenerationControls(props: GenerationControlsProps) {
   );
 }
 
-/** One takes the other's place, and the buttons beside it stay where they are. */
+/** The stop and apply buttons replace each other. Their equal width keeps the other buttons in place. */
 const firstButton = { minWidth: 84 };

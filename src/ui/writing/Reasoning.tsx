@@ -4,7 +4,7 @@ import { Box, Button, Collapse } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 
-/** What the model thought before it wrote; folded until somebody wants to know. */
+/** The model's thoughts before it wrote, folded by default. */
 export function Reasoning({ text }: { text: string }) {
   const translate = useTranslate();
   const [isOpen, setOpen] = useState(false);

@@ -3,8 +3,8 @@ import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { applySmartPunctuation, buildTypographyConfig } from '../editor/smart-punctuation';
 
 /**
- * Reads prose for the manuscript: in the novel's own punctuation, every line a paragraph. Where the lines of `source`
- * stand within paragraphs, as in a letter or a song, those of its new version do too.
+ * Creates a function that converts a model's prose to paragraphs, in the novel's own punctuation. Every line is a
+ * paragraph, unless `source` has line breaks within its paragraphs, as a letter or a song does.
  */
 export function proseReader(settings: SpellcheckSettings | null, source = '') {
   const typography = settings && buildTypographyConfig(settings, 'aiGeneratedProse');

@@ -2,7 +2,8 @@ import type { Editor, EditorEvents } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { countWords, type DocumentNode, type EditorDocument } from '#shared/documents/index';
 import { toError } from '#shared/errors';
-import { documentJson } from '../editor/hosted-document';
+import { documentJson } from '../editor/editor-value';
+import { type PendingPlace, piecesOf } from '../editor/pending-text';
 import {
   acceptText,
   awaitText,
@@ -14,89 +15,88 @@ import {
   placeIsKept,
   removeText,
   showText,
-} from '../editor/model-at-work';
-import { type PendingPlace, piecesOf } from '../editor/pending-text';
+} from '../editor/pending-text-plugin';
 import type { DocumentRange } from '../editor/transactions';
 import { texts } from '../i18n';
 import { enterText } from '../kit/enter';
-import { forgetRun, keepRun, tellOfRuns } from './runs';
+import { addRun, notifyRunListeners, removeRun } from './runs';
 
 export interface TextRunState {
-  /** `over`: nothing more comes, and the writer decides. */
+  /** In the phase `over` the text is complete or stopped, and waits for the writer's decision. */
   phase: 'waiting' | 'thinking' | 'writing' | 'over' | 'failed';
   words: number;
   reasoning: string;
   error: Error | null;
-  /** The writer has deleted the text. Their undo brings it back. */
+  /** True after the writer has deleted the text. An undo restores it. */
   isHidden: boolean;
 }
 
-/** What a run hears from its model. */
+/** The callbacks for the answer of a model. */
 export interface TextRunCallbacks {
   onData: (piece: { text: string }) => void;
   onReasoning: (piece: { text: string }) => void;
   onComplete: () => void;
   onError: (error: unknown) => void;
-  /** Stopped, perhaps from elsewhere. */
+  /** Called when the job was stopped, which is also possible in the list of jobs. */
   onCancel: () => void;
 }
 
-export interface TakenText {
+export interface AcceptedText {
   textBefore: EditorDocument;
   prose: string;
 }
 
 export interface TextOrder {
-  /** Names the place. One run at a time has it. */
+  /** The key of the place. Only one run can have it at a time. */
   key: string;
   editor: Editor;
-  /** Where the text comes, as the document stands. Null when there is no such place any more. */
+  /** Finds the place for the text in the present document; null if it no longer exists. */
   findPlace: (doc: Node) => PendingPlace | null;
-  /** Stands there until the first words come; without one a passage shows that it will be rewritten. */
+  /** The label shown until the first words arrive. Without one, the passage is marked as waiting to be rewritten. */
   label?: string;
-  /** All that was written until now, as blocks. */
+  /** Converts the whole text written so far to blocks. */
   read: (text: string) => DocumentNode[];
-  /** Asks the model; returns what stops it. */
+  /** Sends the request. Returns a function that stops the model. */
   ask: (callId: string, callbacks: TextRunCallbacks) => () => void;
-  onTaken?: (taken: TakenText) => void;
+  onAccepted?: (taken: AcceptedText) => void;
   onFailed?: (error: Error) => void;
-  /** What there is when the model fails is worth taking, and so it is when the place has gone that it was asked at. */
-  isLasting?: boolean;
-  /** The text's own undo takes it back; otherwise `onTaken` sees to that. */
+  /** Keeps partial text for the writer's decision when the model fails, and accepts it when its place is deleted. */
+  keepsPartialText?: boolean;
+  /** Makes the text a step of the editor's own undo history. Otherwise `onAccepted` has to record it. */
   isOwnStep?: boolean;
-  /** Others of the same rewriting follow. What the writer takes of them is one step, and whoever asks for them sees to it. */
+  /** True for one of several parts of a rewriting. All accepted parts are one undo step, which the caller records. */
   isPart?: boolean;
-  /** What was written until then stays in sight. */
+  /** Leaves partial text visible after the model has failed. */
   keepsFailedText?: boolean;
 }
 
-/** In milliseconds. A power cut takes no more of what the writer has read. */
-const savedEvery = 1000;
+/** The time between saves while a text is being written. A power cut loses only what came since the last one. */
+const SAVE_INTERVAL_MS = 1000;
 
-/** In characters. What comes faster is drawn in the next pictures: in between the writer can stop it. */
-const mostAtOnce = 20_000;
+/** The limit for text drawn at once. The rest follows in the next frames, so that the writer can stop it in between. */
+const MAX_CHARACTERS_PER_FRAME = 20_000;
 
 /**
- * One text that a model writes, from the request until the writer has taken or dropped it. The run alone starts and ends
- * the work of the model, and it ends with the place that it writes at.
+ * One text of a model, from the request until the writer accepts or discards it. Only the run starts and stops the
+ * model. It ends when its place in the text is deleted.
  */
 export class TextRun {
   readonly callId: string = crypto.randomUUID();
   state: TextRunState = { phase: 'waiting', words: 0, reasoning: '', error: null, isHidden: false };
   private text = '';
-  /** How much of the text has been drawn. */
+  /** The number of characters drawn so far. */
   private drawn = 0;
   private savedAt = performance.now();
   private onDrawn: (() => void) | undefined;
   private reasoning = '';
   private editor: Editor | null = null;
-  /** Something of it stands in the editor. */
+  /** Whether the text, or the place that waits for it, is in the editor. */
   private isPlaced = false;
   private frame: number | undefined;
   private stopModel: (() => void) | undefined;
 
   constructor(private readonly order: TextOrder) {
-    keepRun(order.key, this);
+    addRun(order.key, this);
     this.enter(order.editor);
     this.stopModel = order.ask(this.callId, {
       onData: ({ text }) => {
@@ -127,25 +127,28 @@ export class TextRun {
     this.isPlaced = true;
   }
 
-  /** No more comes. What there is waits for the writer. */
+  /** Stops the model. The text written so far waits for the writer's decision. */
   stop() {
     this.endText();
     if (this.state.phase === 'failed') return;
     if (this.text.trim()) this.set({ phase: 'over' });
-    else this.drop();
+    else this.discard();
   }
 
-  /** Unless they write elsewhere in the text, the writer goes on behind it: their next letter and undo belong there. */
-  take(isElsewhere = !this.editor?.isFocused) {
+  /**
+   * Accepts the text and moves the caret to its end, where the next letter and undo belong. A writer who is typing
+   * elsewhere in the editor keeps their caret.
+   */
+  accept(movesCaret = !this.editor?.isFocused) {
     this.endWork();
     const { editor, callId } = this;
     const end = editor && piecesOf(editor.state.doc, callId).at(-1)?.to;
-    if (end && isElsewhere) enterText(editor, end);
+    if (end && movesCaret) enterText(editor, end);
     this.keep();
   }
 
-  /** Answers where the passage is again that the text stood in the place of. */
-  drop(): DocumentRange | null {
+  /** Discards the text. Returns the range of the passage that it had replaced. */
+  discard(): DocumentRange | null {
     this.endWork();
     const passage = this.clear();
     this.end();
@@ -156,10 +159,10 @@ export class TextRun {
     this.endWork();
     const { editor, callId } = this;
     const prose = editor ? pendingWords(editor.state, callId).trim() : '';
-    if (!editor || !prose) return void this.drop();
+    if (!editor || !prose) return void this.discard();
     const textBefore = documentJson(acceptText(editor, callId, this.order));
     this.end();
-    if (isStep) this.order.onTaken?.({ textBefore, prose });
+    if (isStep) this.order.onAccepted?.({ textBefore, prose });
   }
 
   private complete() {
@@ -171,19 +174,19 @@ export class TextRun {
 
   private fail(error: Error) {
     this.endText();
-    // What the writer has read is theirs to throw away.
-    const isKept = this.order.isLasting && this.text.trim() !== '';
+    // Text that the writer has already read is not removed without their decision.
+    const isKept = this.order.keepsPartialText && this.text.trim() !== '';
     if (!isKept && !this.order.keepsFailedText) this.clear();
     this.set({ phase: isKept ? 'over' : 'failed', error });
     this.order.onFailed?.(error);
   }
 
   private whenDrawn(end: () => void) {
-    if (this.text.length - this.drawn <= mostAtOnce) end();
+    if (this.text.length - this.drawn <= MAX_CHARACTERS_PER_FRAME) end();
     else this.onDrawn = end;
   }
 
-  /** At most once for each picture that the page draws. */
+  /** Draws the text at most once per frame. */
   private readonly show = () => {
     this.drawOn();
     if (this.drawn < this.text.length) this.frame ??= requestAnimationFrame(this.show);
@@ -192,7 +195,7 @@ export class TextRun {
 
   private drawOn() {
     this.frame = undefined;
-    this.drawn = Math.min(this.drawn + mostAtOnce, this.text.length);
+    this.drawn = Math.min(this.drawn + MAX_CHARACTERS_PER_FRAME, this.text.length);
     this.draw();
   }
 
@@ -200,7 +203,7 @@ export class TextRun {
     const { editor, callId, reasoning } = this;
     const text = this.text.slice(0, this.drawn);
     if (text.trim() && editor && !this.state.isHidden) {
-      const isSaved = performance.now() - this.savedAt >= savedEvery;
+      const isSaved = performance.now() - this.savedAt >= SAVE_INTERVAL_MS;
       if (isSaved) this.savedAt = performance.now();
       if (!showText(editor, callId, this.order.read(text), isSaved)) return this.hide();
       this.set({ words: this.countWords() });
@@ -217,12 +220,12 @@ export class TextRun {
       cancelAnimationFrame(this.frame);
       this.drawOn();
     }
-    // The writer has stopped what they have seen.
+    // Text that was never drawn is left out: the writer has stopped what they saw.
     this.text = this.text.slice(0, this.drawn);
     stopModel?.();
   }
 
-  /** What there is waits for the writer, and is saved with the rest. */
+  /** Stops the model and saves the text written so far. */
   private endText() {
     if (!this.isAtWork) return;
     this.endWork();
@@ -234,29 +237,33 @@ export class TextRun {
 
   private readonly follow = ({ editor, transaction }: EditorEvents['transaction']) => {
     if (!transaction.docChanged || isByModel(transaction)) return;
-    const isLost = this.order.isLasting && !this.order.findPlace(editor.state.doc);
-    // What was written for a beat stays when the writer deletes that. Their next undo is for the beat.
+    const isLost = this.order.keepsPartialText && !this.order.findPlace(editor.state.doc);
+    // Prose stays when the writer deletes its beat. Their next undo restores the beat.
     if (isLost) queueMicrotask(() => this.keep(false));
     else if (!this.isPlaced) return;
     else if (placeIsKept(editor.state, this.callId)) this.set({ isHidden: false, words: this.countWords() });
-    // Another version of the text has no room for this one.
-    else if (transaction.getMeta('preventUpdate')) this.drop();
+    // Another version of the scene was loaded, which has no place for this text.
+    else if (transaction.getMeta('preventUpdate')) this.discard();
     else this.hide();
   };
 
   private hide() {
     this.endText();
-    if (!this.text.trim() || this.state.phase === 'failed') return void this.drop();
+    if (!this.text.trim() || this.state.phase === 'failed') return void this.discard();
     this.set({ phase: 'over', isHidden: true });
   }
 
-  /** The editor goes away. What is stored with its text is the writer's, and so is what they have worked on. */
+  /**
+   * Accepts or discards the text when its editor closes. It is accepted if it is saved with the scene, unless it is an
+   * unfinished rewriting that the writer has not touched.
+   */
   private readonly leave = () => {
     const { editor, callId, order } = this;
-    const isWorthKeeping = order.isLasting || !this.isAtWork || isEditedByWriter(editor!.state, callId);
+    const isWorthKeeping =
+      order.keepsPartialText || !this.isAtWork || isEditedByWriter(editor!.state, callId);
     this.endText();
     if (isWorthKeeping && isStored(editor!.state, callId)) this.keep();
-    else this.drop();
+    else this.discard();
   };
 
   private leaveEditor() {
@@ -273,13 +280,13 @@ export class TextRun {
 
   private end() {
     this.leaveEditor();
-    forgetRun(this.order.key, this);
+    removeRun(this.order.key, this);
   }
 
   private set(change: Partial<TextRunState>) {
     const fields = Object.keys(change) as (keyof TextRunState)[];
     if (fields.every((field) => this.state[field] === change[field])) return;
     this.state = { ...this.state, ...change };
-    tellOfRuns();
+    notifyRunListeners();
   }
 }

@@ -5,15 +5,15 @@ import type { EditorDocument } from '#shared/documents/index';
 import { useOpenNovelId } from '../../kit/refreshers';
 import { useOptionalUndoActions } from '../../kit/undo/UndoRedoProvider';
 import { useTextChecker } from '../../textcheck/text-checker';
+import type { EditorValue } from '../editor-value';
 import { FancyEditor } from '../FancyEditor';
-import type { HostedValue } from '../hosted-document';
 import type { LoreEntryOfMatch } from '../LoreMatchPopover';
 import { SteadyEditorToolbar } from './SteadyEditorToolbar';
 
 export interface SteadyEditorProps {
   /** The id of the text. Another text needs a new `key`. */
   editorId?: string;
-  value: HostedValue;
+  value: EditorValue;
   onChange: (document: EditorDocument) => void;
   /** The entries whose names are highlighted in the text. */
   loreEntries?: readonly LoreEntryOfMatch[];

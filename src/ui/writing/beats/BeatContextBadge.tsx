@@ -7,7 +7,7 @@ type Translate = (key: string, values?: object) => string;
 
 const labels = { runtime: 'contextLabelRuntime', max: 'contextLabelMax', unknown: 'contextLabel' } as const;
 
-/** "12,480 / 32,768 (38.1%) Context (runtime)", and the same in fewer words. */
+/** "12,480 / 32,768 (38.1%) Context (runtime)", with two shorter versions. */
 export function contextSummary(translate: Translate, locale: string, estimate: TokenEstimate) {
   const { promptTokens, contextLength, contextLengthSource } = estimate;
   if (typeof promptTokens !== 'number') return null;
@@ -37,7 +37,7 @@ interface BeatContextBadgeProps {
   isEstimating: boolean;
 }
 
-/** How much of what a model can read a beat's prompt will take. As many words as its place has room for. */
+/** The share of a model's context that a beat's prompt will take, written shorter in a narrow beat. */
 export function BeatContextBadge({ estimate, isEstimating }: BeatContextBadgeProps) {
   const translate = useTranslate();
   const locale = useLocale() ?? 'en';
@@ -72,7 +72,7 @@ export function BeatContextBadge({ estimate, isEstimating }: BeatContextBadgePro
   );
 }
 
-/** By the width of the beat, in pixels. */
+/** Shows an element only while the width of the beat, in pixels, is in this range. */
 const shownFrom = (from: number, to = 1e5) => ({
   display: 'none',
   [`@container beat (min-width: ${from}px) and (max-width: ${to - 0.02}px)`]: { display: 'inline' },

@@ -1,7 +1,7 @@
 import type { ReactNodeViewProps } from '@tiptap/react';
 import { useSecondClick } from '../../kit/second-click';
+import { useFocusFallback } from '../focus-fallback';
 import { useRun } from '../runs';
-import { useStayingFocus } from '../staying-focus';
 import { BeatForm } from './BeatForm';
 import { beatKey } from './beat-writing';
 import { RunningBeat } from './RunningBeat';
@@ -13,14 +13,14 @@ export interface BeatControlsProps
   beatId: string;
 }
 
-/** Below a beat's text: what it will be written with, or how the writing goes. */
+/** The controls below the text of a beat: the form, or the progress while prose is written. */
 export function BeatControls(props: BeatControlsProps) {
   const { sceneId, beatId } = props;
   const key = beatKey(sceneId, beatId);
   const run = useRun(key);
   const beat = useBeat(props);
   const running = run && run.phase !== 'failed' ? run : null;
-  const focus = useStayingFocus(running !== null);
+  const focus = useFocusFallback(running !== null);
   return (
     <div {...focus} {...useSecondClick(running !== null)}>
       {running ? (

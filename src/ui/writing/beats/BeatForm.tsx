@@ -16,7 +16,7 @@ import { useContextEstimate } from './context-estimate';
 import { useOnScreen } from './near-screen';
 import type { Beat } from './use-beat';
 
-/** What a beat will be written with, and the button that begins. */
+/** The prompt, model and inputs of a beat, and the button that starts the writing. */
 export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
   const place = useRef<HTMLDivElement>(null);
   const isOnScreen = useOnScreen(place);
@@ -34,7 +34,7 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
       sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1.25, px: 2, pb: 1.5 }}
     >
       {error && (
-        <Alert severity="error" data-testid="ai-guidance" onClose={() => beat.run()?.drop()}>
+        <Alert severity="error" data-testid="ai-guidance" onClose={() => beat.run()?.discard()}>
           {messageOf(error)}
         </Alert>
       )}
@@ -50,7 +50,8 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
         >
           <PromptSelector {...selector} minButtonWidth={0} allowShrink onOpenTweaker={tweaker.open} />
         </Box>
-        {/* What is known late takes the room that is left, and moves no button from under the pointer. */}
+        {/* The estimate comes late. It takes only the remaining space, so that no button moves from under the
+            pointer. */}
         <Box sx={{ flex: '1 1 0', minWidth: 0, lineHeight: 1 }}>
           <Context beat={beat} isOnScreen={isOnScreen} />
         </Box>
@@ -80,7 +81,7 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
   );
 }
 
-/** By itself, so that a key in the beat draws little anew. */
+/** A component of its own, so that a key in the beat renders little. */
 function Context({ beat, isOnScreen }: { beat: Beat; isOnScreen: boolean }) {
   const text = useBeatText(beat);
   return <BeatContextBadge {...useContextEstimate(beat, text, isOnScreen)} />;

@@ -10,10 +10,10 @@ import { useNearScreen } from './near-screen';
 
 const BeatControls = part(() => import('./BeatControls'), 'BeatControls');
 
-/** As high as the controls of most beats: nothing moves when they come. */
+/** The height of the controls in most beats. It is reserved so that nothing moves when they appear. */
 const expectedHeight = 98;
 
-/** A beat in the manuscript, with all that turns it into prose. */
+/** A beat in the manuscript, with the controls for writing from it. */
 export function BeatNodeView(props: ReactNodeViewProps) {
   const { node, editor, extension } = props;
   const { sceneId } = extension.options;
@@ -25,7 +25,7 @@ export function BeatNodeView(props: ReactNodeViewProps) {
   );
 }
 
-/** They come once the writer is near. */
+/** The controls are rendered only when the beat comes near the screen. */
 function Controls(props: BeatControlsProps) {
   const place = useRef<HTMLDivElement>(null);
   const isNear = useNearScreen(place);
@@ -40,6 +40,6 @@ const controls = {
   container: 'beat / inline-size',
   '&:empty': { minHeight: expectedHeight },
   fontFamily: 'fontFamily',
-  // Elsewhere in a block they are as low as its header.
+  // Other buttons in a block are only as high as its header.
   '& .MuiButtonGroup-root button': { height: 'auto' },
 };

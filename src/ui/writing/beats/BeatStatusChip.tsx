@@ -20,7 +20,7 @@ function formatElapsed(milliseconds: number): string {
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }
 
-/** How far the model is with a beat. */
+/** The progress of the model with a beat. */
 export function BeatStatusChip({ callId, words }: { callId: string; words: number }) {
   const translate = useTranslate();
   const { jobs } = useAiJobs();

@@ -13,17 +13,17 @@ const look = {
   gap: 1,
   px: 2,
   pb: 1.5,
-  // The first lines of the prose come into sight too.
+  // Scrolling also brings the first lines of the prose into view.
   scrollMarginBottom: '35vh',
 };
 
-/** While prose is written below a beat, and until the writer has decided about it. */
+/** The progress of prose below a beat, and the buttons to accept or discard it. */
 export function RunningBeat({ state, beat }: { state: TextRunState; beat: Beat }) {
   const run = beat.run()!;
   const { phase, words, reasoning, error } = state;
   const place = useRef<HTMLDivElement>(null);
   const hasJustBegun = phase === 'waiting';
-  // The form that was here was taller: whoever pressed its last button would have to look for these.
+  // The form that was here before was taller. After a click on its last button, these buttons may be off the screen.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only where this takes the place of the form
   useEffect(() => {
     if (hasJustBegun) place.current?.scrollIntoView({ block: 'nearest' });
@@ -34,12 +34,12 @@ export function RunningBeat({ state, beat }: { state: TextRunState; beat: Beat }
         isAtWork={phase !== 'over'}
         wordCount={phase === 'over' ? words : 0}
         onStop={() => run.stop()}
-        onApply={() => run.take(!beat.isInText())}
+        onApply={() => run.accept(!beat.isInText())}
         onRetry={beat.generate}
-        onDiscard={() => run.drop()}
+        onDiscard={() => run.discard()}
         onLeave={() => beat.editor.view.focus()}
       />
-      {/* Below the buttons: what comes and goes here moves none from under the pointer. */}
+      {/* The status is below the buttons, so that no button moves from under the pointer when it appears. */}
       {phase !== 'over' && <BeatStatusChip callId={run.callId} words={words} />}
       {error && <Alert severity="warning">{messageOf(error)}</Alert>}
       <Reasoning text={reasoning} />

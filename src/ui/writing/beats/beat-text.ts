@@ -2,14 +2,14 @@ import { useEffect, useState } from 'react';
 import { blockText } from '../../editor/block-actions';
 import type { Beat } from './use-beat';
 
-/** What the writer asks for in a beat, with every key: what depends on it shall not move the page a moment later. */
+/** The instruction in a beat. It is updated with every key, so that the warnings do not move the page later. */
 export function useBeatText({ editor, find }: Pick<Beat, 'editor' | 'find'>): string {
   const read = () => {
     const beat = find();
     return beat ? blockText(beat).trim() : '';
   };
   const [text, setText] = useState(read);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: reads whatever stands there by then
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `find` returns the latest version of the beat
   useEffect(() => {
     let known = find();
     const follow = () => {

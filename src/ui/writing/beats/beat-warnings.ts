@@ -18,7 +18,7 @@ interface Instructions {
 
 const fewWords = 5;
 
-/** What keeps a model from writing what the writer has in mind. */
+/** The reasons why a model might not write what the writer has in mind. */
 export function warningsOf({
   text,
   hasPointOfView,

@@ -8,19 +8,19 @@ import { cancelAiJob } from '../../jobs/queue';
 import { type AiJobStartOptions, startSceneBeatJob } from '../../jobs/start-jobs';
 import { announce } from '../../kit/window-events';
 import { proseReader } from '../prose';
-import { type TakenText, TextRun } from '../text-run';
+import { type AcceptedText, TextRun } from '../text-run';
 
 export const beatKey = (sceneId: string, beatId: string) => `beat:${sceneId}:${beatId}`;
 
 export interface BeatWriting extends AiJobStartOptions<ProseGenerationRequest> {
   editor: Editor;
   spellcheckSettings: SpellcheckSettings | null;
-  /** The program reads the scene as it is stored. */
+  /** Saves the scene before the request, because the program reads the stored text. */
   waitForReady: () => Promise<unknown>;
   onFailed: (error: Error) => void;
 }
 
-/** Has prose written below a beat, which takes the place of what was still pending there. */
+/** Starts to write prose below a beat. Pending text at this place is replaced. */
 export function writeFromBeat({ editor, spellcheckSettings, onFailed, ...job }: BeatWriting): TextRun {
   const { sceneId, beatNodeId } = job.payload;
   return new TextRun({
@@ -33,9 +33,9 @@ export function writeFromBeat({ editor, spellcheckSettings, onFailed, ...job }: 
       const { jobId } = startSceneBeatJob({ ...job, callId, callbacks });
       return () => void cancelAiJob(jobId);
     },
-    onTaken: tellOfTakenText(sceneId, 'beat_apply'),
+    onAccepted: announceAcceptedText(sceneId, 'beat_apply'),
     onFailed,
-    isLasting: true,
+    keepsPartialText: true,
   });
 }
 
@@ -48,10 +48,10 @@ function placeBelow(doc: Node, beatId: string): PendingPlace | null {
   return below === undefined ? null : { from: below, to: below, isInline: false };
 }
 
-/** What the writer takes into a scene is a step of the story's undo. */
-export const tellOfTakenText =
+/** Announces accepted text of a model, which becomes a step in the undo history of the story. */
+export const announceAcceptedText =
   (sceneId: string, source: 'beat_apply' | 'rewrite_apply' | 'dialogue_line_insert') =>
-  ({ textBefore, prose }: TakenText) =>
+  ({ textBefore, prose }: AcceptedText) =>
     announce('tamberlyn:sceneAiApplied', {
       sceneId,
       undoGroupId: crypto.randomUUID(),

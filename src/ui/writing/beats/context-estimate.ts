@@ -6,10 +6,10 @@ import { connectionsFingerprint } from '../../models/model-options';
 import { useLatestNovel } from '../../novel/NovelEditorProvider';
 import type { Beat } from './use-beat';
 
-const askAfter = 500;
+const ESTIMATE_DELAY_MS = 500;
 
 interface KnownEstimate {
-  /** Another one for whatever else it would be made for. */
+  /** A digest of everything that the estimate depends on. */
   key: string;
   /** Null when there is no model to ask. */
   estimate: TokenEstimate | null;
@@ -35,7 +35,7 @@ function keep(beatId: string, known: KnownEstimate) {
   }
 }
 
-/** The storage has little room for thousands of beats, and a service may offer hundreds of models. */
+/** Shortens a key. The storage has little room for thousands of beats, and a service may offer hundreds of models. */
 function digest(text: string): string {
   let [one, other] = [1, 2];
   for (let index = 0; index < text.length; index += 1) {
@@ -48,8 +48,8 @@ function digest(text: string): string {
 
 let last: Promise<unknown> = Promise.resolve();
 
-/** One after the other: the program renders a whole prompt for each. */
-function estimateInTurn(request: ProseGenerationRequest, signal: AbortSignal) {
+/** Requests one estimate after the other, because the program renders a whole prompt for each. */
+function queueEstimate(request: ProseGenerationRequest, signal: AbortSignal) {
   const turn = last.then(async () =>
     signal.aborted ? null : (await bridge.ai.estimateProseTokens(request)).data,
   );
@@ -57,7 +57,7 @@ function estimateInTurn(request: ProseGenerationRequest, signal: AbortSignal) {
   return turn;
 }
 
-/** How much a model would have to read for a beat that is on the screen. What was known last is shown until then. */
+/** Estimates the length of the prompt for a beat on the screen. The last known estimate is shown in the meantime. */
 export function useContextEstimate(beat: Beat, text: string, isOnScreen: boolean) {
   const { beatId, request, scene, model } = beat;
   const { texts } = useLatestNovel();
@@ -73,19 +73,19 @@ export function useContextEstimate(beat: Beat, text: string, isOnScreen: boolean
   const latest = useRef(request);
   latest.current = request;
   useEffect(() => {
-    // What was being estimated may not be asked for any more.
+    // An estimate that was under way may have been cancelled.
     if (!key || !isOnScreen || key === known?.key) return setEstimating(false);
     const controller = new AbortController();
     const { signal } = controller;
     const timer = setTimeout(async () => {
       setEstimating(true);
-      const estimate = await estimateInTurn(latest.current!, signal).catch(() => null);
+      const estimate = await queueEstimate(latest.current!, signal).catch(() => null);
       if (signal.aborted) return;
       const answer = { key, estimate, updatedAt: new Date().toISOString() };
       setEstimating(false);
       setKnown(answer);
       if (estimate) keep(beatId, answer);
-    }, askAfter);
+    }, ESTIMATE_DELAY_MS);
     return () => {
       clearTimeout(timer);
       controller.abort();

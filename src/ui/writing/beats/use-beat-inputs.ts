@@ -3,10 +3,13 @@ import { useSavingRegister } from '../../kit/SavingStatusProvider';
 import { isSameValue } from '../../kit/same-value';
 import type { PromptInputValues } from '../../prompts/choices/input-values';
 
-const keepAfter = 1000;
+const SAVE_DELAY_MS = 1000;
 const nothing: PromptInputValues = {};
 
-/** What the writer enters for the prompt. Typing in a field does not change the scene at every key. */
+/**
+ * The values that the writer enters for the prompt. They are saved after a pause, so that typing in a field does not
+ * change the scene with every key.
+ */
 export function useBeatInputs(
   beat: string,
   kept: PromptInputValues | null,
@@ -18,7 +21,7 @@ export function useBeatInputs(
   const latest = useRef(keep);
   latest.current = keep;
 
-  // An undo, or another view of the beat.
+  // The stored values have changed, by an undo or in another view of the beat.
   useEffect(() => {
     if (!waiting.current) setValues((present) => (isSameValue(present, stored) ? present : stored));
   }, [stored]);
@@ -49,7 +52,7 @@ export function useBeatInputs(
       const entered = { ...(waiting.current?.values ?? values), [inputId]: value };
       setValues(entered);
       forget();
-      waiting.current = { values: entered, timer: setTimeout(keepNow, keepAfter) };
+      waiting.current = { values: entered, timer: setTimeout(keepNow, SAVE_DELAY_MS) };
     },
     keepNow,
     forget,

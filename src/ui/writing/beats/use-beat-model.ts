@@ -16,11 +16,11 @@ import {
 import { useModels, useResolvedModelOption } from '../../models/use-models';
 import { connectionCaption } from '../../prompts/choices/model-items';
 
-/** Connections that are deleted or switched off, and of which the writer has heard it. */
-const missed = new Set<string>();
+/** The deleted or disabled connections that the writer has been told about. */
+const reported = new Set<string>();
 const labelOf = (option: ModelOption) => `${option.modelName} • ${connectionCaption(option)}`;
 
-/** On which model a beat runs: its own, that of its prompt, or whatever the writer's connections offer first. */
+/** The model of a beat: its own, that of its prompt, or the default one of the connections. */
 export function useBeatModel(own: ModelConfig | null, prompt: Prompt | null) {
   const translate = useTranslate();
   const notify = useNotify();
@@ -28,13 +28,13 @@ export function useBeatModel(own: ModelConfig | null, prompt: Prompt | null) {
   const { connections, enabledConnections, modelOptions, availabilityMap, overrideMap } = models;
   const { isModelLoading, modelError } = models;
   const isKnown = !isModelLoading && !modelError;
-  // The beat keeps its choice: a connection that is switched off may come back.
+  // The beat keeps its model, because a disabled connection may come back.
   const isGone = isKnown && own !== null && !enabledConnections.some(({ id }) => id === own.connectionId);
   useEffect(() => {
     if (!isKnown || !own) return;
-    if (!isGone) missed.delete(own.connectionId);
-    else if (!missed.has(own.connectionId)) {
-      missed.add(own.connectionId);
+    if (!isGone) reported.delete(own.connectionId);
+    else if (!reported.has(own.connectionId)) {
+      reported.add(own.connectionId);
       notify('editor.beatBlock.modelRemoved', { type: 'warning' });
     }
   }, [isKnown, isGone, own, notify]);

@@ -6,12 +6,12 @@ import { useWholeList } from '../../kit/whole-list';
 import { collectPromptInputs } from '../../prompts/collect-inputs';
 
 const byName = { sort: { field: 'name', order: 'ASC' } } as const;
-const usualPrompt = 'General Prose Generation';
+const DEFAULT_PROMPT = 'General Prose Generation';
 
-/** Of which prompts the writer has heard that they are gone: once is enough for all beats. */
-const missed = new Set<string>();
+/** The deleted prompts that the writer has been told about. One notice is enough for all beats. */
+const reported = new Set<string>();
 
-/** The prompt that a beat has chosen, or else the usual one. Nothing is written into a beat before the writer chooses. */
+/** The prompt that a beat has chosen, or the default one, which is not stored in the beat. */
 export function useBeatPrompt(chosenId: string | null) {
   const notify = useNotify();
   const { data: all = [], isLoading, isSuccess } = useWholeList('prompts', byName);
@@ -24,11 +24,11 @@ export function useBeatPrompt(chosenId: string | null) {
   });
   const isGone = found === null;
   useEffect(() => {
-    if (!isGone || !chosenId || missed.has(chosenId)) return;
-    missed.add(chosenId);
+    if (!isGone || !chosenId || reported.has(chosenId)) return;
+    reported.add(chosenId);
     notify('editor.beatBlock.promptRemovedSelectAnother', { type: 'warning' });
   }, [isGone, chosenId, notify]);
-  const usual = prompts.find(({ name }) => name === usualPrompt) ?? prompts[0];
+  const usual = prompts.find(({ name }) => name === DEFAULT_PROMPT) ?? prompts[0];
   const prompt = chosen ?? (chosenId && !isGone ? null : (usual ?? null));
   const inputs = useMemo(() => collectPromptInputs(prompt, all), [prompt, all]);
   return {

@@ -8,15 +8,15 @@ import { useSavingRegister } from '../../kit/SavingStatusProvider';
 import { distanceFromScreen } from '../../novel/nearest-first';
 import { useSceneSurroundings } from '../../novel/SceneSurroundings';
 import type { TweakerTab } from '../../prompts/choices/PromptTweakerDialog';
+import { useFindScene } from '../find-scene';
 import { runAt } from '../runs';
-import { useScenePlaces } from '../scene-places';
 import type { BeatControlsProps } from './BeatControls';
 import { beatKey, writeFromBeat } from './beat-writing';
 import { useBeatInputs } from './use-beat-inputs';
 import { useBeatModel } from './use-beat-model';
 import { useBeatPrompt } from './use-beat-prompt';
 
-/** What a beat is written with, all of it kept in the beat, and the writing itself. */
+/** The settings of a beat, which are stored in it, and the functions to write from it. */
 export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatId }: BeatControlsProps) {
   const translate = useTranslate();
   const notify = useNotify();
@@ -24,10 +24,10 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
   const { novelId, spellcheckSettings } = useSceneSurroundings();
   const [isTweaking, setTweaking] = useState(false);
   const [tab, setTab] = useState<TweakerTab>('tweak');
-  /** Was started before the page knew how its model is called. */
+  /** The id of a job that was started before the page knew the name of its model. */
   const unnamedJob = useRef<string>(null);
-  const placeOf = useScenePlaces();
-  const place = useMemo(() => placeOf(sceneId), [placeOf, sceneId]);
+  const findScene = useFindScene();
+  const place = useMemo(() => findScene(sceneId), [findScene, sceneId]);
   const { prompts, prompt, isLoading, inputs } = useBeatPrompt(node.attrs.prompt);
   const entered = useBeatInputs(beatKey(sceneId, beatId), node.attrs.inputs, (values) =>
     updateAttributes({ inputs: values }),
@@ -58,7 +58,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
       : 'prompts.selector.noProviders';
 
   const generate = () => {
-    // A pending text can be tried again when there is no model any more.
+    // The retry button of a pending text can be pressed when there is no model any more.
     if (whyNot) return notify(whyNot, { type: 'warning' });
     if (!request) return;
     entered.keepNow();
@@ -69,7 +69,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
       ...model.job,
       spellcheckSettings,
       waitForReady: () => ensureSaved({ timeout: 0 }),
-      // Who sees the beat reads it there. A notice would lie over the button that tries again.
+      // The beat itself shows the error if it is on the screen. A notice would cover its retry button.
       onFailed: (error) => isInSight() || notify(messageOf(error), { type: 'error', autoHideDuration: 6000 }),
     });
     if (!model.isKnown) unnamedJob.current = callId;
@@ -82,7 +82,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
     updateAiJobLabels(unnamedJob.current, { providerConnectionId, ...labels });
     unnamedJob.current = null;
   });
-  /** As it stands now: the writer may be in it. */
+  /** Returns the latest version of the beat, which the writer may be editing. */
   const find = () => {
     const position = editor.isDestroyed ? undefined : getPos();
     return position === undefined ? null : editor.state.doc.nodeAt(position);
@@ -91,7 +91,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
     const block = find() && editor.view.nodeDOM(getPos()!);
     return block instanceof Element && distanceFromScreen(block) === 0;
   };
-  /** The writer is in the text around it. */
+  /** Whether the writer is in the text outside of the beat. */
   const isInText = () => {
     const { from } = editor.state.selection;
     const beat = find();
@@ -102,7 +102,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
     beatId,
     find,
     isInText,
-    /** Deletes what was written from it. */
+    /** Deletes the text that was written from the beat. */
     clear: () => {
       const beat = find();
       if (beat) editor.commands.clearBeat(beat);
@@ -118,7 +118,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
     tweaker: {
       isOpen: isTweaking,
       open: () => setTweaking(true),
-      /** From an input that is entered there. */
+      /** Opens the dialog at the inputs. */
       openInputs: () => {
         setTab('tweak');
         setTweaking(true);

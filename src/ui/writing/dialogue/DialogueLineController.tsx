@@ -3,7 +3,7 @@ import type { Editor } from '@tiptap/core';
 import { type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { useTranslate } from 'react-admin';
 import { defaultDialogueLineSettings } from '#shared/records/preferences';
-import { isModelAt } from '../../editor/model-at-work';
+import { isModelAt } from '../../editor/pending-text-plugin';
 import { useToolbarKey } from '../../editor/toolbar-key';
 import { keepFocus } from '../../kit/bars/keep-focus';
 import { bridge } from '../../kit/bridge';
@@ -12,17 +12,17 @@ import { useWholeList } from '../../kit/whole-list';
 import { getTrackedCaret, onTrackedCaretChange, type TrackedCaret } from '../../manuscript/caret-registry';
 import { resolveDialogueLinePrompt } from '../../prompts/dialogue-line-prompt';
 import { GenerationControls } from '../GenerationControls';
-import { isTaken, runAt, useRun } from '../runs';
+import { isBusy, runAt, useRun } from '../runs';
 import { dialogueKey, writeDialogueLine } from './dialogue-line';
 
-const errorFor = 4000;
+const ERROR_DURATION_MS = 4000;
 
 interface Asked {
   sourceId: string;
   caret: TrackedCaret;
 }
 
-/** Writes the lines for which the characters over the manuscript are asked, and tells them how that goes. */
+/** Writes a line of dialogue when the writer clicks on a floating character, and shows its progress there. */
 export function DialogueLineController({ novelId }: { novelId: string }) {
   const { preferences } = useNovelPreferences(novelId);
   const { data: prompts = [] } = useWholeList('prompts', { sort: { field: 'name', order: 'ASC' } });
@@ -39,7 +39,7 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
 
   useEffect(() => {
     if (!errorSourceId) return;
-    const timer = setTimeout(() => setErrorSourceId(null), errorFor);
+    const timer = setTimeout(() => setErrorSourceId(null), ERROR_DURATION_MS);
     return () => clearTimeout(timer);
   }, [errorSourceId]);
   useEffect(() => {
@@ -50,7 +50,7 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
   }, [hasCaret, hasPrompt, activeSourceId, errorSourceId]);
 
   const ask = (sourceId: string, caret = getTrackedCaret()) => {
-    if (!prompt || isTaken(dialogueKey)) return;
+    if (!prompt || isBusy(dialogueKey)) return;
     const from = caret?.from ?? 0;
     if (!caret || caret.editor.isDestroyed || isModelAt(caret.editor.state, { from: from - 1, to: from + 1 }))
       return setErrorSourceId(sourceId);
@@ -62,7 +62,7 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
       promptId: prompt.id,
       spellcheckSettings: preferences?.spellcheckSettings ?? null,
       onFailed() {
-        runAt(dialogueKey)?.drop();
+        runAt(dialogueKey)?.discard();
         setErrorSourceId(sourceId);
       },
     });
@@ -79,10 +79,10 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
         isAtWork={run.phase !== 'over'}
         wordCount={run.words}
         onStop={() => runAt(dialogueKey)?.stop()}
-        onApply={() => runAt(dialogueKey)?.take()}
-        onDiscard={() => runAt(dialogueKey)?.drop()}
+        onApply={() => runAt(dialogueKey)?.accept()}
+        onDiscard={() => runAt(dialogueKey)?.discard()}
         onRetry={() => {
-          const from = runAt(dialogueKey)?.drop()?.from ?? asked.caret.from;
+          const from = runAt(dialogueKey)?.discard()?.from ?? asked.caret.from;
           ask(asked.sourceId, { editor, sceneId, from });
         }}
         onLeave={() => editor.view.focus()}
@@ -97,7 +97,7 @@ interface BelowTextProps {
   children: ReactNode;
 }
 
-/** Floats below the text of a call, also while the page scrolls. */
+/** A toolbar that stays below the text of a call while the page scrolls. */
 function BelowText({ editor, callId, children }: BelowTextProps) {
   const translate = useTranslate();
   const bar = useRef<HTMLDivElement>(null);

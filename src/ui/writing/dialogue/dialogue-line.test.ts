@@ -18,7 +18,7 @@ const doc = editorSchemas.scene.nodeFromJSON({
 });
 const start = doc.child(0).nodeSize;
 
-test('a line stands between paragraphs, and knows what models may read around it', () => {
+test('a line is placed between paragraphs, and the text around it excludes hidden sections', () => {
   const place = (caret: number) => Object.values(placeOfLine(doc, caret)).slice(0, 2);
   expect(place(start + 1)).toEqual([start, start]);
   expect(place(start + 5)).toEqual([start + 5, start + 5]);

@@ -8,12 +8,12 @@ import { smartenText } from '../../editor/smart-punctuation';
 import { texts } from '../../i18n';
 import { bridge } from '../../kit/bridge';
 import type { TrackedCaret } from '../../manuscript/caret-registry';
-import { tellOfTakenText } from '../beats/beat-writing';
+import { announceAcceptedText } from '../beats/beat-writing';
 import { TextRun } from '../text-run';
 
 export const dialogueKey = 'dialogue-line';
 
-/** A line is a paragraph of its own: where the caret stands in the middle of one, that makes way. */
+/** The place of a line, which is a paragraph of its own. A caret in the middle of a paragraph splits it. */
 export function placeOfLine(doc: Node, caret: number): PendingPlace {
   const $caret = Selection.near(doc.resolve(Math.min(caret, doc.content.size))).$from;
   const { parent, parentOffset, pos } = $caret;
@@ -27,13 +27,13 @@ export function placeOfLine(doc: Node, caret: number): PendingPlace {
   return { from, to, isInline: false };
 }
 
-/** What stands before and after the caret, as far as models may read it. */
+/** The text before and after the caret, without the sections that are hidden from models. */
 export function textAroundCaret(doc: Node, caret: number) {
   const read = (part: Node) => docToPlainText(part.toJSON(), { excludeAiHiddenSections: true });
   return { textBeforeCursor: read(doc.cut(0, caret)), textAfterCursor: read(doc.cut(caret)) };
 }
 
-/** The first paragraph of what the model says, in the novel's own punctuation. */
+/** The first paragraph of the answer, in the novel's own punctuation. */
 export function finalizeDialogueLine(said: string, settings: SpellcheckSettings | null): string {
   const paragraphs = said.replace(/\r\n?/g, '\n').split(/\n\s*\n/);
   const line = paragraphs.map((text) => text.replace(/\s+/g, ' ').trim()).find(Boolean) ?? '';
@@ -48,7 +48,7 @@ interface LineOrder {
   onFailed: () => void;
 }
 
-/** Has a character say something at the caret. */
+/** Asks a model for something that a character says at the caret. */
 export function writeDialogueLine({ caret, loreEntryId, promptId, spellcheckSettings, onFailed }: LineOrder) {
   const { editor, sceneId, from } = caret;
   const request: DialogueLineRequest = {
@@ -71,7 +71,7 @@ export function writeDialogueLine({ caret, loreEntryId, promptId, spellcheckSett
         bridge.ai.abortDialogueLine({ callId });
       };
     },
-    onTaken: tellOfTakenText(sceneId, 'dialogue_line_insert'),
+    onAccepted: announceAcceptedText(sceneId, 'dialogue_line_insert'),
     onFailed,
   });
 }

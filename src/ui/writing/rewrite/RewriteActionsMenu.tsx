@@ -3,11 +3,11 @@ import { Box } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import { useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
-import { isModelAt } from '../../editor/model-at-work';
 import { Picker } from '../../editor/Picker';
+import { isModelAt } from '../../editor/pending-text-plugin';
 import type { SelectionToolProps } from '../../editor/selection-tools';
 import { announce, type RewriteRequest, type RewriteTarget } from '../../kit/window-events';
-import { isTaken } from '../runs';
+import { isBusy } from '../runs';
 import { isBeat, isHiddenFromAi, rangeTouchesNode } from './passages';
 import { useRewritePrompts } from './rewrite-prompts';
 import { rewriteKey } from './rewrite-run';
@@ -19,7 +19,7 @@ const modes: { mode: RewriteRequest['mode']; name: string; context: string }[] =
   { mode: 'prompt', name: 'selectPrompt', context: 'action_behavior' },
 ];
 
-/** The text that says why the selection cannot be rewritten; null when it can. */
+/** The key of the text that says why the selection cannot be rewritten; null when it can. */
 function whyNotRewrite(editor: Editor, target: RewriteTarget, prompts: readonly Prompt[] | null) {
   const { state } = editor;
   const { from, to } = state.selection;
@@ -29,10 +29,10 @@ function whyNotRewrite(editor: Editor, target: RewriteTarget, prompts: readonly 
   if (touches(isHiddenFromAi)) return 'disabledHiddenSectionSelection';
   if (touches(isBeat)) return 'disabledBeatSelection';
   if (prompts?.length === 0) return 'disabledNoPrompt';
-  return isModelAt(state, { from, to }) || isTaken(rewriteKey(target)) ? 'disabledAtWork' : null;
+  return isModelAt(state, { from, to }) || isBusy(rewriteKey(target)) ? 'disabledAtWork' : null;
 }
 
-/** Has the selected text written anew; says why when that cannot be. */
+/** The menu for rewriting the selected text. If that is impossible, its tooltip says why. */
 export function RewriteActionsMenu({ editor, target }: SelectionToolProps) {
   const translate = useTranslate();
   const { prompts } = useRewritePrompts();
@@ -57,7 +57,7 @@ export function RewriteActionsMenu({ editor, target }: SelectionToolProps) {
           apply(chain) {
             if (!editor || !target) return chain;
             const request: RewriteRequest = { target, scope: 'selection', mode };
-            // The editor takes the focus first, with the next frame, and would take it from a dialog.
+            // The editor takes the focus in the next frame, and would take it from a dialog that is already open.
             requestAnimationFrame(() => announce('tamberlyn:textEnhancementRequested', request));
             return chain;
           },

@@ -11,7 +11,7 @@ import {
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { RewriteRequest } from '../../kit/window-events';
-import { modeTexts, useRewritePrompts, usualRewritePrompt } from './rewrite-prompts';
+import { defaultRewritePrompt, modeTexts, useRewritePrompts } from './rewrite-prompts';
 import type { Rewriting } from './use-rewriting';
 
 interface RewriteDialogProps extends Pick<Rewriting, 'start' | 'closeDialog'> {
@@ -25,7 +25,7 @@ const modeContexts: Record<RewriteRequest['mode'], string> = {
   prompt: 'title',
 };
 
-/** With which prompt a text is rewritten, and what the writer asks for in their own words. */
+/** Asks for the prompt and the instruction of a rewriting. */
 export function RewriteDialog({ request, start, closeDialog }: RewriteDialogProps) {
   const translate = useTranslate();
   const { prompts } = useRewritePrompts();
@@ -35,7 +35,7 @@ export function RewriteDialog({ request, start, closeDialog }: RewriteDialogProp
   const { mode, scope } = request;
   const text = (name: string, context?: string, values = {}) =>
     translate(`novels.manuscript.rewrite.${name}`, { ...values, ...(context && { context }) });
-  const promptId = chosenId ?? usualRewritePrompt(prompts ?? [])?.id ?? '';
+  const promptId = chosenId ?? defaultRewritePrompt(prompts ?? [])?.id ?? '';
   const isMissing = mode === 'custom' && !instruction.trim();
   const submit = async () => {
     setSubmitting(true);

@@ -10,18 +10,21 @@ import { runAt, useRun } from '../runs';
 import { modeTexts } from './rewrite-prompts';
 import type { RewritePass, Rewriting } from './use-rewriting';
 
-/** It lies over the end of a long scene. The writer reads what they take, if it is in view at all. */
+/**
+ * Scrolls the page when the panel covers the end of the text, so that the writer can read it. Text outside of the
+ * window does not move.
+ */
 function uncover(panel: HTMLElement, callId?: string) {
   const words = panel.closest('[data-scene-id]')?.querySelectorAll(`[data-ai-call="${callId}"]`);
   if (!words?.length) return;
   const { top } = words[0]!.getBoundingClientRect();
   const covered = words[words.length - 1]!.getBoundingClientRect().bottom - panel.getBoundingClientRect().top;
   const isInView = top > headerBottom() && top < window.innerHeight;
-  if (isInView && covered > 0) window.scrollBy(0, Math.min(covered + space, top - headerBottom() - space));
+  if (isInView && covered > 0)
+    window.scrollBy(0, Math.min(covered + MARGIN_PX, top - headerBottom() - MARGIN_PX));
 }
 
-/** In pixels. */
-const space = 16;
+const MARGIN_PX = 16;
 
 interface RewriteProgressPanelProps extends Pick<Rewriting, 'onStop' | 'onApply' | 'onDiscard' | 'onRetry'> {
   runKey: string;
@@ -29,7 +32,7 @@ interface RewriteProgressPanelProps extends Pick<Rewriting, 'onStop' | 'onApply'
   onLeave: () => void;
 }
 
-/** Below a text that is rewritten: how far it is, and what can be done with it. */
+/** The progress of a rewriting and its buttons, below the text. */
 export function RewriteProgressPanel({ runKey, pass, ...actions }: RewriteProgressPanelProps) {
   const translate = useTranslate();
   const state = useRun(runKey);

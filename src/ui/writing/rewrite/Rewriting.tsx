@@ -10,11 +10,11 @@ const RewriteProgressPanel = part(() => import('./RewriteProgressPanel'), 'Rewri
 interface RewritingProps {
   editor: Editor | null;
   target: RewriteTarget;
-  /** How the writer calls a text that is no scene. */
+  /** The name of the text, when it is not a scene. */
   label?: string;
 }
 
-/** Makes a text one that models can rewrite. It stands below the editor. */
+/** Lets models rewrite a text. This component belongs below the text's editor. */
 export function Rewriting(props: RewritingProps) {
   const { key, asked, pass, start, closeDialog, ...actions } = useRewriting(props);
   return (

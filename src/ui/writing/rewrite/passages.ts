@@ -6,7 +6,7 @@ export const isBeat = ({ type }: Node) => type.name === 'beat';
 export const isHiddenFromAi = ({ type, attrs }: Node) =>
   type.name === 'collapsible' && attrs.hideFromAi === true;
 
-/** Whether such a node is in the range, or the range in such a node. */
+/** Whether the range contains such a node or lies within one. */
 export function rangeTouchesNode(
   doc: Node,
   { from, to }: DocumentRange,
@@ -21,8 +21,8 @@ export function rangeTouchesNode(
 }
 
 /**
- * The stretches of a scene between its beats and what is hidden from models. Those are never sent and never replaced,
- * also where they stand in a section.
+ * The parts of a scene between its beats and the sections hidden from models. Those are never sent or replaced, even
+ * when they are inside another section.
  */
 export function rewriteSceneSegments(doc: Node): DocumentRange[] {
   const segments: DocumentRange[] = [];
@@ -43,7 +43,7 @@ export function rewriteSceneSegments(doc: Node): DocumentRange[] {
   return segments.filter(({ from, to }) => doc.textBetween(from, to).trim());
 }
 
-/** A marked passage without the blanks at its ends: no model writes those, and its words would stick to their neighbours. */
+/** The selection without spaces at its ends. A model returns none, so its words would stick to their neighbours. */
 export function withoutOuterBlanks(doc: Node, { from, to }: DocumentRange): DocumentRange {
   const isBlank = (position: number) => /^\s$/.test(doc.textBetween(position, position + 1));
   let [start, end] = [from, to];
@@ -54,7 +54,7 @@ export function withoutOuterBlanks(doc: Node, { from, to }: DocumentRange): Docu
 
 const leftOut = { excludeNodeTypes: ['beat'], excludeAiHiddenSections: true };
 
-/** What a model is given to read of a passage. */
+/** The text of a passage as a model gets it. */
 export function readPassage(doc: Node, { from, to }: DocumentRange) {
   const passage = doc.cut(from, to).toJSON();
   return {

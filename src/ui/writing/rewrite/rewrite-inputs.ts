@@ -13,7 +13,7 @@ const names = {
   scope: /scope|target/i,
 };
 
-/** Any prompt can rewrite: its inputs are known by their names, or else by their order. */
+/** The input values for any prompt that rewrites. Its inputs are recognised by their names, or else by their order. */
 export function mapRewriteInputs(prompt: Prompt, prompts: Prompt[], { source, instruction, scope }: Asked) {
   const texts = collectPromptInputs(prompt, prompts).filter(({ type }) => type === 'custom_content');
   const named = (name: RegExp): PromptInput | undefined => texts.find((input) => name.test(input.name ?? ''));

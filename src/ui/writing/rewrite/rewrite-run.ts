@@ -9,7 +9,7 @@ import type { AiJobSource } from '../../jobs/job';
 import { cancelAiJob } from '../../jobs/queue';
 import { startSceneRewriteJob } from '../../jobs/start-jobs';
 import type { RewriteRequest, RewriteTarget } from '../../kit/window-events';
-import { tellOfTakenText } from '../beats/beat-writing';
+import { announceAcceptedText } from '../beats/beat-writing';
 import { proseReader } from '../prose';
 import { TextRun } from '../text-run';
 import { readPassage } from './passages';
@@ -34,7 +34,7 @@ export interface RewriteOrder extends Pick<RewriteRequest, 'target' | 'scope'> {
   waitForReady: () => Promise<unknown>;
 }
 
-/** Has a passage written anew, in its own place. */
+/** Starts to rewrite a passage in its place. */
 export function rewrite(order: RewriteOrder): TextRun {
   const { editor, target, passage, prompt, waitForReady } = order;
   const { sourceText, sourceMarkdown } = readPassage(editor.state.doc, passage);
@@ -77,7 +77,7 @@ export function rewrite(order: RewriteOrder): TextRun {
       });
       return () => void cancelAiJob(jobId);
     },
-    onTaken: isScene && !isPart ? tellOfTakenText(target.id, 'rewrite_apply') : undefined,
+    onAccepted: isScene && !isPart ? announceAcceptedText(target.id, 'rewrite_apply') : undefined,
     isOwnStep: !isScene,
     isPart,
     keepsFailedText: true,

@@ -11,7 +11,7 @@ const block = (type: string, words: string, attrs = {}) => ({
   content: paragraph(words).content,
 });
 
-test('a scene is rewritten between its beats and what is hidden from models', () => {
+test('a scene is rewritten except for its beats and hidden sections', () => {
   const doc = editorSchemas.scene.nodeFromJSON({
     type: 'doc',
     content: [

@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
-import { isModelAt } from '../../editor/model-at-work';
+import { isModelAt } from '../../editor/pending-text-plugin';
 import type { DocumentRange } from '../../editor/transactions';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
@@ -11,8 +11,9 @@ import { useOpenNovelId } from '../../kit/refreshers';
 import { useSavingRegister } from '../../kit/SavingStatusProvider';
 import { readWholeList } from '../../kit/whole-list';
 import { type RewriteRequest, type RewriteTarget, usePageEvent } from '../../kit/window-events';
-import { isTaken, runAt, useHasRun } from '../runs';
-import { useScenePlaces } from '../scene-places';
+import { useFindScene } from '../find-scene';
+import { isBusy, runAt, useHasRun } from '../runs';
+import { recordAcceptedParts } from './accepted-parts';
 import {
   isHiddenFromAi,
   rangeTouchesNode,
@@ -20,18 +21,17 @@ import {
   rewriteSceneSegments,
   withoutOuterBlanks,
 } from './passages';
-import { modeTexts, usualRewritePrompt } from './rewrite-prompts';
+import { defaultRewritePrompt, modeTexts } from './rewrite-prompts';
 import { rewrite, rewriteKey } from './rewrite-run';
-import { tellOfParts } from './taken-parts';
 
 interface Rewritten {
   editor: Editor | null;
   target: RewriteTarget;
-  /** How the writer calls a text that is no scene. */
+  /** The name of the text, when it is not a scene. */
   label?: string;
 }
 
-/** One rewriting of a text: of a selection, or of a whole scene part by part. */
+/** The rewriting of a selection, or of a whole scene part by part. */
 export interface RewritePass extends RewriteRequest {
   selection: DocumentRange;
   prompt: Prompt;
@@ -40,17 +40,17 @@ export interface RewritePass extends RewriteRequest {
   instruction: string;
   segmentIndex: number;
   segmentCount: number;
-  /** The step of undo that all parts which were taken until now are together. */
+  /** The undo step that holds all parts accepted so far. */
   undoGroupId?: string;
 }
 
-/** Hears what shall be rewritten in a text, and leads the writer through it. */
+/** Handles the requests to rewrite a text, and the writer's decisions about the result. */
 export function useRewriting({ editor, target, label }: Rewritten) {
   const translate = useTranslate();
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
   const novelId = useOpenNovelId();
-  const placeOf = useScenePlaces();
+  const findScene = useFindScene();
   const [asked, setAsked] = useState<RewriteRequest | null>(null);
   const [pass, setPass] = useState<RewritePass | null>(null);
   const key = rewriteKey(target);
@@ -75,7 +75,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       editor: editor!,
       passage: passageOf(next)!,
       novelId,
-      label: [placeOf(target.id).label, label].filter(Boolean).join(' > '),
+      label: [findScene(target.id).label, label].filter(Boolean).join(' > '),
       waitForReady: () => ensureSaved({ timeout: 0 }),
     });
     setPass(next);
@@ -89,11 +89,11 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     ]);
     const spellcheckSettings = preferences?.data?.spellcheckSettings ?? null;
     const rewriting = prompts.filter(({ type }) => type === 'text_enhancement');
-    const prompt = rewriting.find(({ id }) => id === promptId) ?? usualRewritePrompt(rewriting);
+    const prompt = rewriting.find(({ id }) => id === promptId) ?? defaultRewritePrompt(rewriting);
     const { doc, selection: marked } = editor.state;
     const selection = withoutOuterBlanks(doc, marked);
     if (!prompt) warn('errors.unavailableNoPrompt');
-    else if (isTaken(key)) warn('disabledAtWork');
+    else if (isBusy(key)) warn('disabledAtWork');
     else if (request.scope === 'selection' && rangeTouchesNode(doc, selection, isHiddenFromAi))
       warn('disabledHiddenSectionSelection');
     else {
@@ -105,14 +105,14 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       };
       if (!canBegin(first)) return false;
       begin(first);
-      // The next letter shall not take the place of the passage.
+      // The selection is cleared, because the next letter would replace the passage.
       if (request.scope === 'selection') editor.commands.setTextSelection(selection.to);
       return true;
     }
     return false;
   };
 
-  /** Answers whether it has begun. When not, the writer knows why. */
+  /** Returns whether the rewriting has started. If not, the writer has been told why. */
   const start = (...order: Parameters<typeof tryToStart>): Promise<boolean> =>
     tryToStart(...order).catch((error) => {
       notify(messageOf(error), { type: 'error' });
@@ -127,15 +127,15 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   });
 
   const isKept = useHasRun(key);
-  /** Answers the step that all parts are by now. */
+  /** Records the accepted parts, and returns their undo step. */
   const keepParts = (isGoingOn: boolean) =>
-    pass && editor ? tellOfParts(editor, target.id, pass.undoGroupId, isGoingOn) : undefined;
+    pass && editor ? recordAcceptedParts(editor, target.id, pass.undoGroupId, isGoingOn) : undefined;
   const end = () => {
     keepParts(false);
     setPass(null);
   };
-  // The passage has gone, and the run with it.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: ends the pass of that moment
+  // The run has ended, because the writer has deleted the passage for example.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `end` uses the latest pass
   useEffect(() => {
     if (!isKept) end();
   }, [isKept]);
@@ -148,7 +148,8 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     else begin({ ...next, undoGroupId: keepParts(true) });
   };
 
-  // Who leaves in the middle can take back what they have taken, and keep what they have typed since.
+  // The accepted parts are recorded when the writer leaves before the last one. They can then undo these parts and keep
+  // what they have typed since.
   const latest = useRef(keepParts);
   latest.current = keepParts;
   useEffect(() => bridge.windowControls?.onCloseRequest(() => latest.current(true)), []);
@@ -162,10 +163,10 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     start,
     closeDialog: () => setAsked(null),
     onStop: () => run()?.stop(),
-    onApply: thenNext(() => run()?.take()),
-    onDiscard: thenNext(() => run()?.drop()),
+    onApply: thenNext(() => run()?.accept()),
+    onDiscard: thenNext(() => run()?.discard()),
     onRetry: () => {
-      const place = run()?.drop();
+      const place = run()?.discard();
       if (!pass) return;
       const again = place ? { ...pass, selection: place } : pass;
       if (canBegin(again)) begin(again);

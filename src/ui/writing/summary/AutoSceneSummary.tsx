@@ -9,26 +9,26 @@ import { useSavingRegister } from '../../kit/SavingStatusProvider';
 import { useOptionalUndoActions } from '../../kit/undo/UndoRedoProvider';
 import { announce, usePageEvent } from '../../kit/window-events';
 import { useHistoryRefresh } from '../../novel/structure-actions';
-import { useScenePlaces } from '../scene-places';
+import { useFindScene } from '../find-scene';
 import { workOnSummary } from './summary-queue';
 import {
   findSteps,
+  isEditedSince,
   isFollowed,
-  isWrittenOn,
-  putSummaryBack,
   readSummarySettings,
+  restoreSummary,
   type SyncJob,
   syncSummary,
 } from './summary-sync';
 
 type Outcome = { job: SyncJob; failure?: string };
 
-/** Lets the summary of a scene follow the prose that the writer takes from a model, and tells how that went. */
+/** Updates the summary of a scene when the writer accepts text of a model, and shows the result. */
 export function AutoSceneSummary({ novelId }: { novelId: string }) {
   const translate = useTranslate();
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
-  const placeOf = useScenePlaces();
+  const findScene = useFindScene();
   const refreshHistory = useHistoryRefresh();
   const undoActions = useOptionalUndoActions();
   const [outcome, setOutcome] = useState<Outcome | null>(null);
@@ -41,7 +41,7 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
     surroundings.current.refreshHistory();
   };
   const enqueue = (job: SyncJob) =>
-    workOnSummary(job.sceneId, 'followed', async () => {
+    workOnSummary(job.sceneId, 'automatic', async () => {
       try {
         const isWritten = await syncSummary(job, () => surroundings.current.ensureSaved());
         if (!isWritten) return;
@@ -61,7 +61,7 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
       const { data: preferences } = await bridge.novelPreferences.get(novelId);
       const settings = readSummarySettings(preferences?.autoSummarySettings);
       if (!isFollowed(settings, applied)) return;
-      const { label } = placeOf(sceneId);
+      const { label } = findScene(sceneId);
       void enqueue({
         jobId: crypto.randomUUID(),
         novelId,
@@ -76,15 +76,18 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
     }
   });
 
-  /** The text goes with its summary, unless that would tear out what the writer has gone on with. */
+  /**
+   * Undoes the accepted text together with its summary. If the writer has edited the scene since then, only the summary
+   * goes back.
+   */
   const undo = async ({ sceneId, undoGroupId }: SyncJob) => {
     setOutcome(null);
     try {
       await ensureSaved();
       const steps = await findSteps(undoGroupId);
       if (!steps[0]) notify(text('undoUnavailable'), { type: 'warning' });
-      else if (await isWrittenOn(sceneId, steps)) {
-        await putSummaryBack(sceneId, steps);
+      else if (await isEditedSince(sceneId, steps)) {
+        await restoreSummary(sceneId, steps);
         tellOfSummary();
       } else await undoActions?.undoById(steps[0].id);
     } catch (error) {
@@ -145,7 +148,7 @@ function Notice({ severity, hideAfter, action: [name, act], onClose, children }:
       onClose={(_, reason) => reason !== 'clickaway' && onClose()}
       sx={{ maxWidth: { sm: 'min(720px, 100% - 48px)' } }}
     >
-      {/* An alert alone lets the manuscript shine through. */}
+      {/* The paper is needed because an alert is transparent. */}
       <Paper elevation={6}>
         <Alert severity={severity} action={buttons}>
           {children}

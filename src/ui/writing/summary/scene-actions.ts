@@ -11,25 +11,25 @@ import { useLatestNovel } from '../../novel/NovelEditorProvider';
 import type { StructureScene } from '../../novel/novel-structure';
 import { useHistoryRefresh } from '../../novel/structure-actions';
 import { defaultPromptInputValues } from '../../prompts/collect-inputs';
+import { useFindScene } from '../find-scene';
 import { rewriteKey } from '../rewrite/rewrite-run';
-import { useIsTaken } from '../runs';
-import { useScenePlaces } from '../scene-places';
+import { useIsBusy } from '../runs';
 import { summarize } from './summarize';
 import { useSummaryWork, workOnSummary } from './summary-queue';
 
-/** The connection's id has no colon, a model's may. */
+/** Splits the key at its first colon. The id of a connection has none, while that of a model may. */
 function readModelKey(key?: string): ModelConfig | null {
   const [, connectionId, modelId] = /^([^:]+):(.+)$/s.exec(key ?? '') ?? [];
   return connectionId && modelId ? { connectionId, modelId } : null;
 }
 
-/** What models can do for a scene as a whole: summarise it, or write it anew. */
+/** The actions that models offer for a whole scene: to summarise it and to rewrite it. */
 export function useModelActions(scene: StructureScene): AddedSceneActions {
   const translate = useTranslate();
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
   const { structure, refetch } = useLatestNovel();
-  const placeOf = useScenePlaces();
+  const findScene = useFindScene();
   const refreshHistory = useHistoryRefresh();
   const { data: all = [], isLoading } = useWholeList('prompts', { sort: { field: 'name', order: 'ASC' } });
   const work = useSummaryWork(scene.id);
@@ -45,10 +45,10 @@ export function useModelActions(scene: StructureScene): AddedSceneActions {
           inputValues: defaultPromptInputValues(prompt, all),
         },
         novelId: structure.current?.id ?? null,
-        label: placeOf(scene.id).label,
+        label: findScene(scene.id).label,
         model: readModelKey(modelKey),
       });
-      // What the writer has just typed there is a step of its own.
+      // The new group separates the summary from text that the writer has just typed there.
       await bridge.scenes.update(scene.id, { summary, __undoGroupId: crypto.randomUUID() });
       await refetch();
       refreshHistory();
@@ -57,7 +57,7 @@ export function useModelActions(scene: StructureScene): AddedSceneActions {
       notify(messageOf(error), { type: 'error' });
     }
   };
-  const isRewriting = useIsTaken(rewriteKey({ type: 'scene', id: scene.id }));
+  const isRewriting = useIsBusy(rewriteKey({ type: 'scene', id: scene.id }));
   const canRewrite = all.some(({ type }) => type === 'text_enhancement');
   const whyNoRewrite = canRewrite ? 'disabledAtWork' : 'disabledNoPrompt';
   return {

@@ -10,7 +10,10 @@ interface SummaryOrder {
   model: ModelConfig | null;
 }
 
-/** Has a scene summarised. An answer without words is none: the summary that stands is better. */
+/**
+ * Asks a model for the summary of a scene. An empty answer is an error, so that it does not replace the present
+ * summary.
+ */
 export async function summarize({ payload, novelId, label, model }: SummaryOrder): Promise<string> {
   const { sceneId } = payload;
   const { data } = await runSceneSummaryJob({

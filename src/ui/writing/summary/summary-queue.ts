@@ -1,15 +1,15 @@
 import { useSyncExternalStore } from 'react';
 
-/** What writes a summary: the order of the writer, or the text that they have taken. */
-type Cause = 'asked' | 'followed';
+/** The cause of a new summary: the writer has asked for it, or has accepted text in the scene. */
+type Cause = 'asked' | 'automatic';
 
 interface Work {
   cause: Cause;
-  /** Never fails. */
+  /** Must never reject. */
   run: () => Promise<void>;
 }
 
-/** What is done for each scene, one after the other; different scenes side by side. The writer may look at others. */
+/** The tasks for each scene, which run one after the other. Different scenes are summarised at the same time. */
 const queues = new Map<string, Work[]>();
 const listeners = new Set<() => void>();
 
@@ -38,6 +38,6 @@ const subscribe = (listener: () => void) => {
   };
 };
 
-/** Why the summary of a scene is being written; null when it is not. */
+/** The cause of the summary that is being written; null if there is none. */
 export const useSummaryWork = (sceneId: string): Cause | null =>
   useSyncExternalStore(subscribe, () => queues.get(sceneId)?.[0]?.cause ?? null);

@@ -13,27 +13,27 @@ import type { PageEvents } from '../../kit/window-events';
 import { defaultPromptInputValues } from '../../prompts/collect-inputs';
 import { summarize } from './summarize';
 
-/** A text that the writer has taken, and after which the summary of its scene shall follow. */
+/** An accepted text after which the summary of its scene has to be updated. */
 export interface SyncJob {
   jobId: string;
   novelId: string;
   sceneId: string;
-  /** Where the scene stands. */
+  /** The place of the scene in the novel, for the list of jobs. */
   label: string;
   undoGroupId: string;
   appliedProse: string;
   settings: AutoSummarySettings;
 }
 
-/** As they are stored, or switched off where that cannot be read. */
+/** Reads the stored settings. Invalid ones count as switched off. */
 export function readSummarySettings(stored: unknown): AutoSummarySettings {
   const { data } = SettingsRecord.safeParse({ ...defaultAutoSummarySettings, ...(stored as object | null) });
   return data ?? defaultAutoSummarySettings;
 }
 
 /**
- * Whether summaries follow what the writer has taken there: once, when all of it is taken. A line of dialogue changes no
- * summary.
+ * Whether the summary is updated after this text was accepted. A rewriting in parts counts once, after the last part. A
+ * line of dialogue never does.
  */
 export const isFollowed = (
   { mode, includeRewriteApply }: AutoSummarySettings,
@@ -43,7 +43,7 @@ export const isFollowed = (
   !isGoingOn &&
   (source === 'beat_apply' || (source === 'rewrite_apply' && includeRewriteApply));
 
-/** Writes the summary of one scene anew. False when the text that it was for has been undone meanwhile. */
+/** Writes a new summary of a scene. Returns false if the accepted text has been undone in the meantime. */
 export async function syncSummary(job: SyncJob, saveAll: () => Promise<unknown>): Promise<boolean> {
   const { jobId, novelId, sceneId, label, undoGroupId, appliedProse, settings } = job;
   await saveAll();
@@ -88,16 +88,16 @@ function trimmed(model: AutoSummarySettings['model']) {
   return connectionId ? { connectionId, modelId: model!.modelId.trim() } : null;
 }
 
-const withinReach = 200;
+const SEARCHED_STEPS = 200;
 
 /** The steps of the group that can still be undone, the latest first. */
 export async function findSteps(undoGroupId: string): Promise<UndoHistoryEntry[]> {
-  const { data } = await bridge.undoHistory.list({ status: 'undo', limit: withinReach });
+  const { data } = await bridge.undoHistory.list({ status: 'undo', limit: SEARCHED_STEPS });
   return data.filter(({ groupId }) => groupId === undoGroupId);
 }
 
-/** Whether the writer has gone on in the scene since they have taken the text of these steps. */
-export async function isWrittenOn(sceneId: string, steps: UndoHistoryEntry[]): Promise<boolean> {
+/** Whether the writer has edited the scene since they accepted the text of these steps. */
+export async function isEditedSince(sceneId: string, steps: UndoHistoryEntry[]): Promise<boolean> {
   const taken = steps.find(({ actionType }) => actionType === 'scene.content.revision');
   if (!taken) return false;
   const [{ data: scene }, { data: version }] = await Promise.all([
@@ -107,8 +107,8 @@ export async function isWrittenOn(sceneId: string, steps: UndoHistoryEntry[]): P
   return docToPlainText(scene?.content) !== docToPlainText(version?.contentJson);
 }
 
-/** The summary alone goes back, as a step of its own. */
-export async function putSummaryBack(sceneId: string, steps: UndoHistoryEntry[]) {
+/** Restores the summary alone, as an undo step of its own. */
+export async function restoreSummary(sceneId: string, steps: UndoHistoryEntry[]) {
   const written = steps.find(({ actionType }) => actionType === 'scene.summary');
   const summary = (written?.before?.summary ?? null) as string | null;
   await bridge.scenes.update(sceneId, { summary, __undoGroupId: crypto.randomUUID() });

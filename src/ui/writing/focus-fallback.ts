@@ -1,10 +1,10 @@
 import { useLayoutEffect, useRef } from 'react';
 
-/** Who pressed a button by key that makes way for others, or is of no use now, stands on the first that is. */
-export function useStayingFocus(shown: unknown) {
+/** Moves the focus to the first enabled button when the focused one disappears or is disabled. */
+export function useFocusFallback(shown: unknown) {
   const place = useRef<HTMLDivElement>(null);
   const isHeld = useRef(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the buttons are others when this changes
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the buttons change with `shown`
   useLayoutEffect(() => {
     if (!isHeld.current || place.current?.querySelector(':focus:not(:disabled)')) return;
     place.current?.querySelector<HTMLElement>('button:not(:disabled)')?.focus();
@@ -14,7 +14,7 @@ export function useStayingFocus(shown: unknown) {
     onFocus: () => {
       isHeld.current = true;
     },
-    // React tells of no blur when it takes the element away itself.
+    // React sends no blur event when it removes the focused element, so the flag stays true in that case.
     onBlur: () => {
       isHeld.current = false;
     },

@@ -10,18 +10,18 @@ import {
 import { replaceWhatDiffers } from '#shared/documents/replace-what-differs';
 import { idTransaction } from './block-ids';
 import { isHistory } from './library-internals';
-import { acceptOldTexts, asShownIn, changeFromElsewhere, storedDocument } from './model-at-work';
 import { holdsModelText } from './pending-text';
+import { acceptOldTexts, asShownIn, externalChange, storedDocument } from './pending-text-plugin';
 import { readCaret } from './transactions';
 
-export type HostedValue = EditorDocument | string | null | undefined;
+export type EditorValue = EditorDocument | string | null | undefined;
 
 /**
  * Keeps the text of an editor and the value of its host in sync. A new value replaces the text only when the host has
  * returned every reported change and the editor has no focus. Undo, redo and restored revisions use `replace`, which
  * skips these checks. Pending text of a model stays in place.
  */
-export class HostedDocument {
+export class ValueSync {
   /** The text that the host and the editor last agreed on: the value last taken, or the text last reported. */
   private known: Node;
   private isUnsaved = false;
@@ -32,7 +32,7 @@ export class HostedDocument {
 
   constructor(
     private editor: Editor,
-    private initial: HostedValue,
+    private initial: EditorValue,
     private report: (document: EditorDocument) => void,
   ) {
     this.known = editor.state.doc;
@@ -53,7 +53,7 @@ export class HostedDocument {
     this.report(documentJson(this.known));
   }
 
-  accept(value: HostedValue) {
+  accept(value: EditorValue) {
     if (value === this.initial) return acceptOldTexts(this.editor);
     if (value === null || value === undefined) return;
     this.initial = undefined;
@@ -78,7 +78,7 @@ export class HostedDocument {
   private replaceBy(incoming: Node) {
     const { view } = this.editor;
     try {
-      const tr = changeFromElsewhere(view.state, (text, read) => replaceWhatDiffers(text, read(incoming)));
+      const tr = externalChange(view.state, (text, read) => replaceWhatDiffers(text, read(incoming)));
       view.dispatch(tr.setMeta('preventUpdate', true));
       forgetHistory(this.editor);
       this.known = incoming;
@@ -93,7 +93,7 @@ export class HostedDocument {
   }
 }
 
-const hosted = new WeakMap<Editor, HostedDocument>();
+const hosted = new WeakMap<Editor, ValueSync>();
 
 /**
  * Replaces the text of an editor, focused or not, for undo, redo and restored revisions. Nothing is reported, and the
@@ -106,11 +106,11 @@ export const replaceDocument = (editor: Editor, value: EditorDocument | string) 
  * Merges another author's changes of the known text into the editor, where the writer may have changed it too. Returns
  * whether every change could be merged.
  */
-export function takeChanges(editor: Editor, known: HostedValue, incoming: HostedValue): boolean {
+export function mergeChanges(editor: Editor, known: EditorValue, incoming: EditorValue): boolean {
   const { view } = editor;
   readCaret(view);
   let isWhole = false;
-  const tr = changeFromElsewhere(view.state, (text, read) => {
+  const tr = externalChange(view.state, (text, read) => {
     isWhole = bringChanges(text, read(readFor(editor, known)), read(readFor(editor, incoming)));
   });
   if (!tr.docChanged) return isWhole;
@@ -151,14 +151,14 @@ function blockJson(node: Node): DocumentNode {
   return json;
 }
 
-const readFor = ({ schema, state }: Editor, value: HostedValue) =>
+const readFor = ({ schema, state }: Editor, value: EditorValue) =>
   asShownIn(state, readDocument(schema, value));
 
 /**
  * Reads a stored document, or HTML. A block that needs a parent gets one. A block that the editor cannot hold becomes
  * plain paragraphs with its text.
  */
-export function readDocument(schema: Schema, value: HostedValue): Node {
+export function readDocument(schema: Schema, value: EditorValue): Node {
   if (typeof value === 'string') {
     const { body } = new window.DOMParser().parseFromString(value, 'text/html');
     return DOMParser.fromSchema(schema).parse(body);

@@ -51,23 +51,23 @@ interface Work {
 }
 
 const idle: Work = { waiting: [], texts: [], parts: [] };
-const modelAtWork = new PluginKey<Work>('modelAtWork');
-const workIn = (state: EditorState): Work => modelAtWork.getState(state) ?? idle;
+const pendingTexts = new PluginKey<Work>('pendingTexts');
+const workIn = (state: EditorState): Work => pendingTexts.getState(state) ?? idle;
 
 const isOfModel = ({ type }: Mark) => type.name === 'aiInteraction';
 const withoutOwn = (marks: readonly Mark[]) => marks.filter((mark) => !isOfModel(mark));
 
-export const ModelAtWork = Extension.create({
-  name: 'modelAtWork',
+export const PendingTexts = Extension.create({
+  name: 'pendingTexts',
 
   addProseMirrorPlugins: () => [
     new Plugin<Work>({
-      key: modelAtWork,
+      key: pendingTexts,
       state: {
         init: () => idle,
         apply(tr, work) {
-          const next: Work = { ...work, ...tr.getMeta(modelAtWork) };
-          if (!tr.docChanged || !next.waiting.length) return tr.getMeta(modelAtWork) ? next : work;
+          const next: Work = { ...work, ...tr.getMeta(pendingTexts) };
+          if (!tr.docChanged || !next.waiting.length) return tr.getMeta(pendingTexts) ? next : work;
           return { ...next, waiting: next.waiting.flatMap((each) => follow(each, tr)) };
         },
       },
@@ -152,7 +152,7 @@ function typedBy(transactions: readonly Transaction[]): DocumentRange[] {
   const steps = transactions.flatMap((tr) =>
     tr.steps.map((step) => ({
       step,
-      isTyped: !tr.getMeta(modelAtWork) && !isHistoryTransaction(tr) && !own.includes(tr.getMeta('uiEvent')),
+      isTyped: !tr.getMeta(pendingTexts) && !isHistoryTransaction(tr) && !own.includes(tr.getMeta('uiEvent')),
     })),
   );
   const mapping = new Mapping(steps.map(({ step }) => step.getMap()));
@@ -196,7 +196,7 @@ export const asOwnWords = ({ content, openStart, openEnd }: Slice): Slice =>
 
 /** Marks a transaction as a model's, so that it is no undo step and redraws no toolbar. */
 const asModelChange = (tr: Transaction, work: Partial<Work>) =>
-  markPassiveUiSync(tr.setMeta(modelAtWork, work)).setMeta('addToHistory', false);
+  markPassiveUiSync(tr.setMeta(pendingTexts, work)).setMeta('addToHistory', false);
 
 const withoutCall = <Of extends { callId: string }>(all: readonly Of[], callId: string) =>
   all.filter((each) => each.callId !== callId);
@@ -247,7 +247,7 @@ export function placeIsKept(state: EditorState, callId: string): boolean {
   return isAwaited || piecesOf(state.doc, callId).length > 0;
 }
 
-export const isByModel = (transaction: Transaction): boolean => Boolean(transaction.getMeta(modelAtWork));
+export const isByModel = (transaction: Transaction): boolean => Boolean(transaction.getMeta(pendingTexts));
 
 /** The present words of a model's text, including the writer's changes. */
 export function pendingWords({ doc }: EditorState, callId: string): string {
@@ -301,19 +301,19 @@ export function acceptText(editor: Editor, callId: string, { isOwnStep = false, 
   const taken = state.schema.marks.aiInteraction!.create({ callId });
   if (isPart) for (const { from, to } of piecesOf(state.doc, callId)) tr.addMark(from, to, taken);
   if (!isOwnStep) {
-    view.dispatch(tr.setMeta(modelAtWork, work).setMeta('addToHistory', false));
+    view.dispatch(tr.setMeta(pendingTexts, work).setMeta('addToHistory', false));
     return before;
   }
   const whole = tr.doc;
   removeText(editor, callId);
-  const step = closeHistory(editor.state.tr).setMeta(modelAtWork, {});
+  const step = closeHistory(editor.state.tr).setMeta(pendingTexts, {});
   replaceWhatDiffers(step, whole);
   view.dispatch(step.setSelection(Selection.fromJSON(step.doc, state.selection.toJSON())));
   return before;
 }
 
 /** The accepted parts of a rewriting, and the document without them; null if there are none. */
-export function takenParts(state: EditorState): { textBefore: Node; prose: string } | null {
+export function acceptedParts(state: EditorState): { textBefore: Node; prose: string } | null {
   const { texts, parts } = workIn(state);
   const prose = parts.map(({ callId }) => pendingWords(state, callId).trim()).filter(Boolean);
   if (!prose.length) return null;
@@ -382,7 +382,7 @@ export const asShownIn = (state: EditorState, stored: Node): Node => withMarksOf
  * Changes the text on behalf of the program or another author, outside the undo history. Pending texts are taken out
  * before the change and put back afterwards. `read` takes them out of a stored document as well.
  */
-export function changeFromElsewhere(
+export function externalChange(
   state: EditorState,
   change: (tr: Transform, read: (stored: Node) => Node) => void,
 ): Transaction {

@@ -5,8 +5,8 @@ import { useLatestNovel } from '../novel/NovelEditorProvider';
 import { chaptersOf } from '../novel/novel-structure';
 import { sceneNumber, usePartName } from '../novel/part-names';
 
-/** Finds a scene of the open novel, and says where it stands: "The Weir > High water > Scene 2". */
-export function useScenePlaces() {
+/** Finds a scene of the open novel, with a label such as "The Weir > High water > Scene 2". */
+export function useFindScene() {
   const translate = useTranslate();
   const nameOf = usePartName();
   const { structure } = useLatestNovel();

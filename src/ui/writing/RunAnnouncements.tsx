@@ -7,15 +7,15 @@ import type { TextRun, TextRunState } from './text-run';
 
 type Translate = (key: string, values?: object) => string;
 
-function newsOf(translate: Translate, { phase, words, error }: TextRunState): string | null {
+function messageFor(translate: Translate, { phase, words, error }: TextRunState): string | null {
   if (phase === 'writing') return translate('ai.generationControls.beingWritten');
   if (error) return messageOf(error);
   if (phase !== 'over' || !words) return null;
   return translate('ai.generationControls.textReady', { count: words, smart_count: words });
 }
 
-/** Says for those who hear the page that a text is being written, and when it is done. */
-export function RunNews() {
+/** Tells screen readers when a text is being written, and when it is ready. */
+export function RunAnnouncements() {
   const translate = useTranslate();
   const [news, setNews] = useState('');
   const told = useRef(new WeakMap<TextRun, string>());
@@ -26,7 +26,7 @@ export function RunNews() {
           const { phase } = run.state;
           if (told.current.get(run) === phase) continue;
           told.current.set(run, phase);
-          const said = newsOf(translate, run.state);
+          const said = messageFor(translate, run.state);
           if (said) setNews(said);
         }
       }),
