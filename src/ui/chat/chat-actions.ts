@@ -43,7 +43,7 @@ export function useChatActions() {
         const question = {
           text: translate('chat.list.deleteConfirm', { title: shownChatTitle(chat) }),
           yes: translate('chat.list.delete'),
-          isGrave: true,
+          isDestructive: true,
         };
         if (!(await ask(question))) return false;
         // The chat's window may close with it. The draft is moved first, so that it is not deleted with the chat.

@@ -23,7 +23,7 @@ export function useEditing(branchId: string | null, context: ContextWithoutEditi
       text: translate('chat.composer.discardDialogDescription'),
       yes: translate('chat.composer.discardChanges'),
       no: translate('chat.composer.keepEditing'),
-      isGrave: true,
+      isDestructive: true,
     };
     if (isChanged && !(await ask(question))) return false;
     if (message) edit.write(null);

@@ -17,14 +17,14 @@ export function PromptEditor({ promptId, onOpenLibraryPrompt, ...menu }: PromptE
   const translate = useTranslate();
   const { data: prompt, error, isLoading } = usePrompt(promptId);
   const missingComponents = useMissingComponents(promptId);
-  const untold = useOmittedContext(promptId);
+  const omittedContext = useOmittedContext(promptId);
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
   if (isLoading) return <CircularProgress sx={{ display: 'block', mx: 'auto', my: 4 }} />;
   if (!prompt) return <Alert severity="info">{translate('prompts.editor.noPromptData')}</Alert>;
   const { libraryPromptId } = prompt;
   const viewInLibrary = translate('prompts.editor.viewInLibrary', { context: 'action_command' });
   return (
-    <PromptSheet prompt={prompt} missingComponents={missingComponents} omittedContext={untold}>
+    <PromptSheet prompt={prompt} missingComponents={missingComponents} omittedContext={omittedContext}>
       {libraryPromptId && onOpenLibraryPrompt && (
         <Tooltip title={viewInLibrary}>
           <IconButton aria-label={viewInLibrary} onClick={() => onOpenLibraryPrompt(libraryPromptId)}>

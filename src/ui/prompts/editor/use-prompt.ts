@@ -39,7 +39,7 @@ export function useMissingComponents(promptId: string) {
 /** Parts of the request that the prompt does not pass on to the model. */
 export function useOmittedContext(promptId: string) {
   const { data = [] } = useQuery({
-    queryKey: ['prompts', 'untold', promptId],
+    queryKey: ['prompts', 'omittedContext', promptId],
     queryFn: async () => (await bridge.prompts.getUntold(promptId)).data,
   });
   return data;
