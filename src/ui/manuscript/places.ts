@@ -4,7 +4,7 @@ import type { AddedEditorProps } from '../editor/FancyEditor';
 import { part } from '../kit/parts';
 import type { StructureScene } from '../novel/novel-structure';
 import type { StructureActionsMenuProps } from '../novel/StructureActionsMenu';
-import { SceneCheckNews, SceneChecks } from '../textcheck/SceneChecks';
+import { SceneChecks, SceneCheckUpdates } from '../textcheck/SceneChecks';
 import { WritingChecksButton } from '../textcheck/WritingChecksButton';
 import { BeatNodeView } from '../writing/beats/BeatNodeView';
 import { RunAnnouncements } from '../writing/RunAnnouncements';
@@ -15,7 +15,7 @@ import { useModelActions } from '../writing/summary/scene-actions';
 
 /** Beside the text: notices, listeners, controllers. */
 export const manuscriptFixtures: ComponentType<{ novelId: string }>[] = [
-  SceneCheckNews,
+  SceneCheckUpdates,
   part(() => import('../floaters/FloaterOverlaySync'), 'FloaterOverlaySync'),
   RunAnnouncements,
   part(() => import('../writing/summary/AutoSceneSummary'), 'AutoSceneSummary'),

@@ -6,7 +6,7 @@ import { distanceFromScreen } from '../novel/nearest-first';
 import { useSceneSurroundings } from '../novel/SceneSurroundings';
 import { type TextChecker, textCheckers, useTextChecker } from './text-checker';
 
-/** Marks in a scene what the program knows of it, and what is found in it while the writer goes on. */
+/** Checks the text of a scene. It begins with the stored findings, and checks again while the writer types. */
 export function SceneChecks({ scene: { id }, editor }: ScenePartProps) {
   const { novelId } = useSceneSurroundings();
   const targetRef = { type: 'scene', targetId: id, slot: 'content' } as const;
@@ -17,13 +17,16 @@ export function SceneChecks({ scene: { id }, editor }: ScenePartProps) {
 const sceneIdOf = ({ thing: { surface, targetRef } }: TextChecker) =>
   surface === 'default' ? targetRef?.targetId : undefined;
 
-/** Hears when the program has checked scenes again, after a save, a learnt word or a change of the settings. */
-export function SceneCheckNews() {
+/**
+ * Receives the findings of scenes that the program has checked again, after a save, a learnt word or a change of the
+ * settings.
+ */
+export function SceneCheckUpdates() {
   useEffect(
     () =>
       bridge.textCheck.onUpdated((result: SceneTextCheckResult) => {
         for (const checker of textCheckers) {
-          if (sceneIdOf(checker) === result.sceneId) void checker.take(result);
+          if (sceneIdOf(checker) === result.sceneId) void checker.showStored(result);
         }
       }),
     [],
@@ -31,7 +34,7 @@ export function SceneCheckNews() {
   return null;
 }
 
-/** Scenes whose stored findings have not been read. */
+/** The scenes whose stored findings have not been read yet. */
 const waiting = new Set<TextChecker>();
 let isReading = false;
 
@@ -40,7 +43,10 @@ function wait(checker: TextChecker) {
   if (!isReading) requestIdleCallback(readStored);
 }
 
-/** One by one, the nearest first: a novel that was never checked keeps the program busy for a while. */
+/**
+ * Reads the stored findings one scene at a time, the nearest first. A novel that was never checked keeps the program
+ * busy for a while.
+ */
 async function readStored() {
   if (isReading) return;
   isReading = true;
@@ -48,7 +54,7 @@ async function readStored() {
     waiting.delete(next);
     try {
       const { data } = await bridge.textCheck.getScene(sceneIdOf(next)!);
-      if (textCheckers.has(next)) await next.take(data);
+      if (textCheckers.has(next)) await next.showStored(data);
     } catch (error) {
       console.warn('Failed to fetch scene spellcheck payload', error);
     }

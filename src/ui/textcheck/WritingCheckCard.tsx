@@ -8,31 +8,31 @@ import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { useNovelPreferences } from '../kit/novel-preferences';
 import { changeAll, findAlike } from './change-all';
-import { type GrammarItem, itemAt, suggestionsInPlace } from './items';
-import { changeText } from './mending';
+import { checkerAround, goToFinding, goToNextFinding, isOnlyFinding, rectOf } from './finding-navigation';
 import { type OpenFinding, openCard } from './open-card';
+import { replaceAndFocus } from './replace-findings';
 import { hasSpellcheckSettingsAnchor, spellcheckSettingsPath } from './spellcheck-settings';
 import type { CheckedThing } from './text-checker';
 import { learnWord } from './vocabulary';
 import { WritingCheckPopover, type WritingCheckPopoverAction } from './WritingCheckPopover';
-import { checkerAround, isOnlyFinding, rectOf, stepOn, walkFromHere } from './walk';
+import { type GrammarItem, itemAt, suggestionsInPlace } from './writing-check-items';
 
-/** The card of the finding that the writer has chosen, in whichever text of the page. */
+/** The card of the open finding, for all texts of the page. */
 export function WritingCheckCard() {
   const open = useSyncExternalStore(openCard.subscribe, () => openCard.finding);
-  useWaysToCard();
+  useOpeningCard();
   return open && <Card open={open} />;
 }
 
 const marks = '.spellcheck-misspelled, .grammar-check-finding';
 
-/** A click on marked words, or the key that leads from finding to finding. */
-function useWaysToCard() {
+/** Opens the card for a click on marked words, and for F7, which goes from finding to finding. */
+function useOpeningCard() {
   useEffect(() => {
     const onClick = ({ target }: MouseEvent) => {
       const mark = target instanceof Element ? target.closest(marks) : null;
       const checker = mark && checkerAround(mark);
-      // The writer has selected something.
+      // The click ended a selection of text.
       if (!checker || getSelection()?.isCollapsed === false) return;
       const place = checker.editor.view.posAtDOM(mark, 0);
       const item = itemAt(checker.editor.state, place, place + 1);
@@ -40,9 +40,9 @@ function useWaysToCard() {
     };
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'F7' || event.ctrlKey || event.metaKey || event.altKey) return;
-      if (walkFromHere(event.shiftKey ? -1 : 1)) event.preventDefault();
+      if (goToFinding(event.shiftKey ? -1 : 1)) event.preventDefault();
     };
-    // Some surfaces keep their clicks to themselves.
+    // Listens in the capture phase, because some surfaces stop their clicks.
     window.addEventListener('click', onClick, true);
     window.addEventListener('keydown', onKeyDown, true);
     return () => {
@@ -61,8 +61,8 @@ function Card({ open }: { open: OpenFinding }) {
   const suggestions = suggestionsInPlace(item, editor.state.doc, settings);
   const actions = useActions(open);
   const contextualAction = useChangeAll(open, settings);
-  const onSuggestionClick = (text: string) => changeText(editor, [{ ...item, text }]);
-  useWaysOut(card, open, () => suggestions.length > 0 && onSuggestionClick(suggestions[0]!));
+  const onSuggestionClick = (text: string) => replaceAndFocus(editor, [{ ...item, text }]);
+  useClosingCard(card, open, () => suggestions.length > 0 && onSuggestionClick(suggestions[0]!));
   return (
     <WritingCheckPopover
       card={card}
@@ -70,7 +70,7 @@ function Card({ open }: { open: OpenFinding }) {
       suggestions={suggestions}
       anchorRect={() => rectOf(editor.view, item)}
       onSuggestionClick={onSuggestionClick}
-      onStep={(step) => stepOn(open, step)}
+      onStep={(step) => goToNextFinding(open, step)}
       isOnly={isOnlyFinding(open)}
       contextualAction={contextualAction}
       actions={actions}
@@ -78,14 +78,17 @@ function Card({ open }: { open: OpenFinding }) {
   );
 }
 
-/** Back to the text: by a press elsewhere, by Escape, or by mending with the one key. */
-function useWaysOut(
+/**
+ * Closes the card after a click elsewhere or Escape. Enter applies the first suggestion if the card was opened by
+ * keyboard.
+ */
+function useClosingCard(
   card: RefObject<HTMLDivElement | null>,
   { checker, isChosen }: OpenFinding,
-  mendFirst: () => void,
+  applyFirst: () => void,
 ) {
-  const latest = useRef(mendFirst);
-  latest.current = mendFirst;
+  const latest = useRef(applyFirst);
+  latest.current = applyFirst;
   const { view } = checker.editor;
   useEffect(() => {
     const onPress = ({ target }: MouseEvent) => {
@@ -193,7 +196,9 @@ function useActions({ checker, item }: OpenFinding): WritingCheckPopoverAction[]
   return actions;
 }
 
-/** What is ignored in a scene or its summary stays so; in other texts for as long as they are on the page. */
+/**
+ * Stores an ignored finding of a scene or its summary. In other texts it is ignored only while they are on the page.
+ */
 async function keepIgnored({ novelId, surface, targetRef }: CheckedThing, finding: DecoratedGrammarFinding) {
   if (!novelId || targetRef?.type !== 'scene' || (surface !== 'default' && surface !== 'summary')) return;
   const { ruleId, text: matchedText, prefix, suffix } = finding;

@@ -3,7 +3,7 @@ import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState }
 import { useTranslate } from 'react-admin';
 import type { Rect } from '../editor/popover-placement';
 import { placeCard } from './card-placement';
-import { isTypographyFinding, type WritingCheckItem } from './items';
+import { isTypographyFinding, type WritingCheckItem } from './writing-check-items';
 
 export interface WritingCheckPopoverAction {
   label: string;
@@ -15,22 +15,23 @@ export interface WritingCheckPopoverAction {
 interface WritingCheckPopoverProps {
   card: RefObject<HTMLDivElement | null>;
   finding: WritingCheckItem;
-  /** What can be written in its place, as it will stand there. An empty text removes it. */
+  /** The replacements in the punctuation of their place. An empty one removes the text. */
   suggestions: readonly string[];
-  /** Where its words are now. */
+  /** Returns the present place of the words. */
   anchorRect: () => Rect;
   onSuggestionClick: (suggestion: string) => void;
   onStep: (step: 1 | -1) => void;
-  /** There is no other finding to go to. */
   isOnly: boolean;
-  /** Mends what is alike too. */
+  /** Applies the suggestion to similar findings as well. */
   contextualAction?: WritingCheckPopoverAction;
   actions: readonly WritingCheckPopoverAction[];
 }
 
 const width = 380;
 
-/** What may be wrong with some words, and what can be done about it. It stands beside them and never over them. */
+/**
+ * The card with the explanation of a finding and its suggestions. It is placed beside the words and never covers them.
+ */
 export function WritingCheckPopover({ card, anchorRect, ...content }: WritingCheckPopoverProps) {
   const translate = useTranslate();
   const place = usePlace(card, anchorRect);
@@ -42,7 +43,7 @@ export function WritingCheckPopover({ card, anchorRect, ...content }: WritingChe
       aria-label={translate('editor.writingChecks.popover.title')}
       data-testid="writing-check-popover-surface"
       data-editor-tools
-      // The caret stays in the text.
+      // A click in the card leaves the caret in the text.
       onMouseDown={(event) => event.preventDefault()}
       onKeyDown={keepTabInside}
       sx={{
@@ -198,7 +199,7 @@ const Action = ({ label, testId, ...button }: WritingCheckPopoverAction & { vari
   </Button>
 );
 
-/** A sentence that is too long need not be read here again. */
+/** Shows at most three lines of the text, which may be a very long sentence. */
 const findingSx = {
   fontWeight: 600,
   overflowWrap: 'anywhere',

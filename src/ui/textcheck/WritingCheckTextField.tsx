@@ -12,11 +12,11 @@ import { Spellcheck } from '../editor/spelling-marks';
 import { StyleAutocorrect } from '../editor/style-autocorrect';
 import { UndoSteps } from '../editor/undo-steps';
 import { useNovelPreferences } from '../kit/novel-preferences';
-import { type CheckedThing, takeMarksAway, useTextChecker } from './text-checker';
+import { type CheckedThing, clearMarks, useTextChecker } from './text-checker';
 
 export interface WritingCheckTextFieldProps extends Omit<CheckedThing, 'isPlain'> {
   value: string;
-  /** `step` tells of a change that is an undo or redo in the field. */
+  /** `step` is set when the change is an undo or a redo in the field. */
   onChange: (text: string, step?: 'undo' | 'redo') => void;
   label: string;
   placeholder?: string;
@@ -49,7 +49,7 @@ const toDocument = (text: string) => ({
 });
 const textOf = (editor: Editor) => editor.getText({ blockSeparator: '\n' });
 
-/** Otherwise the browser puts in a break, which no line can hold. */
+/** Splits the line on Shift+Enter. The browser would insert a line break, which a paragraph here cannot contain. */
 const NewLine = Extension.create({
   name: 'newLine',
   addKeyboardShortcuts() {
@@ -57,7 +57,7 @@ const NewLine = Extension.create({
   },
 });
 
-/** A short text without formatting. It is checked as its writer goes on, and shows the matches of a search. */
+/** A text field without formatting that checks its text and highlights search matches. */
 export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
   const { value, label, undoScope, disabled = false, searchHighlights = noMatches, onEditorReady } = props;
   const { novelId, surface, targetRef } = props;
@@ -87,7 +87,7 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
           'aria-multiline': 'true',
           'aria-label': label,
           'aria-disabled': String(disabled),
-          // A field that takes no text for a moment keeps its writer, also when it takes some again.
+          // A disabled field keeps the focus, so that the writer is still in it when it is enabled again.
           tabindex: '0',
           ...(undoScope && { 'data-undo-scope': undoScope }),
           spellcheck: 'false',
@@ -98,7 +98,7 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
   }, [editor, label, disabled, undoScope]);
   useTextChecker(disabled ? null : editor, { novelId, surface, targetRef, isPlain: true });
   useEffect(() => {
-    if (disabled) takeMarksAway(editor);
+    if (disabled) clearMarks(editor);
   }, [editor, disabled]);
   useLayoutEffect(() => {
     if (value === textOf(editor)) return;

@@ -22,16 +22,18 @@ import { RoundButton } from '../kit/bars/RoundButton';
 import { useOpenNovelId } from '../kit/refreshers';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { useCheckSettings } from './check-settings';
+import { goToFinding } from './finding-navigation';
 import { MissingData } from './language-data/MissingData';
 import { useLocaleChoice } from './locale-choice';
-import { walkFromHere } from './walk';
 
-/** In the manuscript's toolbar: whether the novel is checked, in which language, and the way to what was found. */
+/**
+ * The button for the writing checks in the manuscript's toolbar: on or off, language, and steps through the findings.
+ */
 export function WritingChecksButton() {
   const translate = useTranslate();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const checks = useCheckSettings(useOpenNovelId());
-  // A download that was agreed to here goes on when the choices have closed.
+  // The hook is here and not in the popover, so that a confirmed download goes on after the popover has closed.
   const locale = useLocaleChoice(checks);
   const label = translate('editor.novelEditor.appBar.writingChecksQuickAccess');
   return (
@@ -68,8 +70,8 @@ function Choices({ settings, isLoading, error, change, locale, anchor, onClose }
   const wantedLocales = ofNovel.length > 0 ? ofNovel : [...defaultSpellcheckLocales];
   const walk = (step: 1 | -1) => {
     onClose();
-    // The text takes the focus when the popover has given it back.
-    requestAnimationFrame(() => walkFromHere(step));
+    // The popover first returns the focus to its button. After that the text can take it.
+    requestAnimationFrame(() => goToFinding(step));
   };
   return (
     <Popover
@@ -121,7 +123,7 @@ function Choices({ settings, isLoading, error, change, locale, anchor, onClose }
             label={text('spellcheckLocalesLabel')}
             value={locale.value}
             onChange={({ target }) => locale.choose(target.value)}
-            // It keeps the focus while it is disabled.
+            // The field keeps the focus while it is disabled.
             inputProps={{ tabIndex: 0 }}
           >
             {locale.options.map(({ id, name }) => (

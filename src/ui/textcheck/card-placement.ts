@@ -10,8 +10,8 @@ const gap = 10;
 const margin = 8;
 
 /**
- * Where a card of that size stands beside its words: below them if it can, and never over them. Where the window has no
- * room for all of it, the card is as high as the larger side.
+ * Finds the place for a card of that size: below its words if possible, and never over them. If no side has enough
+ * room, the card gets the height of the larger one.
  */
 export function placeCard(
   anchor: Rect,
@@ -25,7 +25,7 @@ export function placeCard(
   const places = [
     [anchor.left, below],
     [anchor.left, above],
-    // Beside its words it hides the rest of their line.
+    // These places hide the rest of the line, so they are used only when the others do not fit.
     [anchor.right - width, below],
     [anchor.right - width, above],
     [right, anchor.top],

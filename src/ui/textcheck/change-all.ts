@@ -3,16 +3,21 @@ import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { documentJson, forgetHistory } from '../editor/editor-value';
 import { endParts, writersDocument } from '../editor/pending-text-plugin';
 import { announce } from '../kit/window-events';
-import { type GrammarItem, grammarItems, isTypographyFinding, suggestionsInPlace } from './items';
-import { writeOver } from './mending';
+import { textsToStepThrough } from './finding-navigation';
+import { replaceFindings } from './replace-findings';
 import type { TextChecker } from './text-checker';
-import { textsAround } from './walk';
+import {
+  type GrammarItem,
+  grammarItems,
+  isTypographyFinding,
+  suggestionsInPlace,
+} from './writing-check-items';
 
-/** Findings that one click mends together, and how the click is called. */
+/** Similar findings that one click changes together, and the text of that button. */
 export interface AlikeFindings {
   places: { checker: TextChecker; item: GrammarItem }[];
   label: string;
-  /** What the label tells. */
+  /** The values in the label. */
   values: { count: number; from?: string; to?: string };
 }
 
@@ -26,34 +31,34 @@ const labels: Record<string, string> = {
 };
 
 /**
- * The same words with the same remedy, in this scene and all others on the page; else all that breaks the same rule.
- * Nothing for a finding that is alone.
+ * Finds the same words with the same suggestion, in this scene and all others on the page, or else all findings of the
+ * same rule. Returns undefined if the finding is the only one.
  */
 export function findAlike(checker: TextChecker, item: GrammarItem): AlikeFindings | undefined {
   const { ruleId, text } = item.finding;
   const [remedy] = item.suggestions;
-  const mendable = textsAround(checker).flatMap((other) =>
+  const replaceable = textsToStepThrough(checker).flatMap((other) =>
     grammarItems(other.editor.state)
       .filter(({ suggestions }) => suggestions.length > 0)
       .map((found) => ({ checker: other, item: found })),
   );
-  const sameText = mendable.filter(
+  const sameText = replaceable.filter(
     ({ item: other }) => other.text.trim() === text.trim() && other.suggestions[0] === remedy,
   );
-  // A quotation has two marks, which look different and belong together.
+  // Quotation marks are excluded: the opening and the closing one differ, but must change together.
   if (remedy !== undefined && text.trim() && sameText.length > 1 && !isTypographyFinding(item)) {
     const values = { count: sameText.length, from: text.trim(), to: remedy };
     return { places: sameText, label: 'changeAllFromTo', values };
   }
-  const sameRule = mendable.filter(({ item: { finding } }) => finding.ruleId === ruleId);
+  const sameRule = replaceable.filter(({ item: { finding } }) => finding.ruleId === ruleId);
   if (sameRule.length < 2) return undefined;
-  // The one rule serves two styles.
+  // One rule stands for two styles of quotation marks.
   const isLowStyle = sameRule.some(({ item: { suggestions } }) => suggestions[0] === '„');
   const label = (!isLowStyle && labels[ruleId]) || 'applyAllSimilar';
   return { places: sameRule, label, values: { count: sameRule.length } };
 }
 
-/** One undo takes all of it back: the text's own, or the story's where several scenes have changed. */
+/** Changes all findings as one undo step: of the editor if one text changes, or of the story if several scenes do. */
 export function changeAll(
   { editor }: TextChecker,
   places: AlikeFindings['places'],
@@ -67,7 +72,7 @@ export function changeAll(
     const changes = places
       .filter((place) => place.checker === checker)
       .map(({ item }) => ({ ...item, text: suggestionsInPlace(item, state.doc, settings)[0]! }));
-    writeOver(checker.editor, changes);
+    replaceFindings(checker.editor, changes);
     if (isOneText) continue;
     endParts(checker.editor);
     textsBefore.set(checker.thing.targetRef!.targetId, documentJson(writersDocument(state)));

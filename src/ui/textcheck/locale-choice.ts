@@ -4,7 +4,7 @@ import type { useCheckSettings } from './check-settings';
 import { useLanguageDownload } from './language-data/LanguageDownload';
 import { useLanguageAssetInfo } from './language-data/language-assets';
 
-/** The language of a novel's checks. Ukrainian has data of its own, and counts when that is there. */
+/** The language of a novel's checks. Ukrainian is set only after its data was installed. */
 export function useLocaleChoice({
   settings,
   change,

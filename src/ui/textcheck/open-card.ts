@@ -1,16 +1,16 @@
 import type { EditorEvents } from '@tiptap/core';
 import { isPassiveUiSync } from '../editor/transactions';
-import { isSameItem, type WritingCheckItem, writingCheckItems } from './items';
 import type { TextChecker } from './text-checker';
+import { isSameItem, type WritingCheckItem, writingCheckItems } from './writing-check-items';
 
 export interface OpenFinding {
   checker: TextChecker;
   item: WritingCheckItem;
-  /** The writer came by keyboard, so that one more key mends it. */
+  /** True if the card was opened by keyboard. Enter then applies the first suggestion. */
   isChosen: boolean;
 }
 
-/** The one card on the page. It belongs to a finding and closes when the writer goes on with the text. */
+/** The card that is open on the page. It closes when the text of its editor changes. */
 class OpenCard {
   finding: OpenFinding | null = null;
   private readonly listeners = new Set<() => void>();
@@ -30,7 +30,7 @@ class OpenCard {
 
   readonly close = () => this.set(null);
 
-  /** A newer check may have found the same again, or not. */
+  /** Closes the card when the text changes, or when a new check no longer has its finding. */
   private readonly follow = ({ editor, transaction }: EditorEvents['transaction']) => {
     const { finding } = this;
     if (!finding) return;

@@ -25,7 +25,7 @@ test.each([
   expect(spellcheckSettingsPath('N', ruleId)).toBe(`/novels/N/settings/spellcheck${place}`);
 });
 
-test('known languages are named in the writer’s own, others as the writer named them', () => {
+test('known languages have their translated names, others the name that the writer gave them', () => {
   const { translate } = createTexts('uk');
   expect(localizeLanguageChoice({ id: 'uk-UA', name: 'Ukrainian' }, translate).name).toBe('Українська');
   expect(localizeLanguageChoice({ id: '7f3a', name: 'Old Norse' }, translate).name).toBe('Old Norse');

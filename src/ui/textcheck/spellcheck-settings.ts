@@ -7,12 +7,12 @@ import {
 } from '#shared/textcheck/locales';
 import { normalizeSpellcheckSettings } from '#shared/textcheck/settings';
 
-/** Also finds locales that are not offered: a language may have been stored under one. */
+/** Finds a locale, including those that are no longer offered but may be stored. */
 export function findSpellcheckLocaleOption(id: string): SpellcheckLocaleOption | undefined {
   return SPELLCHECK_LOCALES.find((option) => option.id === id);
 }
 
-/** The check settings of a novel, complete whatever is stored. */
+/** The check settings of a novel. Missing or invalid values are replaced by the default ones. */
 export function resolveNovelSpellcheckSettings(stored: unknown): SpellcheckSettings {
   return normalizeSpellcheckSettings(stored, {
     defaultLocales: defaultSpellcheckLocales,
@@ -22,7 +22,7 @@ export function resolveNovelSpellcheckSettings(stored: unknown): SpellcheckSetti
 
 export const defaultNovelSpellcheckSettings = () => resolveNovelSpellcheckSettings(null);
 
-/** The places of the check settings that another screen can lead to. The last belongs to no rule. */
+/** The check settings that a link can point to. The last one belongs to no single rule. */
 export type SpellcheckRuleAnchor =
   | 'too-long-sentence'
   | 'english-word-repeat-beginning'
@@ -45,7 +45,7 @@ export function hasSpellcheckSettingsAnchor(ruleId: string | null | undefined): 
   return spellcheckRuleAnchorFor(ruleId) !== undefined;
 }
 
-/** Where the writer changes the setting of a rule. */
+/** The address of the setting for a rule. */
 export function spellcheckSettingsPath(novelId: string, ruleId?: string | null): string {
   const anchor = spellcheckRuleAnchorFor(ruleId);
   return `/novels/${novelId}/settings/spellcheck${anchor ? `?focusRule=${anchor}` : ''}`;

@@ -22,22 +22,22 @@ import { type MisspeltWords, spellcheckKey } from '../editor/spelling-marks';
 import { markPassiveUiSync, readCaret } from '../editor/transactions';
 import { bridge } from '../kit/bridge';
 
-/** The kind of a text, for the checks and for what is ignored in it. */
+/** The kind of a text, which decides how it is checked and where ignored findings are stored. */
 export interface CheckedThing {
   novelId: string | null;
   surface: TextCheckSurface;
   targetRef?: TextCheckTarget | null;
-  /** A plain text, whose paragraphs are its lines. */
+  /** True for plain text, in which every paragraph is a line. */
   isPlain?: boolean;
 }
 
-/** Milliseconds without a key after which a text is checked. */
-const pause = 220;
+/** The pause in typing after which a text is checked. */
+const CHECK_DELAY_MS = 220;
 
 const none = { words: {}, grammarFindings: [] };
 type Found = Pick<SceneTextCheckResult, 'words' | 'grammarFindings'>;
 
-/** All texts on the page that are checked. */
+/** The checkers of all texts on the page. */
 export const textCheckers = new Set<TextChecker>();
 const textsChanged = new Signal();
 
@@ -47,18 +47,18 @@ export const useHasCheckedText = (novelId: string) =>
     [...textCheckers].some(({ thing }) => thing.novelId === novelId),
   );
 
-/** Has a text checked whenever its writer pauses, and marks what was found where it stands by then. */
+/** Checks a text whenever its writer pauses. Findings are moved along with the changes made during the check. */
 export class TextChecker {
   private changedAt = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private isChecking = false;
-  /** Wanted while a check was running. */
+  /** True if another check was requested while one was running. */
   private isDue = false;
-  /** Only the newest answer counts. */
+  /** The number of the latest check. Answers to earlier ones are ignored. */
   private answers = 0;
-  /** How the text has changed since each reading that is out for a check. */
+  /** The changes made to the text since it was read for each running check. */
   private readonly readings = new Set<Mapping>();
-  /** Findings that the writer has set aside, and words that they have taught. An answer may be older. */
+  /** Findings that the writer has ignored. An answer that was already on its way may still contain them. */
   private readonly ignored: GrammarFinding[] = [];
   private readonly learnt = new Set<string>();
 
@@ -79,15 +79,17 @@ export class TextChecker {
     textsChanged.emit();
   }
 
-  /** Checks the text after the next pause, whatever is known of it. */
+  /** Checks the text after the next pause in typing. */
   readonly checkSoon = () => {
     this.changedAt = performance.now();
     if (this.isChecking) this.isDue = true;
-    else this.timer ??= setTimeout(this.lookForPause, pause);
+    else this.timer ??= setTimeout(this.checkAfterPause, CHECK_DELAY_MS);
   };
 
-  /** Marks what the program knows of the stored text, if that is what the editor shows. */
-  async take(result: SceneTextCheckResult) {
+  /**
+   * Shows the program's findings for the stored text, if the editor has the same text. Otherwise the text is checked.
+   */
+  async showStored(result: SceneTextCheckResult) {
     const reading = this.read();
     const isPresent = (await hashOf(reading.text)) === result.contentHash;
     if (isPresent) this.answers += 1;
@@ -95,7 +97,10 @@ export class TextChecker {
     reading.end(isPresent ? result : undefined);
   }
 
-  /** An answer that was asked for before the program knew of a word or an ignored finding is no news any more. */
+  /**
+   * Hides an ignored finding or learnt words at once. Running checks are ignored, because they do not know of the
+   * change yet.
+   */
   forget({ words = [], finding }: { words?: readonly string[]; finding?: GrammarFinding }) {
     this.answers += 1;
     if (this.isChecking) this.isDue = true;
@@ -109,7 +114,7 @@ export class TextChecker {
     this.checkSoon();
   }
 
-  /** All marks, also those that would show if their words came back. */
+  /** All known findings, including hidden ones that return when an undo restores their words. */
   private get known() {
     const { state } = this.editor;
     const findings = grammarCheckKey.getState(state)?.source ?? [];
@@ -120,15 +125,15 @@ export class TextChecker {
     for (const change of [transaction, ...appendedTransactions]) {
       if (!change.docChanged) continue;
       for (const reading of this.readings) reading.appendMapping(change.mapping);
-      // Ids that a text gets when it is opened are nothing that the writer has written.
+      // New block ids are no change of the words.
       if (!change.getMeta(idTransaction)) this.checkSoon();
     }
   };
 
-  /** One timer for a stretch of typing, not one for every key. */
-  private readonly lookForPause = () => {
-    const left = this.changedAt + pause - performance.now();
-    this.timer = left > 0 ? setTimeout(this.lookForPause, left) : undefined;
+  /** Uses one timer for a stretch of typing, instead of a new one for every key. */
+  private readonly checkAfterPause = () => {
+    const left = this.changedAt + CHECK_DELAY_MS - performance.now();
+    this.timer = left > 0 ? setTimeout(this.checkAfterPause, left) : undefined;
     if (!this.timer) void this.check();
   };
 
@@ -155,7 +160,7 @@ export class TextChecker {
     }
   }
 
-  /** The text as it is now. `end` marks what was found in it where it stands by then. */
+  /** Reads the text for a check. `end` shows the findings at their present places. */
   private read() {
     const { doc } = this.editor.state;
     const checked = this.thing.isPlain ? readLines(doc) : readFormattedText(doc);
@@ -168,7 +173,7 @@ export class TextChecker {
       const placed = placeFindings(doc, checked, found.grammarFindings);
       const findings = follow(placed, { mapping: changes, doc: this.editor.state.doc });
       if (!changes.maps.length) return this.mark(found.words, findings);
-      // The check has not seen what an undo has brought back since.
+      // The check has not seen words that an undo has restored in the meantime. Their earlier findings stay.
       const { words, findings: known } = this.known;
       const text = checked.text.toLowerCase();
       const unseen = Object.entries(words).filter(([word]) => !text.includes(word));
@@ -182,7 +187,7 @@ export class TextChecker {
 
   private mark(words: MisspeltWords, findings: readonly DecoratedGrammarFinding[]) {
     const { view } = this.editor;
-    // An input method is at work in the text: it would lose its place.
+    // New marks would interrupt an input method that is composing text.
     if (view.composing) return this.checkSoon();
     readCaret(view);
     const shown = withoutIgnored(
@@ -200,14 +205,14 @@ function showMarks(view: EditorView, words: MisspeltWords, findings: readonly De
   view.dispatch(markPassiveUiSync(tr));
 }
 
-/** For a text that nobody can mend now. */
-export const takeMarksAway = ({ view }: Editor) => showMarks(view, {}, []);
+/** Removes all marks, for a text that cannot be edited at the moment. */
+export const clearMarks = ({ view }: Editor) => showMarks(view, {}, []);
 
-/** Has a text that is on the page checked from now on. */
+/** Checks the text of an editor while it is on the page. */
 export function useTextChecker(
   editor: Editor | null,
   { novelId, surface, targetRef, isPlain }: CheckedThing,
-  /** Takes the place of the first check. */
+  /** Replaces the first check. */
   onReady: (checker: TextChecker) => void = (checker) => checker.checkSoon(),
 ) {
   const latest = useRef(onReady);

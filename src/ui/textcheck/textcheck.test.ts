@@ -5,9 +5,9 @@ import { buildEditorExtensions } from '../editor/extensions';
 import { rectAt, rectsIntersect } from '../editor/popover-placement';
 import { misspeltIn, Spellcheck, spellcheckKey } from '../editor/spelling-marks';
 import { placeCard } from './card-placement';
-import { type SpellingItem, suggestionsInPlace } from './items';
-import { widenGrammarReplacementRange } from './mending';
+import { widenGrammarReplacementRange } from './replace-findings';
 import { defaultNovelSpellcheckSettings } from './spellcheck-settings';
+import { type SpellingItem, suggestionsInPlace } from './writing-check-items';
 
 const schema = getSchema(buildEditorExtensions({}));
 
@@ -19,7 +19,7 @@ test.each([
   ['so [very]', 'so'],
   ['sit [ ]down', 'sit down'],
   ['well[-]known', 'wellknown'],
-])('without its marked text, "%s" reads "%s"', (marked, left) => {
+])('after removing the marked text, "%s" reads "%s"', (marked, left) => {
   const from = marked.indexOf('[') + 1;
   const to = marked.indexOf(']');
   const words = schema.text(marked.replace(/[[\]]/g, ''));
@@ -29,7 +29,7 @@ test.each([
   expect(before + range.replacement + after).toBe(left);
 });
 
-test('only what a check has found is misspelt, whatever the word is', () => {
+test('only words reported by a check are marked, and not "constructor"', () => {
   const words = schema.text('Teh constructor wrote teh plan');
   const doc = schema.node('doc', null, [schema.node('paragraph', null, [words])]);
   const plugins = Spellcheck.config.addProseMirrorPlugins!.call({} as never);
@@ -66,7 +66,7 @@ test.each([
   ['within the right edge', rectAt(1250, 200, 40, 20), { width: 1300, height: 800 }, { x: 910, y: 230 }],
   ['beside them in a low window', rectAt(20, 150, 40, 20), { width: 1300, height: 320 }, { x: 70 }],
   ['smaller where there is no room', rectAt(20, 100, 350, 60), { width: 400, height: 400 }, { height: 222 }],
-])('a card stands %s', (_, anchor, viewport, expected) => {
+])('a card is placed %s', (_, anchor, viewport, expected) => {
   const place = placeCard(anchor, card, viewport);
   expect(place).toMatchObject(expected);
   expect(rectsIntersect(place, anchor)).toBe(false);

@@ -4,7 +4,7 @@ import { saveNovelPreferences } from '../kit/novel-preferences';
 import { resolveNovelSpellcheckSettings } from './spellcheck-settings';
 import { textCheckers } from './text-checker';
 
-/** Learns a word for a novel. It is unmarked in every text on the page at once. */
+/** Adds a word to the vocabulary of a novel. Its marks disappear from every text on the page at once. */
 export async function learnWord(client: QueryClient, novelId: string, text: string) {
   const word = text.trim();
   const isWord = (known: string) => known.toLowerCase() === word.toLowerCase();
@@ -21,6 +21,6 @@ export async function learnWord(client: QueryClient, novelId: string, text: stri
     for (const checker of ofNovel) checker.unlearn(forms);
     throw error;
   }
-  // The program checks the scenes again by itself.
+  // The program checks the text of scenes again by itself.
   for (const checker of ofNovel) if (checker.thing.surface !== 'default') checker.checkSoon();
 }

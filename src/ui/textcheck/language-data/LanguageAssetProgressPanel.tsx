@@ -9,7 +9,7 @@ import { formatBytes } from '../../kit/update-status';
 import { useLanguageAssets } from './language-assets';
 import { languageFileSentence } from './language-files';
 
-/** How far an install or a removal is, and why it failed, wherever the writer is by then. */
+/** The progress or failure of installing and removing language data, visible on every page. */
 export function LanguageAssetProgressPanel() {
   const translate = useTranslate();
   const { status, isBusy } = useLanguageAssets();

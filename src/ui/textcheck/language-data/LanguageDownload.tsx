@@ -10,21 +10,18 @@ import { languageFileSentence } from './language-files';
 
 interface Wish {
   language: LanguageAssetLanguage;
-  /** What the writer is asked before anything is fetched. */
+  /** The question that the writer must confirm before the download. */
   question: { title: string; body: string; action: string };
-  /** The data is there, if the writer has not gone elsewhere meanwhile. */
+  /** Called when the data is available, unless the writer has left the page in the meantime. */
   onReady: (wasThere: boolean) => void;
 }
 
-/**
- * For what needs language data. `ask` looks what is installed and has the writer agree to a download; `dialog` is to be
- * shown by the caller.
- */
+/** Checks whether language data is installed, and offers to download it. The caller has to render `dialog`. */
 export function useLanguageDownload() {
   const translate = useTranslate();
   const notify = useNotify();
   const { status, isInstalling } = useLanguageAssets();
-  /** Looked for, or fetched on the writer's word. */
+  /** The language whose data is being looked for or downloaded. */
   const [wanted, setWanted] = useState<LanguageAssetLanguage | null>(null);
   const [asked, setAsked] = useState<{ wish: Wish; plan: LanguageAssetInstallPlan } | null>(null);
   const isHere = useIsHere();
@@ -37,7 +34,7 @@ export function useLanguageDownload() {
   const isAtWork = wanted !== null || asked !== null;
   useEffect(() => {
     if (isAtWork) return;
-    // It was disabled meanwhile and has lost the focus.
+    // The button was disabled in the meantime and has lost the focus.
     const isLost = document.activeElement === document.body;
     if (isLost && asker.current instanceof HTMLElement) asker.current.focus({ preventScroll: true });
     asker.current = null;
@@ -116,7 +113,7 @@ const sizes = {
 
 type Facts = { languageDirectoryPath: string } & { [size in keyof typeof sizes]?: number | null };
 
-/** Where language data lies, and how much room it takes. */
+/** The folder and the size of language data. */
 export function LanguageFacts({ facts }: { facts: Facts }) {
   const translate = useTranslate();
   const text = (name: string, values: object) =>

@@ -29,7 +29,7 @@ const useTexts = () => {
     translate(`system.settings.languageFiles.${key}`, { context, ...values });
 };
 
-/** The data of the writing checks that does not come with the program. */
+/** The settings for language data, which is not part of the program and has to be downloaded. */
 export function LanguageFilesSection() {
   const text = useTexts();
   const place = useRef<HTMLDivElement>(null);
@@ -72,7 +72,7 @@ const names = { en: 'english', uk: 'ukrainian' };
 interface LanguageCardProps {
   language: LanguageAssetLanguage;
   download: ReturnType<typeof useLanguageDownload>;
-  /** Something is at work: only one language at a time. */
+  /** True while anything is installed or removed, since only one language can be at a time. */
   isHeld: boolean;
   setRemoving: (isRemoving: boolean) => void;
 }
@@ -117,7 +117,7 @@ function LanguageCard({ language, download, isHeld, setRemoving }: LanguageCardP
         {text(`${name}.description`, 'settings')}
       </Typography>
       {isLoading && (
-        // As high as what follows: the settings below stay where they are.
+        // As high as the facts that follow, so that the settings below do not move.
         <Box sx={{ display: 'flex', gap: 1, height: 100 }}>
           <CircularProgress size={16} />
           <Typography variant="body2">{text('loading')}</Typography>

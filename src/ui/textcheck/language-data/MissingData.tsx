@@ -2,7 +2,7 @@ import { Alert, Button } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { useLocaleChoice } from '../locale-choice';
 
-/** A text whose language has data of its own is not checked without it. */
+/** The hint that a language is not checked until its data is installed. */
 export function MissingData({ isDataMissing, isBusy, value, choose }: ReturnType<typeof useLocaleChoice>) {
   const translate = useTranslate();
   const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);

@@ -8,10 +8,10 @@ import { spellcheckSettingsPath } from '../spellcheck-settings';
 import { useHasCheckedText } from '../text-checker';
 import { useNgramMessage, useNgramStatus } from './ngram-status';
 
-/** What the writer has heard of in this window. */
-const told = new Set<string>();
+/** The faults that the writer has been told about in this window. */
+const reported = new Set<string>();
 
-/** Leads a writer whose novel is checked with missing data to where that can be mended, once for each fault. */
+/** Opens the check settings when a novel needs language data that is missing or damaged, once for each fault. */
 export function NgramWarning() {
   const novelId = useOpenNovelId() ?? '';
   const hasText = useHasCheckedText(novelId);
@@ -22,11 +22,11 @@ export function NgramWarning() {
   const isWanted = hasText && settings.englishNgramRulesEnabled && isEnglishLocale(settings.locales[0]);
   const status = useNgramStatus(novelId, isWanted);
   useEffect(() => {
-    // With the data the program has turned off what needs it, and this page may not know yet.
+    // When data is removed, the program disables the checks that need it. This page may not know that yet.
     if (!status?.enabled || status.available) return;
     const fault = JSON.stringify([novelId, status.message, status.files.map((file) => file.validationError)]);
-    if (told.has(fault)) return;
-    told.add(fault);
+    if (reported.has(fault)) return;
+    reported.add(fault);
     notify(describe(status), { type: 'warning' });
     navigate(`${spellcheckSettingsPath(novelId)}?focusRule=english-ngrams`);
   }, [status, novelId, notify, navigate, describe]);

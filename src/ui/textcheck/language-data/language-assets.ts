@@ -14,12 +14,12 @@ function describe(status: LanguageAssetInstallStatus) {
   return { status, isInstalling, isRemoving, isBusy: isInstalling || isRemoving };
 }
 
-/** What the program does with its language data, the same for the whole page. */
+/** The present state of installing and removing language data. */
 let current = describe(idleInstallStatus);
 const changed = new Signal();
 let isListening = false;
 
-/** Read again by those who show it: what is installed, and what that means for a novel. */
+/** Reads again what is installed, and whether the open novel can use it. */
 export function refreshLanguageData() {
   for (const queryKey of [['languageAssetInfo'], ['ngramStatus']])
     void queryClient.invalidateQueries({ queryKey });
@@ -43,7 +43,7 @@ function listen() {
     ({ data }) => hasNews || take(data),
     () => {},
   );
-  // The files may have changed while the writer was elsewhere.
+  // The files may have changed while the writer was in another program.
   window.addEventListener('focus', refreshLanguageData);
 }
 
@@ -52,12 +52,12 @@ function subscribe(listener: () => void) {
   return changed.subscribe(listener);
 }
 
-/** The notice of a failed install stands on every page. */
+/** Whether every page already shows the failure of an installation. */
 export const isFailureShown = () => current.status.phase === 'error';
 
 export const useLanguageAssets = () => useSyncExternalStore(subscribe, () => current);
 
-/** What is installed of a language. */
+/** The installed data of a language. */
 export const useLanguageAssetInfo = (language: LanguageAssetLanguage, enabled = true) =>
   useQuery({
     queryKey: ['languageAssetInfo', language],

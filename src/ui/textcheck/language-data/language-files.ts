@@ -9,7 +9,7 @@ export function languageFileLanguageName(translate: Translate, code: string, for
   return translate(`system.settings.languageFiles.${language}.name`, { context: form });
 }
 
-/** What the program says about its language files: the key of a text, or a sentence in English. */
+/** Translates a message about language files. It is the key of a text or an English sentence. */
 export function formatLanguageFileMessage(
   translate: Translate,
   message: string | null | undefined,
@@ -24,7 +24,10 @@ export function formatLanguageFileMessage(
 const { system } = enMessages.app as { system: { languageAssets: { said: Record<string, string> } } };
 const keys = new Map(Object.entries(system.languageAssets.said).map(([key, text]) => [text, key]));
 
-/** In the writer's language. One that names files or sizes has only its kind to be translated by. */
+/**
+ * Translates an English sentence. One with names of files or sizes has no translation of its own, only one for its
+ * kind.
+ */
 export function languageFileSentence(sentence: string, kind?: LanguageAssetErrorCode | null): string {
   const key = keys.get(sentence) ?? kind;
   return key && texts.getLocale() !== 'en' ? texts.translate(`system.languageAssets.said.${key}`) : sentence;

@@ -5,7 +5,7 @@ import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { formatLanguageFileMessage } from './language-files';
 
-/** Whether the word statistics that a novel's checks ask for can be used. None while nobody wants them. */
+/** Whether the word statistics for a novel's checks can be used. Undefined when they are not wanted. */
 export function useNgramStatus(novelId: string, isWanted: boolean): NgramStatus | undefined {
   const translate = useTranslate();
   const { data, error } = useQuery({

@@ -3,12 +3,15 @@ import { closeHistory } from '@tiptap/pm/history';
 import type { Node } from '@tiptap/pm/model';
 import { Selection } from '@tiptap/pm/state';
 import type { DocumentRange } from '../editor/transactions';
-import { textAfter, textBefore } from './items';
+import { textAfter, textBefore } from './writing-check-items';
 
 const opensText = /[([{<«‹“‘"']/;
 const closesText = /[.,!?;:%)\]}>»›”’"']/;
 
-/** Takes the blanks around a removed text along, and leaves one where two words would touch. */
+/**
+ * The range and the text for a replacement. Removing a text also removes the spaces around it, but leaves one between
+ * two words.
+ */
 export function widenGrammarReplacementRange(
   doc: Node,
   from: number,
@@ -30,21 +33,21 @@ export function widenGrammarReplacementRange(
 }
 
 interface Change extends DocumentRange {
-  /** What takes the place of the range; an empty text removes it. */
+  /** The replacement; an empty text removes the range. */
   text: string;
 }
 
-/** Writes over findings, and leaves the writer in the text. */
-export function changeText(editor: Editor, changes: readonly Change[]) {
-  writeOver(editor, changes);
+/** Replaces findings and focuses the text. */
+export function replaceAndFocus(editor: Editor, changes: readonly Change[]) {
+  replaceFindings(editor, changes);
   editor.view.focus();
 }
 
-/** A step of its own: undo takes it back alone and whole. */
-export function writeOver({ view }: Editor, changes: readonly Change[]) {
+/** Replaces findings as one undo step. */
+export function replaceFindings({ view }: Editor, changes: readonly Change[]) {
   view.dispatch(closeHistory(view.state.tr));
   const { tr } = view.state;
-  // From the end, so that the places of the others stay where they were found.
+  // The last finding is replaced first, so that the positions of the earlier ones stay valid.
   for (const { from, to, text } of changes.toSorted(
     (one, other) => other.from - one.from || other.to - one.to,
   )) {

@@ -7,18 +7,18 @@ import { misspeltIn, type SpellcheckFinding } from '../editor/spelling-marks';
 import type { DocumentRange } from '../editor/transactions';
 
 interface Item extends DocumentRange {
-  /** What is marked. */
+  /** The marked text. */
   text: string;
-  /** As the check gave them. An empty one removes the text. */
+  /** The suggestions of the check. An empty one removes the text. */
   suggestions: string[];
 }
 export type SpellingItem = Item & { type: 'spelling' };
 export type GrammarItem = Item & { type: 'grammar_orthography'; finding: DecoratedGrammarFinding };
 
-/** One finding of the writing checks, as its card shows it. */
+/** One finding of the writing checks, in the form for its card. */
 export type WritingCheckItem = SpellingItem | GrammarItem;
 
-/** The nearest come first, and a longer list is not read. */
+/** The limit for suggestions. The most similar ones come first. */
 const offeredSpellings = 5;
 
 const spellingCheckItem = ({ from, to, word, entry }: SpellcheckFinding): SpellingItem => ({
@@ -48,7 +48,7 @@ export const grammarItems = (state: EditorState): GrammarItem[] =>
 export const writingCheckItems = (state: EditorState): WritingCheckItem[] =>
   [...misspeltIn(state).map(spellingCheckItem), ...grammarItems(state)].sort(compareWritingCheckItems);
 
-/** The shortest finding around a place: a word before the long sentence that it stands in. */
+/** The shortest finding around a place, such as a word instead of the long sentence around it. */
 export const itemAt = (state: EditorState, from: number, to: number): WritingCheckItem | undefined =>
   writingCheckItems(state)
     .filter((item) => item.from <= from && item.to >= to)
@@ -68,7 +68,7 @@ export const isSameItem = (one: WritingCheckItem, other: WritingCheckItem): bool
 
 const unique = (texts: string[]) => [...new Set(texts)];
 
-/** What can take the place of a finding: never its own text again. */
+/** The replacements of a finding, without its own text. */
 function uniqueSuggestions({ text, replacement, replacements }: DecoratedGrammarFinding): string[] {
   const isOther = (suggestion: string) =>
     suggestion === '' || (suggestion.trim() !== '' && suggestion.trim() !== text.trim());
@@ -79,7 +79,7 @@ function uniqueSuggestions({ text, replacement, replacements }: DecoratedGrammar
 const isCapital = (text: string) => text !== text.toLowerCase() && text === text.toUpperCase();
 const startsLarge = (text: string) => isCapital(text.charAt(0));
 
-/** A word keeps its capital. The check may have read the same word at the start of a sentence. */
+/** Gives a suggestion the capitals of the marked word. The check may have read the word at the start of a sentence. */
 function inCaseOf(word: string, suggestion: string, checkedWord: string): string {
   const [first, rest] = [suggestion.charAt(0), suggestion.slice(1)];
   if (word.length > 1 && isCapital(word)) return suggestion.toUpperCase();
@@ -87,7 +87,7 @@ function inCaseOf(word: string, suggestion: string, checkedWord: string): string
   return startsLarge(checkedWord) ? first.toLowerCase() + rest : suggestion;
 }
 
-/** The suggestions in the novel's punctuation, as their place in the sentence wants it. */
+/** The suggestions in the punctuation of the novel, for their place in the sentence. */
 export function suggestionsInPlace(
   { from, to, suggestions }: WritingCheckItem,
   doc: Node,
@@ -103,7 +103,7 @@ export function suggestionsInPlace(
 const apostrophesInWords = /(?<=\p{L})['’ʼ](?=\p{L})/gu;
 const usualApostrophes = new WeakMap<Node, string | undefined>();
 
-/** The novel may leave the choice to its texts: then a new word looks like the others there. */
+/** Uses the most frequent apostrophe of the text, for novels whose settings do not choose one. */
 function withUsualApostrophes(suggestion: string, doc: Node): string {
   if (suggestion.search(apostrophesInWords) < 0) return suggestion;
   if (!usualApostrophes.has(doc)) usualApostrophes.set(doc, findUsualApostrophe(doc));
@@ -116,7 +116,7 @@ function findUsualApostrophe(doc: Node): string | undefined {
   return unique(found).sort((one, other) => count(other) - count(one))[0];
 }
 
-/** Of the same block; a hard break is a line feed. */
+/** The text before a position in the same block. A hard break is a line feed. */
 export function textBefore(doc: Node, position: number): string {
   const { parent, parentOffset } = doc.resolve(position);
   return parent.textBetween(0, parentOffset, undefined, '\n');

@@ -2,15 +2,15 @@ import { TextSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { markQuietSelection } from '../editor/transactions';
 import { bringToMiddle } from '../novel/bring-to-middle';
+import { openCard } from './open-card';
+import { type TextChecker, textCheckers } from './text-checker';
 import {
   compareWritingCheckItems,
   isSameItem,
   itemAt,
   type WritingCheckItem,
   writingCheckItems,
-} from './items';
-import { openCard } from './open-card';
-import { type TextChecker, textCheckers } from './text-checker';
+} from './writing-check-items';
 
 type Step = 1 | -1;
 
@@ -21,8 +21,8 @@ interface Place {
 
 const isSceneText = ({ thing }: TextChecker) => thing.surface === 'default';
 
-/** The walk leads through all scenes on the page, and through any other text by itself. */
-export function textsAround(start: TextChecker): TextChecker[] {
+/** The texts to step through: all scenes on the page, or only the given text if it is no scene. */
+export function textsToStepThrough(start: TextChecker): TextChecker[] {
   if (!isSceneText(start)) return [start];
   return [...textCheckers].filter(isSceneText).sort(byPlace);
 }
@@ -30,13 +30,13 @@ export function textsAround(start: TextChecker): TextChecker[] {
 const byPlace = ({ editor: { view: one } }: TextChecker, { editor: { view: other } }: TextChecker) =>
   one.dom.compareDocumentPosition(other.dom) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1;
 
-/** The finding before or after a place, round the end of the last text to the first. */
+/** The next or previous finding. After the last text it continues with the first one. */
 function findNext(
   start: TextChecker,
   place: Pick<WritingCheckItem, 'from' | 'to' | 'type'>,
   step: Step,
 ): Place | undefined {
-  const texts = textsAround(start);
+  const texts = textsToStepThrough(start);
   const first = texts.indexOf(start);
   for (let way = 0; way <= texts.length; way += 1) {
     const checker = texts.at((first + way * step) % texts.length)!;
@@ -53,7 +53,7 @@ export const isOnlyFinding = ({ checker, item }: Place): boolean => {
 };
 
 /** Selects a finding, so that the writer can type over it, and opens its card. */
-export function visit({ checker, item }: Place) {
+export function openFinding({ checker, item }: Place) {
   const { view } = checker.editor;
   const { tr, doc } = view.state;
   openCard.close();
@@ -64,29 +64,32 @@ export function visit({ checker, item }: Place) {
   openCard.show({ checker, item, isChosen: true });
 }
 
-/** The key for the next finding also opens the card of the one at the caret. */
-function walkFromCaret(checker: TextChecker, step: Step) {
+/** Opens the finding at the caret, or else the next one. */
+function goFromCaret(checker: TextChecker, step: Step) {
   const { state } = checker.editor;
   const { from, to } = state.selection;
   const here = itemAt(state, from, to);
   const next = here ? { checker, item: here } : findNext(checker, { from, to: from, type: 'spelling' }, step);
-  if (next) visit(next);
+  if (next) openFinding(next);
 }
 
-export function stepOn({ checker, item }: Place, step: Step) {
+export function goToNextFinding({ checker, item }: Place, step: Step) {
   const next = findNext(checker, item, step);
-  if (next) visit(next);
+  if (next) openFinding(next);
 }
 
 export const checkerAround = (element: Element | null): TextChecker | undefined =>
   [...textCheckers].find(({ editor }) => editor.view.dom.contains(element));
 
-/** Goes on from the open card, else from the caret, else from what is in sight. Answers whether there is a text. */
-export function walkFromHere(step: Step): boolean {
+/**
+ * Goes to the next or previous finding, from the open card, the caret or the first visible scene. Returns false if
+ * there is no text.
+ */
+export function goToFinding(step: Step): boolean {
   const { finding } = openCard;
   const checker = checkerAround(document.activeElement) ?? firstInSight();
-  if (finding) stepOn(finding, step);
-  else if (checker) walkFromCaret(checker, step);
+  if (finding) goToNextFinding(finding, step);
+  else if (checker) goFromCaret(checker, step);
   return Boolean(finding ?? checker);
 }
 
@@ -96,7 +99,7 @@ const firstInSight = () =>
     .sort(byPlace)
     .find(({ editor }) => editor.view.dom.getBoundingClientRect().bottom > 0);
 
-/** All lines of a finding together. */
+/** The rectangle around all lines of a finding. */
 export function rectOf(view: EditorView, { from, to }: Pick<WritingCheckItem, 'from' | 'to'>): DOMRect {
   const range = document.createRange();
   const [start, end] = [view.domAtPos(from, 1), view.domAtPos(to, -1)];
