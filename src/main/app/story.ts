@@ -30,7 +30,7 @@ import { EntitySearchService } from '../story/search/entity-search';
 import { NovelSearchIndexService } from '../story/search/novel-index';
 import { SeriesModel } from '../story/series';
 import { SceneTextKeeper } from '../story/text-keeper';
-import { EditorSteps } from '../story/undo/editor-steps';
+import { SceneEditorSync } from '../story/undo/scene-editor-sync';
 import { UndoHistoryModel } from '../story/undo/undo-log';
 import { UndoHistoryService } from '../story/undo/undo-service';
 import { NovelViewPositionsModel } from '../story/view-positions';
@@ -50,8 +50,8 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
   const acts = new ActsModel(db, structureServices);
   const chapters = new ChaptersModel(db, structureServices);
   const sceneRevisions = new SceneRevisionsModel(db, { undoLog, novelRevisions });
-  const editorSteps = new EditorSteps(undoLog, sceneRevisions);
-  const textKeeper = new SceneTextKeeper(sceneRevisions, editorSteps);
+  const editorSync = new SceneEditorSync(undoLog, sceneRevisions);
+  const textKeeper = new SceneTextKeeper(sceneRevisions, editorSync);
   const scenes = new ScenesModel(db, { ...structureServices, textKeeper });
   const labels = new LabelsModel(db, undoLog);
   const scenesToLabels = new ScenesToLabelsModel(db, undoLog);
@@ -107,7 +107,7 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
       visibility: new SceneVisibility(db, structureServices),
       scenesModel: scenes,
       sceneRevisionsModel: sceneRevisions,
-      editorSteps,
+      editorSync,
     }),
   };
 }

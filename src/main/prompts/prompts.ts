@@ -4,7 +4,7 @@ import type { ListParams, ListResult, MutationOptions } from '#shared/records/co
 import { Prompt, type PromptNeed, PromptPatch, PromptPayload } from '#shared/records/prompts';
 import { byAlphabet, type ListRules, listPage } from '../records/listing';
 import { given } from '../records/patches';
-import type { Connection, Database, Transaction } from '../storage/database';
+import type { Database, Transaction } from '../storage/database';
 import { logger } from '../storage/logging';
 import { promptLibraryTable, promptsTable } from '../storage/schema';
 import { mergingWithin, recordChange } from '../story/undo/record-change';
@@ -98,7 +98,7 @@ export class PromptsModel {
       const before = options.skipUndo ? null : this.getOne(promptId);
       const removed = tx.delete(promptsTable).where(eq(id, promptId)).returning().get();
       if (!removed) throw new GoneError('Prompt not found.');
-      this.record(tx, options, { entityId: promptId, actionType: 'prompt.delete', before });
+      this.record(options, { entityId: promptId, actionType: 'prompt.delete', before });
       return Prompt.parse(removed);
     });
   }
@@ -108,13 +108,12 @@ export class PromptsModel {
     return this.db.transaction((tx) => {
       const before = this.getOne(promptId);
       const result = write(tx);
-      this.recordPromptUpdate(tx, promptId, before, this.getOne(promptId), options);
+      this.recordPromptUpdate(promptId, before, this.getOne(promptId), options);
       return result;
     });
   }
 
   recordPromptUpdate(
-    connection: Connection,
     promptId: string,
     before: Prompt | null,
     after: Prompt | null,
@@ -122,7 +121,7 @@ export class PromptsModel {
   ): void {
     if (!before || !after) return;
     const change = { entityId: promptId, actionType: 'prompt.update', before, after } as const;
-    this.record(connection, options, change, mergingWithin(2000));
+    this.record(options, change, mergingWithin(2000));
   }
 
   getComponentByReference(reference: string): Prompt | null {
@@ -167,17 +166,16 @@ export class PromptsModel {
 
   private store(tx: Transaction, prompt: WholePrompt, options: PromptWriteOptions) {
     const row = storePrompt(tx, prompt);
-    this.record(tx, options, { entityId: row.id, actionType: 'prompt.create', after: this.getOne(row.id) });
+    this.record(options, { entityId: row.id, actionType: 'prompt.create', after: this.getOne(row.id) });
     return row;
   }
 
   private record(
-    connection: Connection,
     { skipUndo, source, groupId }: PromptWriteOptions,
     change: Pick<UndoDraft, 'entityId' | 'actionType' | 'before' | 'after'>,
     merging?: UndoRecordOptions,
   ): void {
     const options = { skipUndo, source, undoGroupId: groupId };
-    recordChange(this.undoLog, connection, options, { entityType: 'prompt', ...change }, merging);
+    recordChange(this.undoLog, options, { entityType: 'prompt', ...change }, merging);
   }
 }

@@ -48,9 +48,9 @@ export class ActsModel {
 
   constructor(
     private readonly db: Database,
-    private readonly desk: Collaborators,
+    private readonly services: Collaborators,
   ) {
-    this.visibility = new SceneVisibility(db, desk);
+    this.visibility = new SceneVisibility(db, services);
   }
 
   /** Each act comes with its chapters and scenes, and the scenes with their labels and lore entries. */
@@ -89,7 +89,7 @@ export class ActsModel {
         .values({ ...input, title, position, createdAt: now, updatedAt: now })
         .returning()
         .get();
-      recordChange(this.desk.undoLog, tx, options, {
+      recordChange(this.services.undoLog, options, {
         ...subject(act),
         actionType: 'act.create',
         after: { state: 'active' },
@@ -117,7 +117,7 @@ export class ActsModel {
           after: { title: act.title },
           groupId: __undoGroupId ?? options.undoGroupId,
         } as const;
-        recordChange(this.desk.undoLog, tx, options, rename, mergingWithin(2000));
+        recordChange(this.services.undoLog, options, rename, mergingWithin(2000));
       }
       return Act.parse(act);
     });
@@ -145,7 +145,7 @@ export class ActsModel {
       tx.update(actsTable).set({ state: 'deleted', updatedAt: now }).where(eq(actsTable.id, id)).run();
       forgetViewPositions(tx, 'chapter', chapterIds);
       forgetViewPositions(tx, 'act', [id]);
-      recordChange(this.desk.undoLog, tx, options, {
+      recordChange(this.services.undoLog, options, {
         ...subject(act),
         actionType: 'act.delete',
         before: { state: 'active' },
@@ -167,7 +167,7 @@ export class ActsModel {
         before: { order: before[0] },
         after: { order },
       } as const;
-      recordChange(this.desk.undoLog, tx, options, reordering, mergingWithin(1500));
+      recordChange(this.services.undoLog, options, reordering, mergingWithin(1500));
     });
     return { success: true };
   }

@@ -34,9 +34,9 @@ export class ChaptersModel {
 
   constructor(
     private readonly db: Database,
-    private readonly desk: Collaborators,
+    private readonly services: Collaborators,
   ) {
-    this.visibility = new SceneVisibility(db, desk);
+    this.visibility = new SceneVisibility(db, services);
   }
 
   list(params: ListParams<{ actId?: string }> = {}): ListResult<Chapter> {
@@ -79,7 +79,7 @@ export class ChaptersModel {
       for (const chapter of chapters) {
         const creation = { actionType: 'chapter.create', after: { state: 'active' } } as const;
         if (!options.skipUndo)
-          recordChange(this.desk.undoLog, tx, options, { ...subject(tx, chapter), ...creation });
+          recordChange(this.services.undoLog, options, { ...subject(tx, chapter), ...creation });
       }
       return chapters.map((chapter) => Chapter.parse(chapter));
     });
@@ -104,7 +104,7 @@ export class ChaptersModel {
           after: { title: chapter.title },
           groupId: __undoGroupId ?? options.undoGroupId,
         } as const;
-        recordChange(this.desk.undoLog, tx, options, rename, mergingWithin(2000));
+        recordChange(this.services.undoLog, options, rename, mergingWithin(2000));
       }
       return Chapter.parse(chapter);
     });
@@ -124,7 +124,7 @@ export class ChaptersModel {
         .where(eq(chaptersTable.id, id))
         .run();
       forgetViewPositions(tx, 'chapter', [id]);
-      recordChange(this.desk.undoLog, tx, options, {
+      recordChange(this.services.undoLog, options, {
         ...subject(tx, chapter),
         actionType: 'chapter.delete',
         before: { state: 'active' },
@@ -147,7 +147,7 @@ export class ChaptersModel {
         before: { order: before[0] },
         after: { order },
       } as const;
-      recordChange(this.desk.undoLog, tx, options, reordering, mergingWithin(1500));
+      recordChange(this.services.undoLog, options, reordering, mergingWithin(1500));
     });
     return { success: true };
   }
@@ -162,7 +162,7 @@ export class ChaptersModel {
       ];
       const before = arrange(tx, chapterLevel, orders);
       if (!before) return;
-      recordChange(this.desk.undoLog, tx, options, {
+      recordChange(this.services.undoLog, options, {
         entityType: 'chapter',
         entityId: chapterId,
         novelId: novelIdOfAct(tx, fromActId) ?? novelIdOfAct(tx, toActId),

@@ -48,7 +48,7 @@ export class LabelsModel {
     const values = LabelInput.parse(input);
     return this.db.transaction((tx) => {
       const label = Label.parse(tx.insert(labelsTable).values(values).returning().get());
-      recordChange(this.undoLog, tx, options, {
+      recordChange(this.undoLog, options, {
         entityType: 'label',
         entityId: label.id,
         actionType: 'label.create',
@@ -76,7 +76,7 @@ export class LabelsModel {
         description: this.buildUpdateDescription(before, after),
         groupId: groupOf(patch, options),
       } as const;
-      recordChange(this.undoLog, tx, options, change, mergingWithin(2000));
+      recordChange(this.undoLog, options, change, mergingWithin(2000));
       return Label.parse(label);
     });
   }
@@ -96,7 +96,7 @@ export class LabelsModel {
       tx.delete(scenesLabelsTable).where(eq(scenesLabelsTable.labelId, id)).run();
       tx.delete(novelsToLabels).where(eq(novelsToLabels.labelId, id)).run();
       tx.delete(labelsTable).where(eq(labelsTable.id, id)).run();
-      recordChange(this.undoLog, tx, options, {
+      recordChange(this.undoLog, options, {
         entityType: 'label',
         entityId: id,
         actionType: 'label.delete',
@@ -130,7 +130,7 @@ export class LabelsModel {
         after: { order },
         description: 'Reordered labels',
       } as const;
-      recordChange(this.undoLog, tx, options, change, mergingWithin(1500));
+      recordChange(this.undoLog, options, change, mergingWithin(1500));
     });
     return { success: true };
   }

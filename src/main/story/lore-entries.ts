@@ -24,6 +24,7 @@ import type { LoreMentionService } from './lore-mentions';
 import { LoreOutlines } from './lore-outlines';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
 import type { EntitySearchIndexService } from './search/entity-index';
+import { recordEditorStep } from './undo/editor-steps';
 import { mergingWithin, recordChange } from './undo/record-change';
 import type { UndoHistoryModel } from './undo/undo-log';
 
@@ -65,7 +66,7 @@ export class LoreEntriesModel {
 
   constructor(
     private readonly db: Database,
-    private readonly desk: Collaborators,
+    private readonly services: Collaborators,
   ) {}
 
   list(params: ListParams<LoreFilter & { type?: string }> = {}): ListResult<LoreEntry> {
@@ -100,13 +101,13 @@ export class LoreEntriesModel {
       writeValues(tx, entry.id, fields);
       const after = this.buildSnapshot(tx, entry.id);
       const { id, novelId } = entry;
-      recordChange(this.desk.undoLog, tx, options, {
+      recordChange(this.services.undoLog, options, {
         ...changeOf(id, novelId),
         actionType: 'lore.entry.create',
         after,
       });
-      if (entry.description) this.desk.mentions.syncForLoreEntry(tx, id);
-      this.desk.searchIndex.syncLoreEntries(tx, [id]);
+      if (entry.description) this.services.mentions.syncForLoreEntry(tx, id);
+      this.services.searchIndex.syncLoreEntries(tx, [id]);
       return entry;
     });
     return this.getOne(created.id)!;
@@ -150,22 +151,23 @@ export class LoreEntriesModel {
         before,
         after,
       } as const;
-      if (__stepped) this.desk.undoLog.recordEditorStep({ ...change, after: withoutDate(after) }, __stepped);
-      else recordChange(this.desk.undoLog, tx, grouped, change, mergingWithin(2000));
-      if (values.description !== undefined) this.desk.mentions.syncForLoreEntry(tx, id);
-      this.desk.searchIndex.syncLoreEntries(tx, [id]);
+      if (__stepped)
+        recordEditorStep(this.services.undoLog, { ...change, after: withoutDate(after) }, __stepped);
+      else recordChange(this.services.undoLog, grouped, change, mergingWithin(2000));
+      if (values.description !== undefined) this.services.mentions.syncForLoreEntry(tx, id);
+      this.services.searchIndex.syncLoreEntries(tx, [id]);
     });
     const entry = this.getOne(id);
     return entry && { ...entry, hasDisplacedText };
   }
 
-  readonly whenSearched = () => this.desk.mentions.whenSearched();
+  readonly whenSearched = () => this.services.mentions.whenSearched();
 
   remove(id: string, options: MutationOptions = {}): LoreEntry {
     return this.db.transaction((tx) => {
       const snapshot = this.buildSnapshot(tx, id);
       if (!snapshot) throw new GoneError('Lore entry to delete not found');
-      recordChange(this.desk.undoLog, tx, options, {
+      recordChange(this.services.undoLog, options, {
         ...changeOf(id, snapshot.novelId),
         actionType: 'lore.entry.delete',
         before: snapshot,
@@ -175,9 +177,9 @@ export class LoreEntriesModel {
       tx.delete(loreEntriesRelations)
         .where(or(eq(loreEntriesRelations.loreEntryId, id), eq(loreEntriesRelations.relatedId, id)))
         .run();
-      this.desk.mentions.removeMentionsForSource(tx, id);
+      this.services.mentions.removeMentionsForSource(tx, id);
       tx.delete(loreEntriesTable).where(eq(loreEntriesTable.id, id)).run();
-      this.desk.searchIndex.syncLoreEntries(tx, [id]);
+      this.services.searchIndex.syncLoreEntries(tx, [id]);
       return LoreEntry.parse(snapshot);
     });
   }

@@ -109,7 +109,7 @@ export class LoreFieldSelectOptionsModel {
     const merging = actionType === 'lore.field.option.update' ? mergingWithin(2000) : undefined;
     const novelId = novelIdOfField(tx, after.loreFieldId);
     const change = { entityType: 'lore_field_option', entityId: after.id, novelId, actionType } as const;
-    recordChange(this.undoLog, tx, options, { ...change, before, after }, merging);
+    recordChange(this.undoLog, options, { ...change, before, after }, merging);
   }
 }
 

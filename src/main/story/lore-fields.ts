@@ -44,7 +44,7 @@ interface Collaborators {
 export class LoreFieldsModel {
   constructor(
     private readonly db: Database,
-    private readonly desk: Collaborators,
+    private readonly services: Collaborators,
   ) {}
 
   list(params: ListParams<LoreFilter> = {}): ListResult<LoreField> {
@@ -69,7 +69,7 @@ export class LoreFieldsModel {
     const values = { ...LoreFieldInput.parse(input), createdAt: now, updatedAt: now };
     return this.db.transaction((tx) => {
       const field = tx.insert(loreFieldsTable).values(values).returning().get();
-      recordChange(this.desk.undoLog, tx, options, {
+      recordChange(this.services.undoLog, options, {
         ...changeOf(field),
         actionType: 'lore.field.create',
         after: this.toSnapshot({ ...field, selectOptions: [] }),
@@ -93,8 +93,8 @@ export class LoreFieldsModel {
         const after = this.toSnapshot({ ...field, selectOptions: [] }, false);
         const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
         const change = { ...changeOf(field), actionType: 'lore.field.update', before, after } as const;
-        recordChange(this.desk.undoLog, tx, grouped, change, mergingWithin(2000));
-        this.desk.searchIndex.syncLoreEntriesByFieldIds(tx, [id]);
+        recordChange(this.services.undoLog, grouped, change, mergingWithin(2000));
+        this.services.searchIndex.syncLoreEntriesByFieldIds(tx, [id]);
       }
       return this.getOne(id)!;
     });
@@ -108,13 +108,13 @@ export class LoreFieldsModel {
       const archived = { state: 'archived', updatedAt: new Date().toISOString() } as const;
       tx.update(loreFieldsTable).set(archived).where(eq(loreFieldsTable.id, id)).run();
       tx.update(optionsTable).set(archived).where(eq(optionsTable.loreFieldId, id)).run();
-      recordChange(this.desk.undoLog, tx, options, {
+      recordChange(this.services.undoLog, options, {
         ...changeOf(field),
         actionType: 'lore.field.delete',
         before: this.toSnapshot(field),
         after: this.buildSnapshot(tx, id),
       });
-      this.desk.searchIndex.syncLoreEntriesByFieldIds(tx, [id]);
+      this.services.searchIndex.syncLoreEntriesByFieldIds(tx, [id]);
       return LoreField.parse({ ...field, state: 'archived' });
     });
   }
@@ -132,7 +132,7 @@ export class LoreFieldsModel {
       for (const [position, id] of order.entries()) {
         tx.update(optionsTable).set({ position, updatedAt }).where(eq(optionsTable.id, id)).run();
       }
-      recordChange(this.desk.undoLog, tx, options, {
+      recordChange(this.services.undoLog, options, {
         ...changeOf(field),
         actionType: 'lore.field.option.reorder',
         before: { order: present },

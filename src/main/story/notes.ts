@@ -12,6 +12,7 @@ import type { Connection, Database } from '../storage/database';
 import { generateUniqueString, notesTable } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
 import type { EntitySearchIndexService } from './search/entity-index';
+import { recordEditorStep } from './undo/editor-steps';
 import { isChangeOfReply, mergingWithin, recordChange } from './undo/record-change';
 import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
@@ -41,7 +42,7 @@ interface Collaborators {
 export class NotesModel {
   constructor(
     private readonly db: Database,
-    private readonly desk: Collaborators,
+    private readonly services: Collaborators,
   ) {}
 
   buildDefaultContent(): EditorDocument {
@@ -71,7 +72,7 @@ export class NotesModel {
       const row = { ...values, content, createdAt: now, updatedAt: now };
       const note = tx.insert(notesTable).values(row).returning().get();
       requireText(note, content);
-      this.record(tx, options, note, 'note.create', null, { state: 'active' });
+      this.record(options, note, 'note.create', null, { state: 'active' });
       return this.indexed(tx, note);
     });
   }
@@ -101,13 +102,13 @@ export class NotesModel {
       const grouped = { ...options, undoGroupId: groupOf(patch, options) };
       const { favourite } = fields;
       if (note.name !== before.name || isChangeOfReply(options, { favourite }, before)) {
-        this.record(tx, grouped, note, 'note.rename', { name: before.name }, { name: note.name });
+        this.record(grouped, note, 'note.rename', { name: before.name }, { name: note.name });
       }
       if (!same(note.content, before.content)) {
         const [old, current] = [{ content: before.content }, { content: note.content }];
         const change = [note, 'note.content', old, current] as const;
-        if (__stepped) this.desk.undoLog.recordEditorStep(draftOf(...change), __stepped);
-        else this.record(tx, grouped, ...change);
+        if (__stepped) recordEditorStep(this.services.undoLog, draftOf(...change), __stepped);
+        else this.record(grouped, ...change);
       }
       return { ...this.indexed(tx, note), hasDisplacedText };
     });
@@ -119,24 +120,24 @@ export class NotesModel {
       if (!note) throw new GoneError('Note to delete not found');
       if (note.state !== 'active') return Note.parse(note);
       const removed = setState(tx, id, 'deleted');
-      this.record(tx, options, note, 'note.delete', { state: 'active' }, { state: 'deleted' });
-      this.desk.mentions.removeMentionsForSource(tx, id);
-      this.desk.searchIndex.syncNotes(tx, [id]);
+      this.record(options, note, 'note.delete', { state: 'active' }, { state: 'deleted' });
+      this.services.mentions.removeMentionsForSource(tx, id);
+      this.services.searchIndex.syncNotes(tx, [id]);
       return Note.parse(removed);
     });
   }
 
   /** The note, once mentions and search know what it says now. */
   private indexed(tx: Connection, note: NoteRow): Note {
-    this.desk.mentions.syncForNote(tx, note.id);
-    this.desk.searchIndex.syncNotes(tx, [note.id]);
+    this.services.mentions.syncForNote(tx, note.id);
+    this.services.searchIndex.syncNotes(tx, [note.id]);
     return Note.parse(note);
   }
 
-  private record(tx: Connection, options: MutationOptions, ...change: Parameters<typeof draftOf>): void {
+  private record(options: MutationOptions, ...change: Parameters<typeof draftOf>): void {
     const draft = draftOf(...change);
     const merges = draft.actionType === 'note.rename' || draft.actionType === 'note.content';
-    recordChange(this.desk.undoLog, tx, options, draft, merges ? mergingWithin(2000) : undefined);
+    recordChange(this.services.undoLog, options, draft, merges ? mergingWithin(2000) : undefined);
   }
 }
 

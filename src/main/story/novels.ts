@@ -64,7 +64,7 @@ interface Collaborators {
 export class NovelsModel {
   constructor(
     private readonly db: Database,
-    private readonly desk: Collaborators,
+    private readonly services: Collaborators,
   ) {}
 
   list(params: ListParams<{ q?: string; sort_by?: string }> = {}): ListResult<Novel> {
@@ -127,7 +127,7 @@ export class NovelsModel {
     return this.db.transaction((tx) => {
       if (modeChanges) convertStructure(tx, before, mode);
       if (patch.language && patch.language !== before.language)
-        this.desk.preferences.followLanguage(id, before.language, patch.language);
+        this.services.preferences.followLanguage(id, before.language, patch.language);
       const novel = tx
         .update(novelsTable)
         .set({
@@ -139,7 +139,7 @@ export class NovelsModel {
         .returning()
         .get();
       if (modeChanges) {
-        recordChange(this.desk.undoLog, tx, options, {
+        recordChange(this.services.undoLog, options, {
           entityType: 'novel',
           entityId: id,
           novelId: id,
@@ -197,7 +197,7 @@ export class NovelsModel {
   snapshotStructure(novelId: string): string | null {
     const request = { novelId, source: 'auto', label: 'Structure change' } as const;
     try {
-      return this.desk.novelRevisions.createAuto(request).id ?? null;
+      return this.services.novelRevisions.createAuto(request).id ?? null;
     } catch (error) {
       log.error('Failed to create structure snapshot before mode change', error);
       return null;

@@ -46,7 +46,6 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
       if (!written) throw new Error(this.kind.failures.create);
       recordChange(
         this.undoLog,
-        tx,
         { skipUndo, source },
         {
           entityType: 'scene',
@@ -69,7 +68,6 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
       tx.delete(this.kind.table).where(this.pair(sceneId, otherId)).run();
       recordChange(
         this.undoLog,
-        tx,
         { skipUndo, source },
         {
           entityType: 'scene',

@@ -22,6 +22,7 @@ import {
 import type { NovelRevisionsModel } from './novel-revisions';
 import { newestSceneRevision } from './scene-revision-rows';
 import { novelIdOfChapter } from './structure';
+import { moveToState, recordEditorStep } from './undo/editor-steps';
 import { recordChange } from './undo/record-change';
 import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
@@ -42,18 +43,18 @@ interface Collaborators {
 
 type VersionOptions = MutationOptions & Pick<UndoDraft, 'isLate'>;
 
-/** Snapshots of a scene's text. They are also the steps in which the text is undone. */
+/** The stored revisions of scene texts, which are also the steps in which a text is undone. */
 export class SceneRevisionsModel {
-  /** Changes of one group are one step, and leave one snapshot of the novel. */
+  /** The latest revision of a novel. Further changes of the same group replace it. */
   private lastSnapshot: { groupId: string; id: string } | undefined;
-  /** Scenes in which somebody types, and whose text is in no version yet. */
+  /** The scenes with typed text that is in no revision yet. */
   private readonly typed = new Set<string>();
 
   constructor(
     private readonly db: Database,
-    private readonly desk: Collaborators,
+    private readonly services: Collaborators,
   ) {
-    desk.undoLog.keepTyped = () => this.keepTyped();
+    services.undoLog.beforeRecord = () => this.keepTyped();
   }
 
   list(params: ListParams<{ sceneId?: string; novelId?: string }> = {}): ListResult<SceneRevision> {
@@ -77,18 +78,18 @@ export class SceneRevisionsModel {
     return rows.map(toRevision);
   }
 
-  /** Answers the present revision when the text is the same. */
+  /** Stores a revision, or returns the current one if the text is the same. */
   create(payload: SceneRevisionCreateInput, options: VersionOptions = {}): SceneRevision {
     const { __continues: continued, ...input } = SceneRevisionCreateInput.parse(payload);
     const groupId = input.__undoGroupId ?? options.undoGroupId;
     this.typed.delete(input.sceneId);
     const { revision, isNew, earlier } = this.db.transaction(() => {
-      const earlier = continued && this.takeUp(input.sceneId, continued);
+      const earlier = continued && this.reopen(input.sceneId, continued);
       return { ...this.add(input, groupId, options), earlier };
     });
     const continuedId = earlier ? continued?.undoGroupId : undefined;
     if (isNew && revision.novelId) this.snapshotNovel(revision.novelId, groupId, continuedId);
-    if (isNew && earlier && earlier.id !== revision.id) this.forget(earlier);
+    if (isNew && earlier && earlier.id !== revision.id) this.deleteReplaced(earlier);
     return revision;
   }
 
@@ -102,13 +103,13 @@ export class SceneRevisionsModel {
       const current = this.current(sceneId);
       const newest = newestSceneRevision(tx).get({ sceneId });
       const same = [current, newest].find((known) => known?.contentHash === document.contentHash);
-      const previous = current ?? (same ? this.newestBeside(sceneId, same.contentHash) : newest);
-      // A snapshot of the novel may have stored the text without making a step of it, and a step to it may be undone.
+      const previous = current ?? (same ? this.newestExcept(sceneId, same.contentHash) : newest);
+      // A revision with this text may not be the current one: a revision of the novel has stored it, or it was undone.
       if (same && (!previous || current === same)) return { revision: this.getOne(same.id)!, isNew: false };
 
       const revision = same ? this.getOne(same.id)! : this.insert(sceneId, document, source);
       if (previous) {
-        recordChange(this.desk.undoLog, tx, options, {
+        recordChange(this.services.undoLog, options, {
           ...changeOf(revision),
           before: { revisionId: previous.id },
           after: { revisionId: revision.id, source },
@@ -121,15 +122,14 @@ export class SceneRevisionsModel {
   }
 
   /**
-   * Takes back the step of a change of which another part has come, and what was typed since: the next step has it all,
-   * and begins at the text as it would be without any part. Answers the version that the step led to. Where it was undone,
-   * or something else done after it, the parts stay steps of their own.
+   * Marks the previous part of a change as undone, so that the next entry contains both parts. `textBefore` is the text without
+   * either. Returns the revision of the previous part, or null if it was undone or followed by another change.
    */
-  private takeUp(
+  private reopen(
     sceneId: string,
     { undoGroupId, textBefore }: NonNullable<SceneRevisionCreateInput['__continues']>,
   ): SceneRevision | null {
-    const steps = this.desk.undoLog.listUndoableGroupRange(undoGroupId);
+    const steps = this.services.undoLog.listUndoableGroupRange(undoGroupId);
     const last = steps.find(({ groupId }) => groupId);
     const isAlone = steps.every(
       ({ entityId, actionType, groupId }) =>
@@ -138,13 +138,13 @@ export class SceneRevisionsModel {
         (groupId ?? undoGroupId) === undoGroupId,
     );
     const isOpen = last && isAlone;
-    for (const { id } of isOpen ? steps : []) this.desk.undoLog.markUndone(id);
+    for (const { id } of isOpen ? steps : []) this.services.undoLog.markUndone(id);
     this.add({ sceneId, content: textBefore }, null, {});
     return isOpen ? this.getOne(String(last.after?.revisionId)) : null;
   }
 
-  /** Another version has taken the place of this one. It stays where the novel's history leads to it. */
-  private forget({ id, novelId, createdAt }: SceneRevision): void {
+  /** Deletes a revision that another one has replaced, unless a revision of the novel refers to it. */
+  private deleteReplaced({ id, novelId, createdAt }: SceneRevision): void {
     const { novelId: novel, createdAt: taken, sceneRevisionMap } = novelRevisionsTable;
     const isLater = and(eq(novel, novelId ?? ''), gte(taken, createdAt));
     const named = this.db
@@ -156,8 +156,8 @@ export class SceneRevisionsModel {
     if (!named) this.db.delete(sceneRevisionsTable).where(eq(sceneRevisionsTable.id, id)).run();
   }
 
-  /** The last version with another text than this. */
-  private newestBeside(sceneId: string, hash: string) {
+  /** The newest revision with a different text. */
+  private newestExcept(sceneId: string, hash: string) {
     const { id, sceneId: scene, contentHash, createdAt } = sceneRevisionsTable;
     return this.db
       .select({ id, contentHash })
@@ -168,7 +168,7 @@ export class SceneRevisionsModel {
       .get();
   }
 
-  /** Two versions may come within one millisecond, and are listed by their dates. */
+  /** A date later than that of the newest revision, since revisions are sorted by date. */
   private nextDate(sceneId: string): string {
     const newest = newestSceneRevision(this.db).get({ sceneId });
     return newest ? dateOfChange({ updatedAt: newest.createdAt }) : new Date().toISOString();
@@ -193,72 +193,65 @@ export class SceneRevisionsModel {
     return toRevision(row);
   }
 
-  /** Its writer goes on in a scene: the version comes when they pause, leave it, or do something else in the story. */
-  expectVersion(sceneId: string): void {
+  /** Notes that the scene was typed in. `keepTyped` stores a revision when the writer pauses, leaves or changes something else. */
+  noteTyping(sceneId: string): void {
     this.typed.delete(sceneId);
     this.typed.add(sceneId);
   }
 
   keepTyped(): { success: true } {
-    for (const sceneId of this.typed) this.create({ sceneId, content: this.getPresent(sceneId) });
+    for (const sceneId of this.typed) this.create({ sceneId, content: this.getCurrentText(sceneId) });
     return { success: true };
   }
 
   /**
-   * Makes a version of the text that stands in a scene, unless one holds it already. An empty text is one only where an
-   * undo has to lead back to it.
+   * Stores a revision of the scene's current text, unless there is one. An empty text gets a revision only before a change by
+   * a chat tool, whose undo leads back to it.
    */
-  keepPresent(sceneId: string, { skipUndo, source }: MutationOptions = {}): void {
+  keepCurrent(sceneId: string, { skipUndo, source }: MutationOptions = {}): void {
     const stored = this.readStored(sceneId);
     if (!stored) return;
     const hash = storedContentHash(stored.json);
     if ((this.current(sceneId) ?? newestSceneRevision(this.db).get({ sceneId }))?.contentHash === hash)
       return;
     const known = this.find(sceneId, hash);
-    // A power cut may have come between a step and the save that follows it.
-    if (known && this.desk.undoLog.moveTo(changeOf(known), { revisionId: known.id })) return;
+    // After a crash between an undo in the editor and its save, the history is ahead of the text and moves back to it.
+    if (known && moveToState(this.services.undoLog, changeOf(known), { revisionId: known.id })) return;
     const content = readStoredText(stored.json);
     if (source !== 'chat_tool' && !docToPlainText(content).trim()) return;
     this.create({ sceneId, content }, { skipUndo, isLate: true });
   }
 
-  /** Before somebody else changes a scene: what waits there for its writer's decision is part of the text that they know. */
-  keepWhole(sceneId: string, options: MutationOptions): void {
+  /** Keeps the current text before somebody else changes it. Text of a model that was not accepted yet becomes part of it. */
+  keepWithPending(sceneId: string, options: MutationOptions): void {
     const content = withPendingTextAccepted(this.readStored(sceneId)?.json ?? null);
     if (content) this.db.update(scenesTable).set({ content }).where(eq(scenesTable.id, sceneId)).run();
-    this.keepPresent(sceneId, options);
+    this.keepCurrent(sceneId, options);
   }
 
-  /** The version with the text that stands in a scene, where it is another text than that of the version named. */
-  getOther(sceneId: string, than: unknown): SceneRevision | undefined {
+  /** The revision of the current text, if the text differs from the given revision. */
+  getCurrentUnless(sceneId: string, revisionId: unknown): SceneRevision | undefined {
     const { id, contentHash } = sceneRevisionsTable;
-    const named = this.db
+    const given = this.db
       .select({ contentHash })
       .from(sceneRevisionsTable)
-      .where(eq(id, String(than)))
+      .where(eq(id, String(revisionId)))
       .get();
     const stored = this.readStored(sceneId);
     const hash = stored && storedContentHash(stored.json);
-    return hash && hash !== named?.contentHash ? this.find(sceneId, hash) : undefined;
+    return hash && hash !== given?.contentHash ? this.find(sceneId, hash) : undefined;
   }
 
-  /** The writer's editor has come to the present version, but writes its text with other ids: the history leads to that. */
-  keepArrival(sceneId: string, content: EditorDocument | null): void {
+  /** Replaces the current revision after the editor has reached its text, but with other paragraph ids. */
+  replaceCurrent(sceneId: string, content: EditorDocument | null): void {
     const document = revisionContent(content);
     const current = this.current(sceneId);
     if (!current || current.contentHash === document.contentHash) return;
     const { id } = this.keep(sceneId, content);
-    this.desk.undoLog.renamePresent(stepOf(sceneId), { revisionId: id });
+    this.services.undoLog.updateCurrentState(textScope(sceneId), { revisionId: id });
   }
 
-  /** Whether a version holds the text that stands in a scene. */
-  hasPresent(sceneId: string): boolean {
-    const stored = this.readStored(sceneId);
-    return stored !== undefined && this.find(sceneId, storedContentHash(stored.json)) !== undefined;
-  }
-
-  /** The text that stands in a scene. */
-  getPresent(sceneId: string): EditorDocument | null {
+  getCurrentText(sceneId: string): EditorDocument | null {
     return readStoredText(this.readStored(sceneId)?.json ?? null);
   }
 
@@ -270,16 +263,16 @@ export class SceneRevisionsModel {
       .get();
   }
 
-  /** The first words of a scene are a step too: it leads from an empty text, as old as the scene. */
-  keepStart({ id, updatedAt }: { id: string; updatedAt: string }): void {
+  /** Stores an empty first revision, as old as the scene, so that the first words can be undone. */
+  keepEmptyStart({ id, updatedAt }: { id: string; updatedAt: string }): void {
     if (newestSceneRevision(this.db).get({ sceneId: id })) return;
     this.insert(id, revisionContent(null), 'auto', updatedAt);
   }
 
-  /** Whatever a power cut has left in no version. What was looked through before is not read again. */
-  keepAllPresent(): void {
+  /** Stores revisions of all texts that a crash has left without one. Scenes checked before are skipped. */
+  keepAllCurrent(): void {
     const { sceneId, createdAt } = sceneRevisionsTable;
-    const looked = this.db.select({ keptAt: keptTextsTable.keptAt }).from(keptTextsTable).get();
+    const checked = this.db.select({ keptAt: keptTextsTable.keptAt }).from(keptTextsTable).get();
     const lastVersion = this.db
       .select({ createdAt: max(createdAt) })
       .from(sceneRevisionsTable)
@@ -288,11 +281,11 @@ export class SceneRevisionsModel {
     const written = this.db
       .select({ id })
       .from(scenesTable)
-      .where(and(gt(updatedAt, looked?.keptAt ?? ''), gt(updatedAt, lastVersion)))
+      .where(and(gt(updatedAt, checked?.keptAt ?? ''), gt(updatedAt, lastVersion)))
       .orderBy(updatedAt)
       .all();
     const keptAt = new Date().toISOString();
-    for (const { id } of written) this.keepPresent(id);
+    for (const { id } of written) this.keepCurrent(id);
     this.db
       .insert(keptTextsTable)
       .values({ id: 1, keptAt })
@@ -300,17 +293,17 @@ export class SceneRevisionsModel {
       .run();
   }
 
-  /** The writer has come to this text through the editor's own history. */
-  keepStep(sceneId: string, content: EditorDocument | null, direction: 'undo' | 'redo'): void {
+  /** Stores a revision of a text that the writer has reached by undo or redo in the editor. */
+  keepEditorStep(sceneId: string, content: EditorDocument | null, direction: 'undo' | 'redo'): void {
     const document = revisionContent(content);
     const current = this.current(sceneId) ?? newestSceneRevision(this.db).get({ sceneId });
     if (!current || current.contentHash === document.contentHash) return;
     const revision = this.keep(sceneId, content);
     const states = { before: { revisionId: current.id }, after: { revisionId: revision.id } };
-    this.desk.undoLog.recordEditorStep({ ...changeOf(revision), ...states }, direction);
+    recordEditorStep(this.services.undoLog, { ...changeOf(revision), ...states }, direction);
   }
 
-  /** A version of a text that makes no step of it. */
+  /** Stores a revision without adding it to the undo history. */
   keep(sceneId: string, content: EditorDocument | null): SceneRevision {
     const document = revisionContent(content);
     return this.find(sceneId, document.contentHash) ?? this.insert(sceneId, document, 'auto');
@@ -329,10 +322,10 @@ export class SceneRevisionsModel {
     return found && toRevision(found);
   }
 
-  /** The revision that holds what the writer sees: undo and redo of the text move it. */
+  /** The current revision, according to the undo history. */
   private current(sceneId: string): { id: string; contentHash: string } | undefined {
-    const steps = this.desk.undoLog.getNeighbours(stepOf(sceneId));
-    const revisionId = (steps?.standing?.after ?? steps?.undone?.before)?.revisionId;
+    const { done, undone } = this.services.undoLog.getAdjacent(textScope(sceneId));
+    const revisionId = (done?.after ?? undone?.before)?.revisionId;
     if (typeof revisionId !== 'string') return undefined;
     const { id, contentHash } = sceneRevisionsTable;
     return this.db.select({ id, contentHash }).from(sceneRevisionsTable).where(eq(id, revisionId)).get();
@@ -343,8 +336,8 @@ export class SceneRevisionsModel {
     const isSameChange = lastSnapshot && [groupId, continuedId].includes(lastSnapshot.groupId);
     const earlier = isSameChange ? lastSnapshot.id : undefined;
     try {
-      const { id } = this.desk.novelRevisions.createAuto({ novelId, source: 'auto' }, earlier);
-      // The writer may pause between two changes of a group, and what they typed leaves a snapshot too.
+      const { id } = this.services.novelRevisions.createAuto({ novelId, source: 'auto' }, earlier);
+      // A revision of typed text, which has no group, may come between two changes of a group.
       if (groupId) this.lastSnapshot = { groupId, id };
     } catch (error) {
       log.error('Failed to create automatic novel snapshot', error);
@@ -352,11 +345,11 @@ export class SceneRevisionsModel {
   }
 }
 
-/** The action under which the steps of a scene's text stand in the history. */
-export const stepOf = (sceneId: string) =>
+/** The scope of a scene's text in the undo history. */
+export const textScope = (sceneId: string) =>
   ({ entityType: 'scene', entityId: sceneId, actionType: 'scene.content.revision' }) as const;
 
-const changeOf = ({ sceneId, novelId }: SceneRevision) => ({ ...stepOf(sceneId), novelId });
+const changeOf = ({ sceneId, novelId }: SceneRevision) => ({ ...textScope(sceneId), novelId });
 
 function toRevision(row: typeof sceneRevisionsTable.$inferSelect): SceneRevision {
   return readRow(SceneRevision, 'scene revision', row);

@@ -22,7 +22,7 @@ export class SceneVisibility {
 
   constructor(
     private readonly db: Database,
-    private readonly desk: { mentions: LoreMentionService; searchIndex: NovelSearchIndexService },
+    private readonly services: { mentions: LoreMentionService; searchIndex: NovelSearchIndexService },
   ) {
     this.readTexts = sceneTextReader(db);
   }
@@ -42,7 +42,7 @@ export class SceneVisibility {
       .set({ state, updatedAt: now })
       .where(inArray(scenesTable.id, sceneIds))
       .run();
-    this.desk.searchIndex.removeSceneDocuments(connection, sceneIds);
+    this.services.searchIndex.removeSceneDocuments(connection, sceneIds);
   }
 
   /** The scenes are visible again. */
@@ -60,7 +60,7 @@ export class SceneVisibility {
   /** Brings mentions and search in step with what the scene says now: the document that was just written, if any. */
   indexTexts(connection: Connection, sceneId: string, written?: unknown): void {
     const texts = this.readTexts(sceneId, written);
-    this.desk.mentions.syncForScene(connection, sceneId, texts);
-    this.desk.searchIndex.syncSceneDocuments(connection, sceneId, texts);
+    this.services.mentions.syncForScene(connection, sceneId, texts);
+    this.services.searchIndex.syncSceneDocuments(connection, sceneId, texts);
   }
 }

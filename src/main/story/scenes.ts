@@ -24,6 +24,7 @@ import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
 import { novelIdOfChapter, storyOrder, visibleScene } from './structure';
 import type { SceneTextKeeper } from './text-keeper';
+import { recordEditorStep } from './undo/editor-steps';
 import { isChangeOfReply, mergingWithin, recordChange } from './undo/record-change';
 import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
@@ -57,9 +58,9 @@ export class ScenesModel {
 
   constructor(
     private readonly db: Database,
-    private readonly desk: Collaborators,
+    private readonly services: Collaborators,
   ) {
-    this.visibility = new SceneVisibility(db, desk);
+    this.visibility = new SceneVisibility(db, services);
     this.saving = prepareSaving(db);
   }
 
@@ -190,7 +191,7 @@ export class ScenesModel {
     for (const [chapterId, own] of groupBy(options.skipUndo ? [] : scenes, (scene) => scene.chapterId)) {
       const novelId = novelIdOfChapter(tx, chapterId);
       for (const { id } of own)
-        recordChange(this.desk.undoLog, tx, options, {
+        recordChange(this.services.undoLog, options, {
           entityType: 'scene',
           entityId: id,
           novelId,
@@ -215,8 +216,8 @@ export class ScenesModel {
     return this.db.transaction((tx) => {
       const before = this.saving.read.get({ id });
       if (!before) throw new GoneError('Scene to update not found');
-      const text = content === undefined ? null : this.desk.textKeeper.makeWay(before, sent, options);
-      const updatedAt = text ? this.desk.textKeeper.dateText(before) : dateOfChange(before);
+      const text = content === undefined ? null : this.services.textKeeper.prepareText(before, sent, options);
+      const updatedAt = text ? this.services.textKeeper.dateText(before) : dateOfChange(before);
       if (text) this.saving.writeText.run({ id, content: text.content, updatedAt });
       const scene = isTextOnly
         ? { ...before, updatedAt }
@@ -230,7 +231,7 @@ export class ScenesModel {
       this.recordEdits(tx, before, scene, grouped, __stepped);
       onceWritten(`scene ${id}`, (isLater) => this.indexTexts(id, isLater ? undefined : text?.content));
       this.saving.dateNovel.run({ id, updatedAt });
-      if (text) this.desk.textKeeper.keepInHistory(id, { ...sent, ...text }, options);
+      if (text) this.services.textKeeper.addToHistory(id, { ...sent, ...text }, options);
       return Scene.parse({ ...scene, ...(text ?? { content: this.find(tx, id)?.content }) });
     });
   }
@@ -254,8 +255,7 @@ export class ScenesModel {
   ): void {
     const record = (draft: Pick<UndoDraft, 'actionType' | 'before' | 'after'>, mergeWindowMs: number) =>
       recordChange(
-        this.desk.undoLog,
-        connection,
+        this.services.undoLog,
         options,
         { ...subject(connection, before), ...draft },
         mergingWithin(mergeWindowMs),
@@ -264,7 +264,7 @@ export class ScenesModel {
       const change = { before: { summary: before.summary }, after: { summary: after.summary } };
       const summary = { actionType: 'scene.summary', ...change } as const;
       if (stepped)
-        this.desk.undoLog.recordEditorStep({ ...subject(connection, before), ...summary }, stepped);
+        recordEditorStep(this.services.undoLog, { ...subject(connection, before), ...summary }, stepped);
       else record(summary, 8000);
     }
     const { includeInContext } = after;
@@ -286,7 +286,7 @@ export class ScenesModel {
     this.db.transaction((tx) => {
       closeGapOf(tx, sceneLevel, scene);
       this.visibility.hide(tx, [id], 'deleted', now);
-      recordChange(this.desk.undoLog, tx, options, {
+      recordChange(this.services.undoLog, options, {
         ...subject(tx, scene),
         actionType: 'scene.delete',
         before: { state: 'active' },
@@ -309,7 +309,7 @@ export class ScenesModel {
         before: { order: before[0] },
         after: { order },
       } as const;
-      recordChange(this.desk.undoLog, tx, options, reordering, mergingWithin(1500));
+      recordChange(this.services.undoLog, options, reordering, mergingWithin(1500));
     });
     return { success: true };
   }
@@ -324,7 +324,7 @@ export class ScenesModel {
       ];
       const before = arrange(tx, sceneLevel, orders);
       if (!before) return;
-      recordChange(this.desk.undoLog, tx, options, {
+      recordChange(this.services.undoLog, options, {
         entityType: 'scene',
         entityId: sceneId,
         novelId: novelIdOfChapter(tx, fromChapterId) ?? novelIdOfChapter(tx, toChapterId),

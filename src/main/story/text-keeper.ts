@@ -6,99 +6,100 @@ import { dateOfChange } from '../records/dates';
 import { bringIntoText } from '../records/joined-documents';
 import { withPendingTextAccepted, withPendingTextOf } from '../storage/scene-text';
 import type { SceneRevisionsModel } from './scene-revisions';
-import type { EditorSteps } from './undo/editor-steps';
+import type { SceneEditorSync } from './undo/scene-editor-sync';
 
 export interface TextChange {
   content: EditorDocument | null;
-  /** When the text was written that its author has gone on from. Only who types knows one. */
+  /** The date of the text from which the writer has continued. Only editors send one. */
   basedOn?: string | null;
-  /** That text, if they tell it. */
+  /** The text from which the writer has continued, if the editor sends it. */
   known?: EditorDocument | null;
-  /** The writer has come to the text through the history of their editor. */
+  /** Set when the text is the result of an undo or redo in the editor. */
   stepped?: 'undo' | 'redo' | null;
   applied?: AppliedChange | null;
 }
 
 interface NewText {
   content: EditorDocument | null;
-  /** It takes the place of words that the writer never saw. */
+  /** Whether the text replaces words that the writer has never seen. */
   hasDisplacedText: boolean;
-  /** It is not only what they have sent. */
+  /** Whether changes of another author were merged into the text. */
   hasJoinedText: boolean;
   applied?: AppliedChange;
 }
 
-/** What is typed without such a pause is one version. */
-const pause = 30_000;
+/** The time without saves after which typing begins a new revision. */
+const PAUSE = 30_000;
 
 /**
- * Answers for what stands in the scenes. A writer may go on from the text that they know. Whoever else puts a text into
- * a scene, a model, a tool or another window, takes the place of one that becomes a version first.
+ * Decides how a new text of a scene is stored. Before a model, a tool or another window replaces a text, a revision keeps it.
+ * Typing only continues a text and needs no revision each time.
  */
 export class SceneTextKeeper {
-  /** The dates of the texts that were written since the program has started, by scene. */
-  private readonly written = new Map<string, string>();
+  /** The date of each scene's latest text, for the scenes written since the program started. */
+  private readonly textDates = new Map<string, string>();
 
   constructor(
     private readonly revisions: SceneRevisionsModel,
-    private readonly editorSteps: EditorSteps,
+    private readonly editorSync: SceneEditorSync,
   ) {}
 
-  /** Keeps what another author has put there. Answers what comes there instead. */
-  makeWay(scene: { id: string; updatedAt: string }, change: TextChange, options: MutationOptions): NewText {
+  /** Keeps the stored text if necessary, and merges it with the new one. Returns the text to store. */
+  prepareText(
+    scene: { id: string; updatedAt: string },
+    change: TextChange,
+    options: MutationOptions,
+  ): NewText {
     const { content, basedOn, stepped, applied } = change;
     const ownText = { content, hasDisplacedText: false, hasJoinedText: false };
-    // What stands there when a step begins is in a version by then.
+    // An undo or redo has kept the stored text already. Text of a model that the writer has not accepted yet stays.
     if (options.source === 'undo' || options.source === 'redo')
-      // What waits for the writer's decision is no part of any step.
-      return { ...ownText, content: withPendingTextOf(this.revisions.getPresent(scene.id), content) };
+      return { ...ownText, content: withPendingTextOf(this.revisions.getCurrentText(scene.id), content) };
     if (content && !basedOn && !options.skipUndo) requireEditorDocument(content, 'scene');
-    const written = this.written.get(scene.id);
+    const written = this.textDates.get(scene.id);
     const isUnseen = Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt);
-    // On its way an editor comes from a text that is kept. Where it is not, the way begins here.
-    const setsOut =
-      stepped && !(this.editorSteps.isUnderWay(scene.id) && this.revisions.hasPresent(scene.id));
-    if (setsOut) this.editorSteps.stop(scene.id);
-    // What was written before a power cut may be in no version either.
+    // The first undo of an editor has kept the text that it leaves, unless the program does not know of this undo.
+    const isUnknownStep = stepped && !this.editorSync.isMoving(scene.id);
     if (!basedOn) {
-      this.revisions.keepWhole(scene.id, options);
+      this.revisions.keepWithPending(scene.id, options);
       return { ...ownText, content: withPendingTextAccepted(JSON.stringify(content)) ?? content };
     }
-    if (written && Date.now() - Date.parse(written) > pause) this.revisions.keepTyped();
-    if (isUnseen || setsOut || !written) this.revisions.keepPresent(scene.id, options);
-    if (!written) this.revisions.keepStart(scene);
+    if (written && Date.now() - Date.parse(written) > PAUSE) this.revisions.keepTyped();
+    // A text from before the program started may be in no revision, because the last run may have crashed.
+    if (isUnseen || isUnknownStep || !written) this.revisions.keepCurrent(scene.id, options);
+    if (!written) this.revisions.keepEmptyStart(scene);
     if (!isUnseen) return ownText;
-    const { text, isWhole } = this.withNews(scene.id, content, change);
+    const { text, isWhole } = this.withOthersChanges(scene.id, content, change);
     const joined = { content: text ?? content, hasDisplacedText: !isWhole, hasJoinedText: text !== null };
     if (!applied) return joined;
     const textBefore = applied.textBefore as EditorDocument;
-    const before = this.withNews(scene.id, textBefore, change).text ?? textBefore;
+    const before = this.withOthersChanges(scene.id, textBefore, change).text ?? textBefore;
     return { ...joined, applied: { ...applied, textBefore: before } };
   }
 
-  /** What others have changed in the text that the writer knows comes beside their words. */
-  private withNews(sceneId: string, text: EditorDocument | null, { known }: TextChange) {
+  /** Merges the changes that others have made since the writer's known text. */
+  private withOthersChanges(sceneId: string, text: EditorDocument | null, { known }: TextChange) {
     if (known === undefined) return { text: null, isWhole: false };
-    return bringIntoText('scene', text, [known, this.revisions.getPresent(sceneId)]);
+    return bringIntoText('scene', text, [known, this.revisions.getCurrentText(sceneId)]);
   }
 
-  /** A date for the text that is about to be written. */
+  /** Returns the date for a new text, and remembers it. */
   dateText(scene: { id: string; updatedAt: string }): string {
     const date = dateOfChange(scene);
-    this.written.set(scene.id, date);
+    this.textDates.set(scene.id, date);
     return date;
   }
 
-  /** Puts the text that was written into the scene's history, where it does not come there with the writer's pauses. */
-  keepInHistory(sceneId: string, change: TextChange, options: MutationOptions): void {
+  /** Adds a stored text to the scene's history. A typed text is only noted, and gets its revision when the writer pauses. */
+  addToHistory(sceneId: string, change: TextChange, options: MutationOptions): void {
     const { content, basedOn, stepped, applied } = change;
-    const way = this.editorSteps.stop(sceneId);
-    if (stepped && way === null) this.revisions.keepArrival(sceneId, content);
-    else if (stepped) this.revisions.keepStep(sceneId, content, way ?? stepped);
+    const direction = this.editorSync.stop(sceneId);
+    if (stepped && direction === null) this.revisions.replaceCurrent(sceneId, content);
+    else if (stepped) this.revisions.keepEditorStep(sceneId, content, direction ?? stepped);
     else if (applied) this.keepApplied(sceneId, content, applied);
     else if (options.source === 'chat_tool')
       this.revisions.create({ sceneId, content, source: 'ai' }, options);
-    else if (basedOn) this.revisions.expectVersion(sceneId);
+    else if (basedOn) this.revisions.noteTyping(sceneId);
   }
 
   private keepApplied(sceneId: string, content: TextChange['content'], applied: AppliedChange): void {

@@ -1,98 +1,87 @@
-import type { EditorDocument } from '#shared/documents/index';
-import type { SceneRevisionSyncRequest, UndoHistoryEntry } from '#shared/records/undo';
-import { logger } from '../../storage/logging';
-import { revisionContent } from '../../storage/scene-text';
-import { type SceneRevisionsModel, stepOf } from '../scene-revisions';
-import type { UndoHistoryModel } from './undo-log';
+import type { UndoHistoryEntry, UndoState } from '#shared/records/undo';
+import { same } from '../../records/patches';
+import { invert, join, type RowChange } from './row-changes';
+import type { UndoScope } from './undo-list';
+import type { UndoDraft, UndoHistoryModel } from './undo-log';
 
-const log = logger.child('UNDO_HISTORY_SERVICE');
+// Text editors have an undo of their own, which goes back key by key. The history follows it here: its entries are marked
+// as undone or redone, and an entry is split where the writer stops in the middle of it.
 
-type Direction = 'undo' | 'redo';
-
-/**
- * Follows the editors, which undo and redo the text of a scene by themselves, key by key, long before it is saved. Where
- * one meets the version before the step that led to the present one, or after the step undone last, that step counts as
- * undone or made again.
- */
-export class EditorSteps {
-  /** Which way the editor has gone from the version that it met last, by scene; null while it stands there. */
-  private readonly ways = new Map<string, Direction | null>();
-
-  constructor(
-    private readonly undoLog: UndoHistoryModel,
-    private readonly revisions: SceneRevisionsModel,
-  ) {}
-
-  countStep({ sceneId, content, direction = 'undo' }: SceneRevisionSyncRequest): UndoHistoryEntry | null {
-    log.debug('syncSceneRevision: start', { sceneId });
-    // The text from which the writer sets out.
-    if (!this.ways.has(sceneId)) this.revisions.keepPresent(sceneId);
-    const way = this.ways.get(sceneId) ?? null;
-    const { standing, undone } = this.undoLog.getNeighbours(stepOf(sceneId));
-    if (!standing && !undone) log.debug('syncSceneRevision: no entry', { sceneId });
-    const back = standing && this.compare(standing, content as EditorDocument | null);
-    if (standing && back?.isBefore) {
-      this.undoLog.markUndone(standing.id);
-      log.debug('syncSceneRevision: marked undone', { entryId: standing.id });
-      return this.arrived(sceneId, standing.id);
-    }
-    const forth = undone && this.compare(undone, content as EditorDocument | null);
-    if (undone && forth?.isAfter) {
-      this.undoLog.markRedone(undone.id);
-      log.debug('syncSceneRevision: marked redone', { entryId: undone.id });
-      return this.arrived(sceneId, undone.id);
-    }
-    this.ways.set(sceneId, back?.isAfter || forth?.isBefore ? null : (way ?? direction));
-    return undone ?? standing;
+/** Records that an undo or redo of the editor has changed a text. */
+export function recordEditorStep(
+  undoLog: UndoHistoryModel,
+  change: UndoDraft,
+  direction: 'undo' | 'redo',
+): void {
+  const state = (change.after ?? null) as UndoState;
+  if (moveToState(undoLog, change, state)) return;
+  const { done, undone } = undoLog.getAdjacent(change);
+  if (done && undone && isSplit(done, undone)) {
+    moveSplit(undoLog, done, undone, state);
+    return;
   }
+  const entry = direction === 'undo' ? done : undone?.invalidatedAt ? null : undone;
+  if (entry) splitEntry(undoLog, entry, state);
+  else if (direction === 'undo') {
+    const earlier = undone && new Date(Date.parse(undone.createdAt) - 1).toISOString();
+    const rows = invert(undoLog.rows.takeWritten());
+    recordUndone(undoLog, { ...change, before: change.after, after: change.before }, rows, earlier);
+  } else undoLog.record(change);
+}
 
-  /** The history of such a scene is ahead of the text that is stored. */
-  isUnderWay(sceneId: string): boolean {
-    return this.ways.has(sceneId);
-  }
+/** Marks entries as undone or redone up to the given state. Returns false when the history does not contain the state. */
+export function moveToState(undoLog: UndoHistoryModel, scope: UndoScope, state: UndoState): boolean {
+  const { done, undone } = undoLog.listAround(scope);
+  const lastToUndo = done.findIndex(({ before }) => matches(before, state));
+  const lastToRedo = undone.findIndex(({ after }) => matches(after, state));
+  const isUndo = lastToUndo >= 0 && (lastToRedo < 0 || lastToUndo <= lastToRedo);
+  for (const { id } of isUndo ? done.slice(0, lastToUndo + 1) : []) undoLog.markUndone(id);
+  for (const { id } of isUndo ? [] : undone.slice(0, lastToRedo + 1)) undoLog.markRedone(id);
+  return lastToUndo >= 0 || lastToRedo >= 0;
+}
 
-  /**
-   * The way on which the editor of a scene has stopped: null at a version, nothing if it has not set out. The next steps are
-   * counted from there.
-   */
-  stop(sceneId: string): Direction | null | undefined {
-    const way = this.ways.get(sceneId);
-    this.ways.delete(sceneId);
-    return way;
-  }
+/** Ends the entry at a state in its middle. The rest of it becomes an undone entry, which is redone next. */
+function splitEntry(undoLog: UndoHistoryModel, entry: UndoHistoryEntry, state: UndoState): void {
+  const { first, rest } = undoLog.rows.split(entry.id, entry.undoneAt !== null);
+  undoLog.update(entry.id, { afterJson: state, undoneAt: null, invalidatedAt: null });
+  undoLog.rows.set(entry.id, first);
+  recordUndone(undoLog, { ...entry, before: state, groupId: null }, rest, entry.createdAt);
+}
 
-  private arrived(sceneId: string, entryId: string): UndoHistoryEntry | null {
-    this.ways.set(sceneId, null);
-    return this.undoLog.getById(entryId);
-  }
+/** Moves the place at which an entry was split, so that several stops in one entry do not split it further. */
+function moveSplit(
+  undoLog: UndoHistoryModel,
+  first: UndoHistoryEntry,
+  rest: UndoHistoryEntry,
+  state: UndoState,
+): void {
+  const { rows } = undoLog;
+  const written = rows.takeWritten();
+  undoLog.update(first.id, { afterJson: state });
+  undoLog.update(rest.id, { beforeJson: state });
+  rows.set(first.id, join([...rows.of(first.id), ...written]));
+  rows.set(rest.id, join([...invert(written), ...rows.of(rest.id)]));
+}
 
-  private compare(
-    { id: entryId, entityId: sceneId, before, after, undoneAt }: UndoHistoryEntry,
-    content: EditorDocument | null,
-  ): { isBefore: boolean; isAfter: boolean } {
-    const neither = { isBefore: false, isAfter: false };
-    const [beforeRevisionId, afterRevisionId] = [before?.revisionId, after?.revisionId];
-    if (typeof beforeRevisionId !== 'string' || typeof afterRevisionId !== 'string') {
-      const details = { sceneId, entryId, beforeRevisionId, afterRevisionId };
-      log.debug('syncSceneRevision: missing revision ids', details);
-      return neither;
-    }
-    const [old, current] = [beforeRevisionId, afterRevisionId].map((id) => this.revisions.getOne(id));
-    if (!old || !current) {
-      const details = { sceneId, entryId, beforeExists: !!old, afterExists: !!current };
-      log.debug('syncSceneRevision: missing revisions', details);
-      return neither;
-    }
-    const { contentHash: hash, contentText: text } = revisionContent(content);
-    const [matchesBefore, matchesAfter] = [old.contentHash === hash, current.contentHash === hash];
-    log.debug('syncSceneRevision: hash check', { sceneId, entryId, matchesBefore, matchesAfter, undoneAt });
-    if (matchesBefore || matchesAfter) return { isBefore: matchesBefore, isAfter: matchesAfter };
+/** Adds an entry that is already undone. With a date, it takes the place of a change made at that time. */
+function recordUndone(
+  undoLog: UndoHistoryModel,
+  draft: UndoDraft,
+  rows: RowChange[],
+  createdAt?: string | null,
+): void {
+  const { id } = undoLog.record(draft, { invalidateRedo: false });
+  if (createdAt) undoLog.update(id, { createdAt });
+  undoLog.rows.set(id, rows);
+  undoLog.markUndone(id);
+}
 
-    // The editor may write the same text with other ids in its nodes.
-    const matchesBeforeText = old.contentText === text;
-    const matchesAfterText = current.contentText === text;
-    log.debug('syncSceneRevision: text fallback', { sceneId, entryId, matchesBeforeText, matchesAfterText });
-    if (matchesBeforeText === matchesAfterText) return neither;
-    return { isBefore: matchesBeforeText, isAfter: matchesAfterText };
-  }
+/** Whether the two entries were one that was split. */
+const isSplit = (first: UndoHistoryEntry, rest: UndoHistoryEntry) =>
+  first.createdAt === rest.createdAt && !rest.invalidatedAt && matches(first.after, rest.before);
+
+/** Compares only the fields of `state`, since an entry may store more of them. */
+function matches(stored: UndoState, state: UndoState): boolean {
+  if (!stored || !state) return stored === state;
+  return Object.entries(state).every(([field, value]) => same(value, stored[field]));
 }

@@ -28,8 +28,8 @@ const placed = (ids: string[], first: number, others = {}) =>
   ids.map((id, index) => ({ id, position: first + index, ...others }));
 const of = (owner: object, rows: object[] = []) => rows.map((row) => ({ ...row, ...owner }));
 
-/** What a state in the history says of rows, by the kinds of steps: `id` is what the step was about. */
-// biome-ignore lint/suspicious/noExplicitAny: each kind has its own states
+/** The rows that the state in a history entry describes, by action type. `id` is the id of the changed record. */
+// biome-ignore lint/suspicious/noExplicitAny: each action type has its own states
 const rowsIn: Record<string, (state: any, id: string) => Rows[]> = {
   'scene.pov': (state, id) => [[scenesTable, [{ ...state, id }]]],
   'scene.move': ({ fromOrder, toOrder, fromChapterId, toChapterId }) => [
@@ -74,10 +74,10 @@ const rowsIn: Record<string, (state: any, id: string) => Rows[]> = {
 };
 
 /**
- * The rows behind a step from before the program kept them, as far as its states tell. Null for a kind of step that does
- * not say enough.
+ * The row changes of a step that was recorded before the program stored them, derived from the states in its history entry.
+ * Null if the action type does not allow it.
  */
-export function rowsOfOldStep(db: Database, step: UndoHistoryEntry): RowChange[] | null {
+export function rowsOfLegacyStep(db: Database, step: UndoHistoryEntry): RowChange[] | null {
   const { actionType, entityId, before, after } = step;
   const read = rowsIn[actionType] ?? rowsIn[actionType.replace(/\.\w+$/, '')];
   if (!read) return null;
@@ -85,7 +85,7 @@ export function rowsOfOldStep(db: Database, step: UndoHistoryEntry): RowChange[]
     (state ? read(state, entityId) : []).flatMap(([table, rows]) =>
       rows.map((row) => toStored(db, table, row)),
     );
-  // A field or an option that is taken back stays stored.
+  // The undo of a new field or option archives it instead of deleting it.
   const hidden = /^lore\.field.*create$/.test(actionType) ? { ...after, state: 'archived' } : null;
   return join([
     ...stored(before ?? hidden).map(({ values, ...row }) => ({ ...row, before: values, after: null })),
@@ -101,7 +101,7 @@ function toStored({ $client: sqlite }: Database, table: SQLiteTable, row: object
     if (column) values[column.name] = value === null ? null : column.mapToDriverValue(value);
   }
   if (table === valuesTable) {
-    // They had new ids with every change.
+    // The ids of field values changed with every save, so the current id is looked up.
     const { lore_entry_id: entryId, lore_field_id: fieldId } = values;
     const present = sqlite.prepare(`select id from ${name} where lore_entry_id = ? and lore_field_id = ?`);
     values.id = present.pluck().get(entryId, fieldId) ?? `${entryId} ${fieldId}`;

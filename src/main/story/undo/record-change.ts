@@ -1,27 +1,28 @@
 import type { MutationOptions } from '#shared/records/common';
 import { changesAnything } from '../../records/patches';
-import type { Connection } from '../../storage/database';
 import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from './undo-log';
 
 /** Records a change for undo, unless it is itself part of an undo or redo. */
 export function recordChange(
   undoLog: UndoHistoryModel,
-  connection: Connection,
   { skipUndo, source, undoGroupId, historyNovelId }: MutationOptions,
   draft: UndoDraft,
   merging?: UndoRecordOptions,
 ): void {
   if (skipUndo) return;
   const novelId = draft.novelId ?? historyNovelId;
-  undoLog.record(connection, { source, groupId: undoGroupId, ...draft, novelId }, merging);
+  undoLog.record({ source, groupId: undoGroupId, ...draft, novelId }, merging);
 }
 
-/** Changes of one kind that follow one another within the time become one step of undo. */
+/** Merges changes of the same kind into one entry while each follows the last within this time. */
 export function mergingWithin(mergeWindowMs: number): UndoRecordOptions {
   return { allowMerge: true, mergeWindowMs };
 }
 
-/** A reply goes back with all that it has changed, also where the writer's own change is no step: it needs an entry there. */
+/**
+ * Whether a chat tool has changed the record. Such a change always needs an entry, so that an undo of the model's reply
+ * includes it, even if the same change by the writer is not recorded.
+ */
 export function isChangeOfReply({ source }: MutationOptions, patch: object, stored: object): boolean {
   return source === 'chat_tool' && changesAnything(patch, stored);
 }

@@ -8,16 +8,16 @@ import type { SceneVisibility } from '../scene-visibility';
 import type { EntitySearchIndexService } from '../search/entity-index';
 import type { RowChange } from './row-changes';
 
-export interface IndexDesk {
+export interface IndexServices {
   visibility: SceneVisibility;
   mentions: LoreMentionService;
   entitySearchIndex: EntitySearchIndexService;
 }
 
-/** Brings links, mentions and search in step with the rows that were put back. */
+/** Updates links, mentions and search after an undo or redo has written the rows. */
 export function indexRestored(
   db: Database,
-  { visibility, mentions, entitySearchIndex: search }: IndexDesk,
+  { visibility, mentions, entitySearchIndex: search }: IndexServices,
   written: RowChange[],
 ): void {
   const { $client: sqlite } = db;
@@ -44,13 +44,13 @@ export function indexRestored(
   }
   search.syncNotes(db, notes);
 
-  const said = changed('lore_entries_to_lore_fields').flatMap(({ key, before, after }) => {
+  const entriesOfValues = changed('lore_entries_to_lore_fields').flatMap(({ key, before, after }) => {
     const entry = sqlite
       .prepare('select lore_entry_id from lore_entries_to_lore_fields where id = ?')
       .pluck();
     return (entry.get(...JSON.parse(key)) ?? before?.lore_entry_id ?? after?.lore_entry_id ?? []) as string;
   });
-  search.syncLoreEntries(db, [...idsOf(changed('lore_entries')), ...said]);
+  search.syncLoreEntries(db, [...idsOf(changed('lore_entries')), ...entriesOfValues]);
   search.syncLoreEntriesByFieldIds(db, idsOf(changed('lore_fields')));
   for (const id of idsOf(changed('lore_entries', 'state')))
     if (stateOf('lore_entries', id) === 'active') showLinks(db, { entryId: id });

@@ -6,7 +6,7 @@ import { chapterLevel, type Level, nextPosition, sceneLevel } from '../positions
 import { placeForChapter, placeForScene } from '../structure';
 import type { RowChange, Values } from './row-changes';
 
-/** Acts stand in order under a novel, chapters under an act, scenes under a chapter. */
+/** The columns that refer to the parent, by table. */
 export const parentColumns: Record<string, string> = {
   acts: 'novel_id',
   chapters: 'act_id',
@@ -17,15 +17,15 @@ const parentsOf: Record<string, string> = {
   chapters: 'select id from acts where novel_id = ?',
   scenes: 'select chapters.id from acts join chapters on act_id = acts.id where novel_id = ?',
 };
-const containers: Record<string, string> = { act_id: 'acts', chapter_id: 'chapters' };
+const parentTables: Record<string, string> = { act_id: 'acts', chapter_id: 'chapters' };
 
 type Read = (row: Pick<RowChange, 'table' | 'key'>) => Values | undefined;
 
 /**
- * The changes of one table, without those places that fit no more when a step is made again: what is hidden now stays where it
- * is, nothing moves to something hidden, and rows that had only made way for others keep the order that they have now.
+ * Removes the moves that a redo can no longer make from the changes of a table. Deleted rows stay where they are, and
+ * nothing moves into a deleted parent. Rows whose position had only shifted keep their current order.
  */
-export function withFittingPlaces(table: string, changes: RowChange[], read: Read): RowChange[] {
+export function withoutStaleMoves(table: string, changes: RowChange[], read: Read): RowChange[] {
   const parent = parentColumns[table]!;
   const moved = changes.filter(({ after }) => parent in after!);
   const shifted = changes.filter(
@@ -34,7 +34,7 @@ export function withFittingPlaces(table: string, changes: RowChange[], read: Rea
   const siblings = [...groupBy(shifted, (change) => String(read(change)?.[parent])).values()];
   const staying = new Set([
     ...moved.filter((change) => !mayMove(change, parent, read)),
-    ...siblings.filter((rows) => !isAsFound(rows, read) && !isNewOrder(rows)).flat(),
+    ...siblings.filter((rows) => !isUnchanged(rows, read) && !isNewOrder(rows)).flat(),
   ]);
   return changes.map((change) => {
     if (!staying.has(change)) return change;
@@ -43,17 +43,17 @@ export function withFittingPlaces(table: string, changes: RowChange[], read: Rea
   });
 }
 
-/** Into something hidden goes only what is hidden with it. */
+/** Whether the new parent is visible, or the row is deleted along with it. */
 function mayMove(change: RowChange, column: string, read: Read): boolean {
   const { [column]: parentId, state } = change.after!;
   if (!state && read(change)?.state !== 'active') return false;
-  const table = containers[column];
+  const table = parentTables[column];
   if (!table || (state && state !== 'active')) return true;
   const parent = read({ table, key: JSON.stringify([parentId]) });
   return parent?.state === 'active' || parent?.state === 'archived';
 }
 
-const isAsFound = (rows: RowChange[], read: Read) =>
+const isUnchanged = (rows: RowChange[], read: Read) =>
   rows.every((row) => read(row)?.position === row.before!.position);
 
 function isNewOrder(changes: RowChange[]): boolean {
@@ -64,15 +64,15 @@ function isNewOrder(changes: RowChange[]): boolean {
 }
 
 /**
- * Whatever was put back, the writer sees all that lies in what they see, and nothing else: what is in a deleted act or
- * chapter is hidden with it, and what is in one that a change of structure mode has retired moves to the first.
+ * Repairs the structure after an undo or redo. Rows in a deleted act or chapter are hidden with it, and rows in a visible one
+ * are shown. Rows in an act or chapter that a change of structure mode has archived move to a visible one.
  */
-export function settleStructure(db: Database, novelId: string): void {
+export function repairStructure(db: Database, novelId: string): void {
   const inActs = 'acts parent join chapters own on act_id = parent.id';
   const inChapters = `acts join chapters parent on act_id = acts.id join scenes own on chapter_id = parent.id`;
-  settle(db, chapterLevel, misplaced(db, inActs, novelId), placeForChapter);
-  settle(db, sceneLevel, misplaced(db, inChapters, novelId), placeForScene);
-  for (const table of Object.keys(parentColumns)) countAnew(db, table, novelId);
+  repairStates(db, chapterLevel, misplaced(db, inActs, novelId), placeForChapter);
+  repairStates(db, sceneLevel, misplaced(db, inChapters, novelId), placeForScene);
+  for (const table of Object.keys(parentColumns)) renumber(db, table, novelId);
 }
 
 interface Misplaced {
@@ -81,7 +81,7 @@ interface Misplaced {
   parentState: EntityState;
 }
 
-/** What is seen in something hidden, or hidden in something that is seen. */
+/** Visible rows in a hidden parent, and hidden rows in a visible parent. */
 const misplaced = ({ $client: sqlite }: Database, joined: string, novelId: string) =>
   sqlite
     .prepare(
@@ -91,7 +91,7 @@ const misplaced = ({ $client: sqlite }: Database, joined: string, novelId: strin
     )
     .all(novelId) as Misplaced[];
 
-function settle(
+function repairStates(
   db: Database,
   level: Level,
   rows: Misplaced[],
@@ -110,8 +110,8 @@ function settle(
   }
 }
 
-/** The rows under one parent count from 1. What came last stands before what had its place. */
-function countAnew({ $client: sqlite }: Database, table: string, novelId: string): void {
+/** Numbers the rows under each parent from 1. Of two rows with the same position, the one changed last comes first. */
+function renumber({ $client: sqlite }: Database, table: string, novelId: string): void {
   const parent = parentColumns[table];
   const visible = `from ${table} where state = 'active' and ${parent} in (${parentsOf[table]})`;
   const isUneven = sqlite.prepare(

@@ -1,12 +1,13 @@
 export type Values = Record<string, unknown>;
 
-/** What was done to one row: the columns that changed, or the whole row where it came or went. */
+/** A change of one database row: its changed columns, or the whole row when it was inserted or deleted. */
 export interface RowChange {
   table: string;
-  /** The values of its primary key, as a JSON list. */
+  /** The values of the primary key, as a JSON list. */
   key: string;
-  /** Null where there was no row. */
+  /** Null for an inserted row. */
   before: Values | null;
+  /** Null for a deleted row. */
   after: Values | null;
 }
 
@@ -15,7 +16,7 @@ export const idOf = ({ table, key }: RowChange) => `${table} ${key}`;
 export const invert = <Change extends RowChange>(changes: Change[]): Change[] =>
   changes.map((change) => ({ ...change, before: change.after, after: change.before }));
 
-/** Changes that follow one another as one for each row. What has come back to where it was is none. */
+/** Combines consecutive changes into one for each row. Rows that end as they began are left out. */
 export function join(changes: RowChange[]): RowChange[] {
   const joined = new Map<string, RowChange>();
   for (const change of changes) {
@@ -39,11 +40,11 @@ export const choose = (values: Values, names: string[]): Values =>
 
 const isEmpty = ({ before, after }: RowChange) => !Object.keys(before ?? after ?? {}).length;
 
-const structure = ['novels', 'acts', 'chapters', 'scenes'];
-const places = ['state', 'position', 'act_id', 'chapter_id', 'structure_mode'];
+const structureTables = ['novels', 'acts', 'chapters', 'scenes'];
+const placeColumns = ['state', 'position', 'act_id', 'chapter_id', 'structure_mode'];
 
-/** The part of the story in which something comes, goes or moves with the change, if it does. */
-export function partOf({ table, before, after }: RowChange): 'structure' | 'codex' | null {
-  if (before && after && !places.some((name) => name in after)) return null;
-  return structure.includes(table) ? 'structure' : 'codex';
+/** The part of the story in which the change adds, removes or moves something. Null for other changes. */
+export function rearrangedPart({ table, before, after }: RowChange): 'structure' | 'codex' | null {
+  if (before && after && !placeColumns.some((name) => name in after)) return null;
+  return structureTables.includes(table) ? 'structure' : 'codex';
 }

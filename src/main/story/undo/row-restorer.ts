@@ -2,12 +2,12 @@ import { dateOfChange } from '../../records/dates';
 import { groupBy } from '../../records/grouping';
 import { joinColumns } from '../../records/joined-documents';
 import type { Database } from '../../storage/database';
-import { parentColumns, withFittingPlaces } from './restored-structure';
+import { parentColumns, withoutStaleMoves } from './restored-structure';
 import { invert, type RowChange, type Values } from './row-changes';
 import { columnsOf, storyTables } from './row-triggers';
 
-/** Their rows stay stored when the writer removes them: texts and others hang on them. */
-const hiddenStates: Record<string, string> = {
+/** The state of deleted records by table. Their rows are kept, since texts and links refer to them. */
+const deletedStates: Record<string, string> = {
   acts: 'deleted',
   chapters: 'deleted',
   scenes: 'deleted',
@@ -17,14 +17,14 @@ const hiddenStates: Record<string, string> = {
 };
 
 interface Table {
-  /** A list of its columns, and the condition for one row. */
   columns: string;
+  /** The SQL condition that selects a row by its primary key. */
   isKey: string;
-  /** What its rows refer to. With some references no parent can be removed before the rows that refer to it. */
-  references: { column: string; parent: string; holdsParent: 0 | 1 }[];
+  /** `blocksDelete` marks references whose rows must be deleted before the parent row. */
+  references: { column: string; parent: string; blocksDelete: 0 | 1 }[];
 }
 
-/** Writes rows as a step of the history has found or left them. */
+/** Writes the rows of a step back as they were before or after it. */
 export class RowRestorer {
   private readonly sqlite;
   private readonly tables = new Map<string, Table>();
@@ -33,18 +33,18 @@ export class RowRestorer {
     this.sqlite = db.$client;
   }
 
-  /** What somebody else has changed since stays as it is. */
-  takeBack(changes: RowChange[]): void {
+  /** Columns that have changed again since the step keep their values. */
+  undo(changes: RowChange[]): void {
     this.write(invert(changes), false);
   }
 
-  /** Whatever stands there now. */
-  makeAgain(changes: RowChange[]): void {
+  /** Columns that have changed since the undo are overwritten. */
+  redo(changes: RowChange[]): void {
     this.write(changes, true);
   }
 
-  private write(changes: RowChange[], isSure: boolean): void {
-    // Rows that need each other come back in any order.
+  private write(changes: RowChange[], overwrites: boolean): void {
+    // Rows that refer to each other can then be inserted in any order.
     this.sqlite.pragma('defer_foreign_keys = on');
     const byTable = groupBy(changes, ({ table }) => table);
     const parentsFirst = storyTables.flatMap((table) => byTable.get(table) ?? []);
@@ -52,9 +52,9 @@ export class RowRestorer {
     for (const change of parentsFirst) if (!change.before) this.insert(change);
     for (const table of storyTables) {
       const changed = (byTable.get(table) ?? []).filter(({ before, after }) => before && after);
-      const isPlaced = isSure && table in parentColumns;
-      const fitting = isPlaced ? withFittingPlaces(table, changed, (row) => this.read(row)) : changed;
-      for (const change of fitting) this.update(change, isSure);
+      const isPlaced = overwrites && table in parentColumns;
+      const fitting = isPlaced ? withoutStaleMoves(table, changed, (row) => this.read(row)) : changed;
+      for (const change of fitting) this.update(change, overwrites);
     }
   }
 
@@ -64,18 +64,20 @@ export class RowRestorer {
     return row.get(...JSON.parse(key)) as Values | undefined;
   }
 
-  /** Whether a change that was written is one for the writer: what lies deleted they do not see. */
-  isSeen({ table, key, before }: Pick<RowChange, 'table' | 'key'> & Partial<RowChange>): boolean {
-    if (!hiddenStates[table] || before?.state === 'active') return true;
+  /** Whether the writer can see the changed row. Deleted records are not shown. */
+  isVisible({ table, key, before }: Pick<RowChange, 'table' | 'key'> & Partial<RowChange>): boolean {
+    if (!deletedStates[table] || before?.state === 'active') return true;
     return this.read({ table, key })?.state === 'active';
   }
 
-  private update(change: RowChange, isSure: boolean): void {
+  private update(change: RowChange, overwrites: boolean): void {
     const row = this.read(change);
     if (!row) return;
     const { before, after } = change as { before: Values; after: Values };
-    const names = Object.keys(after).filter((name) => name in row && (isSure || row[name] === before[name]));
-    // What was undone below a text that somebody has gone on with goes from that text too.
+    const names = Object.keys(after).filter(
+      (name) => name in row && (overwrites || row[name] === before[name]),
+    );
+    // The text may have been continued since. Then only the undone words are removed from it.
     const values = names.map((name) => [name, joinColumns(after[name], before[name], row[name])]);
     if (names.length) this.set(change, row, Object.fromEntries(values));
   }
@@ -93,12 +95,12 @@ export class RowRestorer {
     const { table, after } = change;
     const row = { ...after };
     for (const { column, parent } of this.describe(table).references) {
-      const isThere = this.sqlite.prepare(`select 1 from ${parent} where id = ?`).get(row[column]);
-      if (!isThere) row[column] = null;
+      const exists = this.sqlite.prepare(`select 1 from ${parent} where id = ?`).get(row[column]);
+      if (!exists) row[column] = null;
     }
     const names = Object.keys(row).map((name) => `"${name}"`);
     const values = names.map(() => '?');
-    // What it belongs to may be gone for good.
+    // The row is left out if the record to which it belongs no longer exists.
     this.sqlite
       .prepare(`insert or ignore into ${table} (${names}) values (${values})`)
       .run(...Object.values(row));
@@ -108,13 +110,13 @@ export class RowRestorer {
     const row = this.read(change);
     if (!row) return;
     const { table, key } = change;
-    const state = hiddenStates[table];
+    const state = deletedStates[table];
     if (state && row.state !== state) this.set(change, row, { state });
     if (state) return;
-    // What has come to hang on it since goes with it.
+    // Rows that were added since the step and refer to this one are deleted with it.
     for (const other of storyTables)
-      for (const { column, parent, holdsParent } of this.describe(other).references)
-        if (parent === table && holdsParent)
+      for (const { column, parent, blocksDelete } of this.describe(other).references)
+        if (parent === table && blocksDelete)
           this.sqlite.prepare(`delete from ${other} where "${column}" = ?`).run(row.id);
     this.sqlite.prepare(`delete from ${table} where ${this.describe(table).isKey}`).run(...JSON.parse(key));
   }
@@ -124,7 +126,7 @@ export class RowRestorer {
     if (known) return known;
     const { names, keys } = columnsOf(this.sqlite, table);
     const references = this.sqlite.prepare(
-      `select "from" "column", "table" parent, on_delete = 'NO ACTION' holdsParent from pragma_foreign_key_list(?)`,
+      `select "from" "column", "table" parent, on_delete = 'NO ACTION' blocksDelete from pragma_foreign_key_list(?)`,
     );
     const described = {
       columns: names.map((name) => `"${name}"`).join(),
@@ -136,6 +138,6 @@ export class RowRestorer {
   }
 }
 
-/** Pages show what has the latest date. */
+/** A new date for rows that have one, since pages show the version with the latest date. */
 const dateOf = ({ updated_at: updatedAt }: Values) =>
   typeof updatedAt === 'string' ? { updated_at: dateOfChange({ updatedAt }) } : {};

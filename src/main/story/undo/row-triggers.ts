@@ -1,21 +1,21 @@
 import type Sqlite from 'better-sqlite3';
 
-interface Watched {
-  /** Documents have a history of their own. */
-  besides?: string[];
-  /** Nothing else of the table can be undone. */
+interface Tracking {
+  /** Columns with documents, whose changes are stored as revisions or in the history entries. */
+  except?: string[];
+  /** The only columns of the table that can be undone. */
   only?: string[];
-  /** Follows from other rows. */
+  /** Columns whose values follow from other rows. Their changes alone are not tracked. */
   derived?: string[];
 }
 
-/** What can be undone. Parents stand before their children. */
-const story: Record<string, Watched> = {
+/** The tables whose changes can be undone, parents before their children. */
+const trackedTables: Record<string, Tracking> = {
   novels: { only: ['structure_mode'] },
   acts: {},
   chapters: {},
-  scenes: { besides: ['content'] },
-  notes: { besides: ['content'] },
+  scenes: { except: ['content'] },
+  notes: { except: ['content'] },
   lore_entries: {},
   lore_fields: {},
   lore_field_select_options: {},
@@ -33,15 +33,15 @@ const story: Record<string, Watched> = {
   prompt_models: {},
 };
 
-export const storyTables = Object.keys(story);
+export const storyTables = Object.keys(trackedTables);
 
-/** All but the documents. */
+/** All columns of a table except documents. */
 export function columnsOf(sqlite: Sqlite.Database, table: string): { names: string[]; keys: string[] } {
   const all = sqlite.prepare('select name, pk from pragma_table_info(?)').all(table) as {
     name: string;
     pk: number;
   }[];
-  const columns = all.filter(({ name }) => !story[table]!.besides?.includes(name));
+  const columns = all.filter(({ name }) => !trackedTables[table]!.except?.includes(name));
   const namesOf = (some: typeof all) => some.map(({ name }) => name);
   return { names: namesOf(columns), keys: namesOf(columns.filter(({ pk }) => pk)) };
 }
@@ -49,27 +49,27 @@ export function columnsOf(sqlite: Sqlite.Database, table: string): { names: stri
 const dates = ['created_at', 'updated_at'];
 
 /**
- * The database notes by itself what happens to the rows of the story, whoever writes them, and forgets it again with a
- * change that is rolled back. A new column is noted like the others.
+ * Creates triggers that write every change of the tracked tables to `written_rows`. They cover new columns by themselves,
+ * and a transaction that is rolled back also removes what they have written.
  */
-export function noteRows(sqlite: Sqlite.Database): void {
+export function createRowTriggers(sqlite: Sqlite.Database): void {
   sqlite.exec('create temp table if not exists written_rows (name text, key text, old text, new text)');
-  for (const [table, { only, derived = [] }] of Object.entries(story)) {
+  for (const [table, { only, derived = [] }] of Object.entries(trackedTables)) {
     const { names, keys } = columnsOf(sqlite, table);
     const changing = only ?? names.filter((name) => ![...dates, ...derived].includes(name));
 
     const values = (row: string, of: string[]) =>
       `json_object(${of.map((name) => `'${name}', ${row}."${name}"`)})`;
-    const note = (event: string, row: string, old: string, now: string, condition = '') =>
+    const createTrigger = (event: string, row: string, old: string, now: string, condition = '') =>
       sqlite.exec(`
         create temp trigger if not exists written_${table}_${event} after ${event} on main.${table} ${condition} begin
           insert into written_rows
           values ('${table}', json_array(${keys.map((name) => `${row}."${name}"`)}), ${old}, ${now});
         end`);
     const isChanged = changing.map((name) => `old."${name}" is not new."${name}"`).join(' or ');
-    note('update', 'new', values('old', changing), values('new', changing), `when ${isChanged}`);
+    createTrigger('update', 'new', values('old', changing), values('new', changing), `when ${isChanged}`);
     if (only) continue;
-    note('insert', 'new', 'null', values('new', names));
-    note('delete', 'old', values('old', names), 'null');
+    createTrigger('insert', 'new', 'null', values('new', names));
+    createTrigger('delete', 'old', values('old', names), 'null');
   }
 }

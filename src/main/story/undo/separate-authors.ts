@@ -5,37 +5,37 @@ import { bringIntoText } from '../../records/joined-documents';
 import type { SceneRevisionsModel } from '../scene-revisions';
 import type { UndoHistoryModel } from './undo-log';
 
-/** How a document stands in the states of its steps. */
-interface Kept {
+/** How the history entries of a document store its text. */
+interface TextStorage {
   kind: 'scene' | 'plain';
   read(state: UndoState): EditorDocument | null | undefined;
   write(content: EditorDocument): object;
 }
 
 /**
- * What somebody else has written in a document since a group of steps has begun to change it comes before them in the
- * history, wherever the two can be told apart. So it stands when the group is undone, and can still be undone itself.
+ * Separates a model's changes of a document from what the writer has typed between them. The writer's entries are moved
+ * before the model's group, as if they had been made first. They then stay when the group is undone.
  */
-export class StepParting {
+export class AuthorSeparator {
   constructor(
     private readonly undoLog: UndoHistoryModel,
-    private readonly versions: SceneRevisionsModel,
+    private readonly revisions: SceneRevisionsModel,
   ) {}
 
-  part(groupId: string): void {
+  separate(groupId: string): void {
     const range = this.undoLog.listUndoableGroupRange(groupId).toReversed();
     for (const [id, steps] of groupBy(range, ({ entityId }) => entityId)) {
-      // With what the group has made goes what was written there.
+      // The group has created this document, so an undo deletes it with everything that was typed in it.
       if (steps.some(({ actionType }) => actionType.endsWith('.create'))) continue;
       const [content, note] = ['scene.content.revision', 'note.content'].map((action) =>
         steps.filter(({ actionType }) => actionType === action),
       );
-      this.partSteps(groupId, content!, {
+      this.separateEntries(groupId, content!, {
         kind: 'scene',
-        read: (state) => this.versions.getOne(String(state?.revisionId))?.contentJson as EditorDocument,
-        write: (content) => ({ revisionId: this.versions.keep(id, content).id }),
+        read: (state) => this.revisions.getOne(String(state?.revisionId))?.contentJson as EditorDocument,
+        write: (content) => ({ revisionId: this.revisions.keep(id, content).id }),
       });
-      this.partSteps(groupId, note!, {
+      this.separateEntries(groupId, note!, {
         kind: 'plain',
         read: (state) => state?.content as EditorDocument | null,
         write: (content) => ({ content }),
@@ -43,34 +43,36 @@ export class StepParting {
     }
   }
 
-  private partSteps(groupId: string, steps: UndoHistoryEntry[], kept: Kept): void {
+  private separateEntries(groupId: string, entries: UndoHistoryEntry[], storage: TextStorage): void {
     const own: UndoHistoryEntry[] = [];
-    let parted: UndoHistoryEntry | undefined;
-    for (const step of steps) {
-      const isOther = step.groupId !== groupId && own.length > 0;
-      if (isOther && this.bringForward(step, own, kept)) parted = step;
-      else own.push(step);
+    let lastMoved: UndoHistoryEntry | undefined;
+    for (const entry of entries) {
+      const isTyped = entry.groupId !== groupId && own.length > 0;
+      if (isTyped && this.moveBefore(entry, own, storage)) lastMoved = entry;
+      else own.push(entry);
     }
-    if (!parted) return;
-    const since = new Date(Date.parse(parted.createdAt) + 1).toISOString();
-    for (const { id, createdAt } of own)
-      if (createdAt < since) this.undoLog.rewrite(id, { createdAt: since });
+    if (!lastMoved) return;
+    const since = new Date(Date.parse(lastMoved.createdAt) + 1).toISOString();
+    for (const { id, createdAt } of own) if (createdAt < since) this.undoLog.update(id, { createdAt: since });
   }
 
-  /** The step leads from where the others have begun to what it has changed itself, and they lead on to the same end. */
-  private bringForward(step: UndoHistoryEntry, others: UndoHistoryEntry[], { kind, read, write }: Kept) {
-    const [first, last] = [others[0]!, others.at(-1)!];
-    const changed = [read(last.after), read(step.after)] as const;
+  /**
+   * Rewrites the typed entry as a change of the text before the group, and the group as a change of the result. Returns false
+   * if the typed words depend on those of the group.
+   */
+  private moveBefore(typed: UndoHistoryEntry, group: UndoHistoryEntry[], { kind, read, write }: TextStorage) {
+    const [first, last] = [group[0]!, group.at(-1)!];
+    const changed = [read(last.after), read(typed.after)] as const;
     const { text } = bringIntoText(kind, read(first.before), changed);
     if (!text) return false;
-    const [before, end] = [first.before, step.after];
+    const [before, end] = [first.before, typed.after];
     const state = write(text);
-    step.before = before;
-    step.after = { ...end, ...state };
+    typed.before = before;
+    typed.after = { ...end, ...state };
     first.before = { ...before, ...state };
     last.after = { ...last.after, ...end };
-    for (const { id, before, after } of new Set([step, first, last]))
-      this.undoLog.rewrite(id, { beforeJson: before, afterJson: after });
+    for (const { id, before, after } of new Set([typed, first, last]))
+      this.undoLog.update(id, { beforeJson: before, afterJson: after });
     return true;
   }
 }

@@ -10,27 +10,24 @@ import type { SceneRevisionsModel } from '../scene-revisions';
 import type { ScenesModel } from '../scenes';
 import { noteUntilSearched } from '../search/unfinished-searches';
 import { keepToStructureMode } from '../structure-mode';
-import { rowsOfOldStep } from './legacy-steps';
-import { type IndexDesk, indexRestored } from './restored-indexes';
-import { settleStructure } from './restored-structure';
-import { idOf, invert, join, partOf, type RowChange } from './row-changes';
+import { rowsOfLegacyStep } from './legacy-steps';
+import { type IndexServices, indexRestored } from './restored-indexes';
+import { repairStructure } from './restored-structure';
+import { idOf, invert, join, type RowChange, rearrangedPart } from './row-changes';
 import { RowRestorer } from './row-restorer';
 import type { Step } from './step-rows';
 import type { UndoHistoryModel } from './undo-log';
 
 type Direction = 'undo' | 'redo';
 
-export interface StoryDesk extends IndexDesk {
+export interface StoryServices extends IndexServices {
   scenesModel: ScenesModel;
   sceneRevisionsModel: SceneRevisionsModel;
 }
 
 const isConversion = ({ actionType }: UndoHistoryEntry) => actionType === 'novel.structureMode';
 
-/**
- * Takes steps of the history back and makes them again: each knows the rows that it has changed. What belongs together is
- * written in one transaction, whole or not at all.
- */
+/** Undoes and redoes steps of the history by writing the rows that they have changed, all in one transaction. */
 export class StepWriter {
   private readonly rows;
   private readonly restorer: RowRestorer;
@@ -38,41 +35,42 @@ export class StepWriter {
   constructor(
     private readonly db: Database,
     private readonly undoLog: UndoHistoryModel,
-    private readonly desk: StoryDesk,
+    private readonly services: StoryServices,
   ) {
     this.rows = undoLog.rows;
     this.restorer = new RowRestorer(db);
   }
 
-  /** Answers whether the writer can see that something has changed. */
+  /** Returns whether the writer can see a difference. */
   async write(direction: Direction, entries: UndoHistoryEntry[]): Promise<boolean> {
     for (const entry of entries) this.requireRows(direction, entry);
-    let isSeen = false;
+    let isVisible = false;
     await writeTogether(this.db, () => {
       const texts = this.textsOf(entries);
       for (const entry of entries) this.writeDocument(direction, entry);
       const written = join(this.writeRows(direction, entries));
-      isSeen = texts !== this.textsOf(entries) || written.some((change) => this.restorer.isSeen(change));
+      isVisible =
+        texts !== this.textsOf(entries) || written.some((change) => this.restorer.isVisible(change));
       for (const { id } of entries) {
         if (direction === 'undo') this.undoLog.markUndone(id);
         else this.undoLog.markRedone(id);
       }
-      indexRestored(this.db, this.desk, written);
+      indexRestored(this.db, this.services, written);
       noteUntilSearched(
         this.db,
         entries.map(({ novelId }) => novelId),
       );
-      return [this.desk.mentions.whenSearched()];
+      return [this.services.mentions.whenSearched()];
     });
-    return isSeen;
+    return isVisible;
   }
 
-  /** The documents that the writer sees, without the ids of their blocks. */
+  /** The documents that the entries change, if the writer can see them. The ids of their paragraphs are left out. */
   private textsOf(entries: UndoHistoryEntry[]): string {
     const tables = { 'scene.content.revision': 'scenes', 'note.content': 'notes' } as Record<string, string>;
     const places = entries.flatMap(({ actionType, entityId }) => {
       const place = { table: tables[actionType] ?? '', key: JSON.stringify([entityId]) };
-      return place.table && this.restorer.isSeen(place) ? [`${place.table} ${entityId}`] : [];
+      return place.table && this.restorer.isVisible(place) ? [`${place.table} ${entityId}`] : [];
     });
     const read = (place: string) => {
       const [table, id] = place.split(' ');
@@ -83,71 +81,78 @@ export class StepWriter {
   }
 
   /**
-   * The history is one line. What stands on the steps makes way for them and is made again after them, so that it can still be
-   * undone exactly. Answers all that was written.
+   * Undoes or redoes the entries in the order of the history. Later steps that changed the same rows are undone first and
+   * redone afterwards, so that they can still be undone exactly. Returns everything that was written.
    */
   private writeRows(direction: Direction, entries: UndoHistoryEntry[]): RowChange[] {
-    const line = this.rows.withStepsOnTop(entries.map(({ id }) => id));
-    const isOnTop = line.every(({ isAsked }) => isAsked);
+    const steps = this.rows.withDependentSteps(entries.map(({ id }) => id));
+    const isAlone = steps.every(({ isRequested }) => isRequested);
     const conversion = direction === 'redo' && entries.find(isConversion);
-    if (conversion && line.some(({ createdAt, isAsked }) => !isAsked && createdAt >= conversion.undoneAt!))
-      return this.convertAgain(line, entries);
-    const steps = isOnTop && isOneGroup(entries) ? this.rows.gather(line) : line;
-    const back = steps.filter(({ isAsked }) => direction === 'undo' || !isAsked);
-    const forth = steps.filter(({ isAsked }) => direction === 'redo' || !isAsked);
+    if (
+      conversion &&
+      steps.some(({ createdAt, isRequested }) => !isRequested && createdAt >= conversion.undoneAt!)
+    )
+      return this.redoConversion(steps, entries);
+    const merged = isAlone && isOneGroup(entries) ? this.rows.mergeSteps(steps) : steps;
+    const toUndo = merged.filter(({ isRequested }) => direction === 'undo' || !isRequested);
+    const toRedo = merged.filter(({ isRequested }) => direction === 'redo' || !isRequested);
     return [
-      ...back.toReversed().flatMap((step) => this.restore('undo', step)),
-      ...forth.flatMap((step) => this.restore('redo', step)),
+      ...toUndo.toReversed().flatMap((step) => this.restore('undo', step)),
+      ...toRedo.flatMap((step) => this.restore('redo', step)),
     ];
   }
 
-  /** A change of structure mode converts also what was done since it was undone: it is the latest then. */
-  private convertAgain(line: Step[], entries: UndoHistoryEntry[]): RowChange[] {
+  /**
+   * Redoes a change of structure mode after other changes were made. It becomes the newest step, since it also converts what
+   * was added since its undo.
+   */
+  private redoConversion(steps: Step[], entries: UndoHistoryEntry[]): RowChange[] {
     for (const { id } of entries) this.undoLog.moveToTop(id);
-    return line.filter(({ isAsked }) => isAsked).flatMap((step) => this.restore('redo', step, true));
+    return steps.filter(({ isRequested }) => isRequested).flatMap((step) => this.restore('redo', step, true));
   }
 
   /**
-   * Answers what was written. The step is from then on what this has really changed; what has found no place waits until the
-   * step is made again.
+   * Undoes or redoes one step and returns what was written. The step then consists of these changes. Those that could not be
+   * made are kept with it for the next redo.
    */
   private restore(direction: Direction, { id, novelId }: Step, converts = false): RowChange[] {
     const known = this.rows.of(id);
-    if (direction === 'undo') this.restorer.takeBack(known.filter(({ stands }) => stands));
-    else this.restorer.makeAgain(known);
+    if (direction === 'undo') this.restorer.undo(known.filter(({ isApplied }) => isApplied));
+    else this.restorer.redo(known);
     if (novelId && converts) keepToStructureMode(this.db, novelId);
-    if (novelId && known.some((change) => partOf(change) === 'structure')) settleStructure(this.db, novelId);
+    if (novelId && known.some((change) => rearrangedPart(change) === 'structure'))
+      repairStructure(this.db, novelId);
     const written = this.rows.takeWritten();
-    const standing = direction === 'undo' ? invert(written) : written;
-    const renewed = new Set(standing.map(idOf));
-    const waiting = known.filter((change) => !renewed.has(idOf(change)));
-    this.rows.set(id, [...standing, ...waiting.map((change) => ({ ...change, stands: false }))]);
+    const applied = direction === 'undo' ? invert(written) : written;
+    const appliedIds = new Set(applied.map(idOf));
+    const missing = known.filter((change) => !appliedIds.has(idOf(change)));
+    this.rows.set(id, [...applied, ...missing.map((change) => ({ ...change, isApplied: false }))]);
     return written;
   }
 
-  /** An older version of the program did not keep the rows behind its steps. */
+  /** Derives the rows of a step that an old version of the program has recorded without them. */
   private requireRows(direction: Direction, entry: UndoHistoryEntry): void {
     const { id, actionType } = entry;
     if (actionType === 'scene.content.revision' || this.rows.has(id)) return;
-    const rows = rowsOfOldStep(this.db, entry);
+    const rows = rowsOfLegacyStep(this.db, entry);
     if (!rows) throw new Error(`Unsupported ${direction} action: ${actionType}`);
     this.rows.set(id, rows);
   }
 
-  /** Documents are kept beside the rows: those of scenes as versions, those of notes in the history itself. */
+  /** Documents are not among the rows of a step: scene texts are stored as revisions, notes in the history entries. */
   private writeDocument(direction: Direction, entry: UndoHistoryEntry): void {
     if (entry.actionType === 'scene.content.revision') this.writeSceneText(direction, entry);
     if (entry.actionType === 'note.content') this.writeNoteText(direction, entry);
   }
 
   private writeSceneText(direction: Direction, entry: UndoHistoryEntry): void {
-    const { sceneRevisionsModel: versions, scenesModel: scenes } = this.desk;
+    const { sceneRevisionsModel: revisions, scenesModel: scenes } = this.services;
     const { entityId: id, before, after } = entry;
-    const other = direction === 'redo' && versions.getOther(id, before?.revisionId);
-    if (other) this.undoLog.takePlaceOf({ revisionId: other.id }, entry);
-    const version = versions.getOne(String((direction === 'undo' ? before : after)?.revisionId));
+    const other = direction === 'redo' && revisions.getCurrentUnless(id, before?.revisionId);
+    if (other) this.undoLog.rebase(entry, { revisionId: other.id });
+    const revision = revisions.getOne(String((direction === 'undo' ? before : after)?.revisionId));
     const options = { skipUndo: true, source: direction };
-    if (version) scenes.update(id, { content: version.contentJson ?? null }, options);
+    if (revision) scenes.update(id, { content: revision.contentJson ?? null }, options);
   }
 
   private writeNoteText(direction: Direction, entry: UndoHistoryEntry): void {
@@ -155,7 +160,7 @@ export class StepWriter {
     const note = this.db.select().from(notesTable).where(eq(notesTable.id, id)).get();
     if (!note) return;
     if (direction === 'redo' && !same(note.content, before?.content))
-      this.undoLog.takePlaceOf({ content: note.content }, entry);
+      this.undoLog.rebase(entry, { content: note.content });
     const state = direction === 'undo' ? before : after;
     const content = (state?.content ?? null) as EditorDocument | null;
     this.db
@@ -163,8 +168,8 @@ export class StepWriter {
       .set({ content, updatedAt: dateOfChange(note) })
       .where(eq(notesTable.id, id))
       .run();
-    onceWritten(`mentions in note ${id}`, () => this.desk.mentions.syncForNote(this.db, id));
-    this.desk.entitySearchIndex.syncNotes(this.db, [id]);
+    onceWritten(`mentions in note ${id}`, () => this.services.mentions.syncForNote(this.db, id));
+    this.services.entitySearchIndex.syncNotes(this.db, [id]);
   }
 }
 

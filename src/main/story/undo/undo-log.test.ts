@@ -32,7 +32,7 @@ function rename(before: string, after: string, more: Partial<UndoDraft> = {}): U
 }
 
 function record(draft: UndoDraft, options = merge) {
-  return log.record(handles.db, draft, options);
+  return log.record(draft, options);
 }
 
 const titles = () => log.list().map(({ before, after }) => `${before?.title}>${after?.title}`);
@@ -108,8 +108,8 @@ test('a new change makes what was undone of the same thing impossible to redo', 
 
 test('an entry vanishes with the transaction that recorded it', () => {
   expect(() =>
-    handles.db.transaction((tx) => {
-      log.record(tx, rename('A', 'B'));
+    handles.db.transaction(() => {
+      log.record(rename('A', 'B'));
       throw new Error('The change failed.');
     }),
   ).toThrow('The change failed.');

@@ -290,7 +290,7 @@ test('a scene that comes back is linked again to an entry that was archived, onc
 test('a group of which one part cannot be undone stays as it is', async () => {
   const groupId = 'chat_message:2';
   const broken = { entityType: 'scene', entityId: 'dawn', actionType: 'scene.content', groupId } as never;
-  story.undoLog.record(handles.db, broken);
+  story.undoLog.record(broken);
   story.acts.update('act', { title: 'Flood' }, { undoGroupId: groupId });
   await expect(story.undoHistory.undo()).rejects.toThrow('Unsupported undo action: scene.content');
   expect(titles()).toEqual(['Flood', 'Water']);

@@ -8,23 +8,23 @@ import type {
 } from '#shared/records/undo';
 import type { Database } from '../../storage/database';
 import { containersOf } from '../structure';
-import type { EditorSteps } from './editor-steps';
-import { StepParting } from './separate-authors';
-import { StepWriter, type StoryDesk } from './step-writer';
+import type { SceneEditorSync } from './scene-editor-sync';
+import { AuthorSeparator } from './separate-authors';
+import { StepWriter, type StoryServices } from './step-writer';
 import type { UndoHistoryModel } from './undo-log';
 
-interface Collaborators extends StoryDesk {
+interface Collaborators extends StoryServices {
   undoLog: UndoHistoryModel;
-  editorSteps: EditorSteps;
+  editorSync: SceneEditorSync;
 }
 
-/** Decides what goes back together when the writer takes a change back, and what comes again. */
+/** Undoes and redoes changes of the story. Decides which entries of the history belong together. */
 export class UndoHistoryService {
   private readonly undoLog: UndoHistoryModel;
   private readonly writer: StepWriter;
-  private readonly parting: StepParting;
-  /** A power cut may have kept the last texts from becoming steps. */
-  private isWhole = false;
+  private readonly authors: AuthorSeparator;
+  /** Whether texts that a crash has left out of the history were added to it. */
+  private isComplete = false;
 
   constructor(
     private readonly db: Database,
@@ -32,12 +32,12 @@ export class UndoHistoryService {
   ) {
     this.undoLog = services.undoLog;
     this.writer = new StepWriter(db, services.undoLog, services);
-    this.parting = new StepParting(services.undoLog, services.sceneRevisionsModel);
+    this.authors = new AuthorSeparator(services.undoLog, services.sceneRevisionsModel);
   }
 
   list(params: UndoHistoryListParams = {}): UndoHistoryEntry[] {
-    if (!this.isWhole) this.services.sceneRevisionsModel.keepAllPresent();
-    this.isWhole = true;
+    if (!this.isComplete) this.services.sceneRevisionsModel.keepAllCurrent();
+    this.isComplete = true;
     return this.undoLog.listWithLabels(params);
   }
 
@@ -45,29 +45,29 @@ export class UndoHistoryService {
     return this.undoLog.listGroup(groupId);
   }
 
-  /** Answers the entry that was undone, the one asked for or the latest, after everything that belongs to it. */
+  /** Undoes the requested entry, or the latest one, with all that belong to it. Returns the entry, or null if there is none. */
   async undo(request: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
     const { id, novelId, isOneStep = !id } = request;
     const asked = id ? this.undoLog.getById(id) : this.undoLog.getLatestUndoable(novelId);
     if (!asked || asked.undoneAt) return null;
-    // The page may not know yet what has come on top.
+    // The page may have chosen the entry before it knew of the latest change.
     const latest = isOneStep ? (this.rangeOf(asked)[0] ?? asked) : asked;
     this.keepTexts(latest.groupId ? this.rangeOf(latest) : [latest]);
-    if (latest.groupId) this.db.transaction(() => this.parting.part(latest.groupId!));
-    if (isOneStep && latest.groupId) this.undoLog.joinWhatIsOnTop(latest.groupId);
+    if (latest.groupId) this.db.transaction(() => this.authors.separate(latest.groupId!));
+    if (isOneStep && latest.groupId) this.undoLog.addLaterChanges(latest.groupId);
     const entry = isOneStep && !latest.groupId ? (this.rangeOf(latest)[0] ?? latest) : latest;
     const range = this.rangeOf(entry);
-    const isSeen = await this.writer.write('undo', isOneStep ? range : this.withDeletions(range));
-    return this.answer(entry.id, isSeen);
+    const isVisible = await this.writer.write('undo', isOneStep ? range : this.withDeletions(range));
+    return this.answer(entry.id, isVisible);
   }
 
   async redo({ id, novelId, isOneStep = !id }: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
     const asked = id ? this.undoLog.getById(id) : this.undoLog.getLatestRedoable(novelId);
     if (!asked?.undoneAt || asked.invalidatedAt) return null;
-    // As many redos as undos lead back, and none of them further than that.
-    if (id && isOneStep && this.undoLog.isOvertaken(asked)) return null;
+    // The redo key must not overwrite a change that was made after the undo.
+    if (id && isOneStep && this.undoLog.hasLaterChange(asked)) return null;
     this.keepTexts(asked.groupId ? this.undoLog.listRedoableGroupRange(asked.groupId) : [asked]);
-    // What was written since has no version before this one.
+    // Keeping the text may have recorded a change, which makes this redo impossible.
     const entry = this.undoLog.getById(asked.id);
     if (!entry?.undoneAt || entry.invalidatedAt) return null;
     if (entry.groupId && this.undoLog.hasInvalidatedGroupRedo(entry.groupId)) {
@@ -79,19 +79,19 @@ export class UndoHistoryService {
     return this.answer(entry.id, await this.writer.write('redo', range));
   }
 
-  private answer(id: string, isSeen: boolean): UndoHistoryEntry | null {
+  private answer(id: string, isVisible: boolean): UndoHistoryEntry | null {
     const entry = this.undoLog.getById(id);
-    return isSeen || !entry ? entry : { ...entry, hasChangedNothing: true };
+    return isVisible || !entry ? entry : { ...entry, hasChangedNothing: true };
   }
 
-  /** What goes back with an entry. */
+  /** The entries that are undone together with this one. */
   private rangeOf(entry: UndoHistoryEntry): UndoHistoryEntry[] {
     return entry.groupId
       ? this.undoLog.listUndoableGroupRange(entry.groupId)
       : this.undoLog.listUndoableScopeRange(entry);
   }
 
-  /** Who picks an old step of something that was deleted since wants it back, with what it lies in. */
+  /** Adds the deletion of the record and of what contains it, since the undo of an older change brings the record back. */
   private withDeletions(range: UndoHistoryEntry[]): UndoHistoryEntry[] {
     const steps = new Map(range.map((entry) => [entry.id, entry]));
     for (const entry of range.filter(({ actionType }) => !/create$|order$/.test(actionType)))
@@ -103,15 +103,15 @@ export class UndoHistoryService {
     return [...steps.values()];
   }
 
-  /** What was typed since the last version of a scene becomes one, and a step, before its text makes way. */
+  /** Stores what was typed since the last revision, before an undo or redo replaces the text. */
   private keepTexts(entries: UndoHistoryEntry[]): void {
     const steps = entries.filter(({ actionType }) => actionType === 'scene.content.revision');
     for (const sceneId of new Set(steps.map(({ entityId }) => entityId))) {
-      this.services.sceneRevisionsModel.keepPresent(sceneId);
+      this.services.sceneRevisionsModel.keepCurrent(sceneId);
     }
   }
 
   syncSceneRevision(request: SceneRevisionSyncRequest): UndoHistoryEntry | null {
-    return this.services.editorSteps.countStep(request);
+    return this.services.editorSync.follow(request);
   }
 }

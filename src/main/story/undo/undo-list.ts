@@ -1,0 +1,237 @@
+import {
+  and,
+  desc,
+  eq,
+  gt,
+  inArray,
+  isNotNull,
+  isNull,
+  lte,
+  ne,
+  notInArray,
+  or,
+  type SQL,
+  sql,
+} from 'drizzle-orm';
+import { alias } from 'drizzle-orm/sqlite-core';
+import type {
+  ChangedThing,
+  UndoActionType,
+  UndoEntityType,
+  UndoHistoryEntry,
+  UndoHistoryListParams,
+  UndoState,
+} from '#shared/records/undo';
+import type { Database } from '../../storage/database';
+import { undoHistoryTable as history } from '../../storage/schema';
+import { addLabels } from './entry-labels';
+
+export type UndoRow = typeof history.$inferSelect;
+
+/** One action on one record, such as the renaming of an act. */
+export type UndoScope = Pick<UndoHistoryEntry, 'entityType' | 'entityId' | 'actionType'>;
+
+/** Action types that are no longer recorded. Old entries of these types are never listed. */
+const ignoredActionTypes = ['scene.content'];
+
+export const notUndone = isNull(history.undoneAt);
+export const redoable = and(isNotNull(history.undoneAt), isNull(history.invalidatedAt))!;
+const notIgnored = notInArray(sql`${history.actionType}`, ignoredActionTypes);
+
+/** Sorts entries of the same millisecond in the order in which they were recorded. */
+const rowid = sql`${history}.rowid`;
+export const newestFirst = [desc(history.createdAt), desc(rowid)];
+const latestUndoneFirst = [desc(history.undoneAt)];
+
+/** Actions that change a document. A later change of the same document is undone together with the earlier one. */
+const documentActions: UndoActionType[] = ['scene.content.revision', 'note.content'];
+
+/** The number of steps in which an earlier state of a text is looked for. */
+const maxDistance = 100;
+
+/** The entries of the undo history, and the ranges of them that are undone or redone together. */
+export class UndoList {
+  private readonly lastDone;
+  protected readonly lastUndone;
+
+  constructor(protected readonly db: Database) {
+    this.lastDone = prepareNewest(db, notUndone, newestFirst);
+    this.lastUndone = prepareNewest(db, isNotNull(history.undoneAt), latestUndoneFirst);
+  }
+
+  toEntry(row: UndoRow): UndoHistoryEntry {
+    const source = row.source ?? 'ui';
+    return {
+      id: row.id,
+      entityType: row.entityType as UndoEntityType,
+      entityId: row.entityId,
+      novelId: row.novelId,
+      actionType: row.actionType as UndoActionType,
+      before: row.beforeJson as UndoState,
+      after: row.afterJson as UndoState,
+      description: row.description,
+      source,
+      groupId: row.groupId,
+      performedByChatTool: source === 'chat_tool',
+      createdAt: row.createdAt,
+      undoneAt: row.undoneAt,
+      invalidatedAt: row.invalidatedAt,
+      entityLabel: null,
+      novelLabel: null,
+    };
+  }
+
+  list({ novelId, status, limit = 50, offset }: UndoHistoryListParams = {}): UndoHistoryEntry[] {
+    const [state, order] = status === 'redo' ? [redoable, latestUndoneFirst] : [notUndone, newestFirst];
+    const count = Math.min(200, Math.max(1, Math.trunc(Number(limit)) || 1));
+    return this.find(and(state, notIgnored, ofNovel(novelId)), order, count, offset);
+  }
+
+  listWithLabels(params: UndoHistoryListParams = {}): UndoHistoryEntry[] {
+    return addLabels(this.db, this.list(params));
+  }
+
+  getById(id: string): UndoHistoryEntry | null {
+    return this.first(eq(history.id, id));
+  }
+
+  getLatestUndoable(novelId?: string | null): UndoHistoryEntry | null {
+    return this.first(and(notUndone, notIgnored, ofNovel(novelId)));
+  }
+
+  getLatestRedoable(novelId?: string | null): UndoHistoryEntry | null {
+    return this.first(and(redoable, notIgnored, ofNovel(novelId)), latestUndoneFirst);
+  }
+
+  /** The newest entry of the scope, undone or not. */
+  getLatestForEntityAction(
+    entityType: UndoEntityType,
+    entityId: string,
+    actionType: UndoActionType,
+  ): UndoHistoryEntry | null {
+    return this.first(inScope({ entityType, entityId, actionType }));
+  }
+
+  /** Whether the writer has made another change since the entry was undone. */
+  hasLaterChange({ novelId, undoneAt }: UndoHistoryEntry): boolean {
+    const since = and(notUndone, gt(history.createdAt, undoneAt ?? ''), ne(history.source, 'chat_tool'));
+    return this.first(and(since, ofNovel(novelId))) !== null;
+  }
+
+  /** The entries next to the current state of the scope: the one that an undo takes back, and the one undone last. */
+  getAdjacent({ entityType, entityId, actionType }: UndoScope): {
+    done: UndoHistoryEntry | null;
+    undone: UndoHistoryEntry | null;
+  } {
+    const [done = null, undone = null] = [this.lastDone, this.lastUndone].map((query) => {
+      const row = query.get({ entityType, entityId, actionType });
+      return row && this.toEntry(row);
+    });
+    const isNext = undone && !(done && undone.createdAt < done.createdAt);
+    return { done, undone: isNext ? undone : null };
+  }
+
+  /** The nearest entries of the scope in both directions. */
+  listAround(scope: UndoScope): { done: UndoHistoryEntry[]; undone: UndoHistoryEntry[] } {
+    return {
+      done: this.find(and(inScope(scope), notUndone), newestFirst, maxDistance),
+      undone: this.find(and(inScope(scope), redoable), latestUndoneFirst, maxDistance),
+    };
+  }
+
+  /** The entry and all newer ones of its scope that are not undone. */
+  listUndoableScopeRange(entry: UndoHistoryEntry): UndoHistoryEntry[] {
+    const own = this.db.select({ rowid }).from(history).where(eq(history.id, entry.id));
+    const sinceEntry = sql`(${history.createdAt}, ${rowid}) >= (${entry.createdAt}, ${own})`;
+    return this.find(and(inScope(entry), notUndone, sinceEntry));
+  }
+
+  /** The records that a group has changed, each once. */
+  listGroup(groupId: string): ChangedThing[] {
+    const { entityType, entityId } = history;
+    const records = this.db.selectDistinct({ entityType, entityId }).from(history);
+    return records.where(eq(history.groupId, groupId)).all() as ChangedThing[];
+  }
+
+  /** The entries of a group that are not undone, with all later changes of the same documents. */
+  listUndoableGroupRange(groupId: string): UndoHistoryEntry[] {
+    const [own, later] = [alias(history, 'own'), alias(history, 'later')];
+    const isInRange = and(
+      eq(later.entityId, own.entityId),
+      eq(later.entityType, own.entityType),
+      eq(later.actionType, own.actionType),
+      or(eq(later.id, own.id), inArray(own.actionType, documentActions)),
+      sql`(${later.createdAt}, ${later}.rowid) >= (${own.createdAt}, ${own}.rowid)`,
+    );
+    const ids = this.db
+      .select({ id: later.id })
+      .from(own)
+      .innerJoin(later, isInRange)
+      .where(and(eq(own.groupId, groupId), isNull(own.undoneAt)));
+    return this.find(and(notUndone, inArray(history.id, ids)));
+  }
+
+  /** The entry and those of its scope that were undone before it, which are the changes made after it. */
+  listRedoableScopeRange(entry: UndoHistoryEntry): UndoHistoryEntry[] {
+    const undoneByThen = lte(history.undoneAt, entry.undoneAt ?? entry.createdAt);
+    return this.find(and(inScope(entry), redoable, undoneByThen), latestUndoneFirst);
+  }
+
+  listRedoableGroupRange(groupId: string): UndoHistoryEntry[] {
+    return this.find(and(eq(history.groupId, groupId), redoable), latestUndoneFirst);
+  }
+
+  hasInvalidatedGroupRedo(groupId: string): boolean {
+    return this.first(and(eq(history.groupId, groupId), isNotNull(history.invalidatedAt))) !== null;
+  }
+
+  private find(
+    condition: SQL | undefined,
+    order: SQL[] = newestFirst,
+    limit = -1,
+    offset = 0,
+  ): UndoHistoryEntry[] {
+    const rows = this.db
+      .select()
+      .from(history)
+      .where(condition)
+      .orderBy(...order)
+      .limit(limit)
+      .offset(offset)
+      .all();
+    return rows.map((row) => this.toEntry(row));
+  }
+
+  private first(condition: SQL | undefined, order?: SQL[]): UndoHistoryEntry | null {
+    return this.find(condition, order, 1)[0] ?? null;
+  }
+}
+
+/** The first entry of a scope. Prepared, since an undo of many steps asks for it with each of them. */
+const prepareNewest = (db: Database, condition: SQL, order: SQL[]) =>
+  db
+    .select()
+    .from(history)
+    .where(
+      and(
+        eq(history.entityType, sql.placeholder('entityType')),
+        eq(history.entityId, sql.placeholder('entityId')),
+        eq(history.actionType, sql.placeholder('actionType')),
+        condition,
+      ),
+    )
+    .orderBy(...order)
+    .limit(1)
+    .prepare();
+
+export function inScope({ entityType, entityId, actionType }: UndoScope): SQL {
+  return and(
+    eq(history.entityType, entityType),
+    eq(history.entityId, entityId),
+    eq(history.actionType, actionType),
+  )!;
+}
+
+function ofNovel(novelId: string | null | undefined): SQL | undefined {
+  return novelId ? eq(history.novelId, novelId) : undefined;
+}
