@@ -17,10 +17,10 @@ interface MessageListProps {
 }
 
 export function MessageList({ thread, conversationId, characterName }: MessageListProps) {
-  const { messages, isStreaming, replyId, branchContent, editing, changes } = thread;
+  const { messages, isStreaming, replyId, branchContent, editing, messageActions } = thread;
   const translate = useTranslate();
-  const { from, to, isEndThere } = useMessageRange(conversationId, messages.length);
-  const scroller = useScrollAnchor(thread, conversationId, from, isEndThere);
+  const { from, to, isEndRendered } = useMessageRange(conversationId, messages.length);
+  const scroller = useScrollAnchor(thread, conversationId, from, isEndRendered);
   const slotsOf = useGroupedByMessage(branchContent?.slots ?? none, 'anchorMessageId');
   const callsOf = useGroupedByMessage(branchContent?.toolInvocations ?? none, 'messageId');
   const lastId = messages.at(-1)?.id;
@@ -57,7 +57,7 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
             showCharacterBadge={characterName !== null && message.id === firstAnswerId}
             toolInvocations={callsOf(message.id)}
             branchSlots={slotsOf(message.id)}
-            onStepBranch={changes.stepBranch}
+            onStepBranch={messageActions.stepBranch}
             tabIndex={stopOf(message.id).tabIndex}
           />
         ))}
@@ -72,7 +72,7 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
 }
 
 /** Keeps the scroll position while the messages change. */
-function useScrollAnchor(thread: Thread, conversationId: string, from: number, isEndThere: boolean) {
+function useScrollAnchor(thread: Thread, conversationId: string, from: number, isEndRendered: boolean) {
   const { scrollAnchor, branchContent, branchId } = thread;
   const scroller = useRef<HTMLDivElement>(null);
   const [first] = useState(from);
@@ -88,7 +88,7 @@ function useScrollAnchor(thread: Thread, conversationId: string, from: number, i
     };
   }, [conversationId, scrollAnchor, first, search]);
   useLayoutEffect(() => {
-    Object.assign(scrollAnchor.current!, { from, isEndThere });
+    Object.assign(scrollAnchor.current!, { from, isEndRendered });
     scrollAnchor.current!.restore();
   });
   // While another branch loads, the data still belongs to the previous one.

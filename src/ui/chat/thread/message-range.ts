@@ -15,17 +15,17 @@ export function useMessageRange(conversationId: string, total: number) {
       ? { from: Math.max(0, place.index - STEP), to: place.index + INITIAL_COUNT }
       : { from: Math.max(0, total - INITIAL_COUNT), to: Number.POSITIVE_INFINITY };
   });
-  const isEndThere = to >= total;
+  const isEndRendered = to >= total;
   useEffect(() => {
     if (from === 0 && to === Number.POSITIVE_INFINITY) return;
     const grow = () =>
       setRange(
-        isEndThere
+        isEndRendered
           ? { from: Math.max(0, from - STEP), to: Number.POSITIVE_INFINITY }
           : { from, to: to + STEP },
       );
     const waiting = requestIdleCallback(grow, { timeout: 500 });
     return () => cancelIdleCallback(waiting);
-  }, [from, to, isEndThere]);
-  return { from, to, isEndThere };
+  }, [from, to, isEndRendered]);
+  return { from, to, isEndRendered };
 }

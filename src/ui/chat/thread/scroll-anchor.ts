@@ -43,7 +43,7 @@ export const messageSelector = (id: string) => `[data-chat-message-id="${CSS.esc
 export class ScrollAnchor {
   /** The index of the first rendered message. Earlier and later ones may not be rendered yet. */
   from = 0;
-  isEndThere = true;
+  isEndRendered = true;
   private isAtEnd: boolean;
   private top = 0;
   /** The first of these elements that still exists keeps its place. */
@@ -159,7 +159,7 @@ export class ScrollAnchor {
     const { scroller, rows } = this;
     this.top = scroller.scrollTop;
     const distance = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight;
-    this.isAtEnd = this.isEndThere && distance < FOLLOW_DISTANCE;
+    this.isAtEnd = this.isEndRendered && distance < FOLLOW_DISTANCE;
     const index = rows.findIndex((row) => this.isInSight(row));
     const id = rows[index]?.getAttribute('data-chat-message-id');
     const seen = [...(this.held?.at ?? []), ...(id ? [messageSelector(id)] : [])];

@@ -47,7 +47,7 @@ export function useThread(conversationId: string | null) {
   const threadContext: ThreadContext = { ...context, editing };
   const latest = useRef(threadContext);
   latest.current = threadContext;
-  const [changes] = useState(() => buildMessageActions(latest));
+  const [messageActions] = useState(() => buildMessageActions(latest));
   const isBusy = shown.isStreaming || editing.session !== null;
   return {
     ...shown,
@@ -59,8 +59,8 @@ export function useThread(conversationId: string | null) {
     choices,
     scrollAnchor,
     editing,
-    changes,
-    actions: useActions(changes, isBusy, choices.isPromptMissing),
+    messageActions,
+    actions: useActions(messageActions, isBusy, choices.isPromptMissing),
     sendMessage,
     ask,
     attempt,
@@ -84,12 +84,12 @@ function useWaitUntil(condition: boolean): () => Promise<void> {
 }
 
 function useActions(
-  changes: ReturnType<typeof buildMessageActions>,
+  messageActions: ReturnType<typeof buildMessageActions>,
   isBusy: boolean,
   requiresPromptSelection: boolean,
 ): ThreadActions {
   return useMemo(() => {
-    const { edit: onEdit, deleteFrom: onDelete, regenerate: onRegenerate } = changes;
+    const { edit: onEdit, deleteFrom: onDelete, regenerate: onRegenerate } = messageActions;
     return { onEdit, onDelete, onRegenerate, isBusy, requiresPromptSelection };
-  }, [changes, isBusy, requiresPromptSelection]);
+  }, [messageActions, isBusy, requiresPromptSelection]);
 }
