@@ -2,7 +2,7 @@ import { Box } from '@mui/material';
 import { useState } from 'react';
 import { useSearchParams } from 'react-router';
 import type { ReasoningEffort } from '#shared/records/models';
-import { useWholeList } from '../../src/ui/kit/whole-list';
+import { useWholeList } from '../../src/ui/kit/records/whole-list';
 import { useModels } from '../../src/ui/models/use-models';
 import type { PromptInputValues } from '../../src/ui/prompts/choices/input-values';
 import { PromptInputsInline } from '../../src/ui/prompts/choices/PromptInputsInline';

@@ -11,7 +11,7 @@ import { FormatSettingsContext } from '../../src/ui/editor/format-settings';
 import * as models from '../../src/ui/editor/pending-text-plugin';
 import { selectionTools } from '../../src/ui/editor/selection-tools';
 import { createTexts } from '../../src/ui/i18n/index';
-import { darkTheme, lightTheme } from '../../src/ui/kit/themes';
+import { darkTheme, lightTheme } from '../../src/ui/kit/look/themes';
 import '../../src/ui/shell/fonts.css';
 import { openBareEditor } from './bare-editor';
 import { longScene, manyEntries, sampleEntries, sampleScene } from './sample-scene';

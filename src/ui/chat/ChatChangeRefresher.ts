@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { bridge } from '../kit/bridge';
-import { readAgain } from '../kit/refreshers';
+import { readAgain } from '../kit/records/refreshers';
 import { chatQueries, showConversation } from './chat-queries';
 import { DEFAULT_CHAT_TITLE } from './conversations';
 import { getChatStreamState } from './streaming-store';

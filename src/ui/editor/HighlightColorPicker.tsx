@@ -2,7 +2,7 @@ import BorderColor from '@mui/icons-material/BorderColor';
 import FormatColorReset from '@mui/icons-material/FormatColorReset';
 import type { ChainedCommands, Editor } from '@tiptap/core';
 import { useTranslate } from 'react-admin';
-import { ColorSwatch } from '../kit/ColorSwatch';
+import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { Picker, type PickerRow } from './Picker';
 
 export const highlightColors = [

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core';
 import type { ComponentType } from 'react';
-import { part } from '../kit/parts';
+import { part } from '../kit/frame/lazy-parts';
 import type { RewriteTarget } from '../kit/window-events';
 
 /** The tools that other areas add to the toolbars of every editor. */

@@ -4,7 +4,7 @@ import { useTranslate } from 'react-admin';
 import { richTextToPlainText } from '#shared/documents/index';
 import { isLabelColor } from '#shared/records/labels';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
-import { colorPalette } from '../kit/label-colors';
+import { colorPalette } from '../kit/look/label-colors';
 import { choiceIn, type DetailContent, detailsOf, entriesIn, textIn } from '../lore/custom-details';
 import { loreEntryTypeIcon } from '../lore/entry-type-icon';
 import { cardSx } from './card-sx';

@@ -1,7 +1,7 @@
 import { Box, GlobalStyles } from '@mui/material';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useTranslate } from 'react-admin';
-import { PageGround } from '../kit/PageGround';
+import { PageGround } from '../kit/frame/PageGround';
 import { layoutFloater } from './arrangement';
 import { FloaterBubble } from './FloaterBubble';
 import { FloaterCharacterChat } from './FloaterCharacterChat';

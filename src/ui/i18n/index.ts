@@ -2,7 +2,7 @@ import { createInstance, type InitOptions } from 'i18next';
 import { convertRaTranslationsToI18next } from 'ra-i18n-i18next';
 import englishMessages from 'ra-language-english';
 import type { I18nProvider } from 'react-admin';
-import { pageStore } from '../kit/page-store';
+import { pageStore } from '../kit/frame/page-store';
 
 type Texts = { [name: string]: string | Texts };
 type Language = 'en' | 'uk';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { part } from '../kit/parts';
+import { part } from '../kit/frame/lazy-parts';
 import { AiStatusButton } from '../models/AiStatusButton';
 import { useAiJobs } from './queue';
 

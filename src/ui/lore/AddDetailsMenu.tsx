@@ -3,7 +3,7 @@ import { Button, Divider, ListItemIcon, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreField, LoreFieldValueContent } from '#shared/records/lore';
-import { ColorSwatch } from '../kit/ColorSwatch';
+import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { SideMenuItem } from '../prompts/choices/SideMenuItem';
 import { detailTypeIcon } from './custom-detail-types';
 import { missingDetails } from './custom-details';

@@ -7,12 +7,12 @@ import { useNotify, useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
 import type { LoreEntry } from '#shared/records/lore';
 import { bridge } from '../kit/bridge';
-import { ColorSwatch } from '../kit/ColorSwatch';
-import { type Change, useChange, withFields, without } from '../kit/changes';
-import { DeletionDialog } from '../kit/DeletionDialog';
 import { messageOf } from '../kit/errors';
-import { colorOptions } from '../kit/label-colors';
-import { useSavingRegister } from '../kit/SavingStatusProvider';
+import { ColorSwatch } from '../kit/look/ColorSwatch';
+import { colorOptions } from '../kit/look/label-colors';
+import { DeletionDialog } from '../kit/notices/DeletionDialog';
+import { type Change, useChange, withFields, without } from '../kit/records/pending-changes';
+import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useEntryField, useOpenEntry } from './entry-writing';
 
 /** Colours the open entry, puts it out of use and back, and deletes it. */

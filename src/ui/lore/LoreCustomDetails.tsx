@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { useLocale } from 'react-admin';
 import type { LoreEntry, LoreFieldValueContent } from '#shared/records/lore';
-import { newId, useChange, withFields } from '../kit/changes';
-import { drawAndEnter } from '../kit/draw-at-once';
+import { drawAndEnter } from '../kit/keys/draw-at-once';
+import { newId, useChange, withFields } from '../kit/records/pending-changes';
 import { AddDetailsMenu } from './AddDetailsMenu';
 import { CustomDetailRow } from './CustomDetailRow';
 import { detailsOf, useCustomDetails } from './custom-details';

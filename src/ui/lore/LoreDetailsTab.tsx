@@ -5,7 +5,7 @@ import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditorToolbar } from '../editor/field/SteadyEditorToolbar';
-import { LabeledField } from '../kit/LabeledField';
+import { LabeledField } from '../kit/fields/LabeledField';
 import { historyOfEntry, useEntryField, useOpenEntry } from './entry-writing';
 import { LoreCustomDetails } from './LoreCustomDetails';
 import { LoreRichTextField } from './LoreRichTextField';

@@ -7,7 +7,7 @@ import type { LorePassage } from '#shared/records/lore-matches';
 import { formatSceneLabelWithSubtitle } from '#shared/scene-labels';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
-import { useGradually } from '../kit/lists/gradually';
+import { useGradually } from '../kit/lists/growing-list';
 import { Waiting } from '../kit/lists/Waiting';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { chaptersOf } from '../novel/novel-structure';

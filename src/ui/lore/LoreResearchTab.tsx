@@ -1,6 +1,6 @@
 import { TextField, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { LabeledField } from '../kit/LabeledField';
+import { LabeledField } from '../kit/fields/LabeledField';
 import { historyOfEntry, useEntryField } from './entry-writing';
 
 /** The writer's own notes about an entry. No model ever reads them. */

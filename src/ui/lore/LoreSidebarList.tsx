@@ -1,11 +1,11 @@
 import { Box, Typography } from '@mui/material';
 import { useDeferredValue, useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
-import { isFound } from '../kit/lists/found';
 import { NothingFound } from '../kit/lists/NothingFound';
 import { SearchField } from '../kit/lists/SearchField';
+import { isFound } from '../kit/lists/search-match';
 import { Waiting } from '../kit/lists/Waiting';
-import { useOpenNovelId } from '../kit/refreshers';
+import { useOpenNovelId } from '../kit/records/refreshers';
 import { useLoreByName, useLoreOfNovel } from '../novel/lore-of-novel';
 import { LoreEntryGroupedList } from './LoreEntryGroupedList';
 import { LoreSettingsMenu } from './LoreSettingsMenu';

@@ -1,7 +1,7 @@
 import { Radio, RadioGroup } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { LoreAiVisibility } from '#shared/records/lore';
-import { LabeledField } from '../kit/LabeledField';
+import { LabeledField } from '../kit/fields/LabeledField';
 import { Described } from './Described';
 import { visibilities } from './entry-types';
 import { useEntryField } from './entry-writing';

@@ -2,8 +2,8 @@ import { useNotify, useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
-import { useSavingRegister } from '../kit/SavingStatusProvider';
-import { readWholeList } from '../kit/whole-list';
+import { readWholeList } from '../kit/records/whole-list';
+import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { codexText } from './codex-text';
 

@@ -1,6 +1,6 @@
 import { lineToPlainText } from '#shared/documents/index';
 import type { LoreEntry, LoreField, LoreFieldValueContent } from '#shared/records/lore';
-import { useWholeList } from '../kit/whole-list';
+import { useWholeList } from '../kit/records/whole-list';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { typeOf } from './entry-types';
 

@@ -10,12 +10,12 @@ import type {
   LoreEntryPatch,
   LoreEntryType,
 } from '#shared/records/lore';
-import { type AutosaveOptions, useAutosave } from '../kit/autosave';
 import { bridge } from '../kit/bridge';
-import { newRow, useChange, withFields, withNew } from '../kit/changes';
-import { requestOf } from '../kit/last-words';
-import { useOpenNovelId } from '../kit/refreshers';
-import { isSameValue, useSameValue } from '../kit/same-value';
+import { newRow, useChange, withFields, withNew } from '../kit/records/pending-changes';
+import { useOpenNovelId } from '../kit/records/refreshers';
+import { isSameValue, useSameValue } from '../kit/records/same-value';
+import { type AutosaveOptions, useAutosave } from '../kit/saving/autosave';
+import { requestOf } from '../kit/saving/unsent-requests';
 
 export type EntryChange = Omit<LoreEntryPatch, 'fields' | '__undoGroupId'>;
 

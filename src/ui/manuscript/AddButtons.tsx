@@ -2,7 +2,7 @@ import Add from '@mui/icons-material/Add';
 import { Box, Button, Divider } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { StructureMode } from '#shared/records/novels';
-import { beginByTyping } from '../kit/begin-by-typing';
+import { beginByTyping } from '../kit/keys/begin-by-typing';
 import type { StructureAct } from '../novel/novel-structure';
 
 const row = { display: 'flex', justifyContent: 'center', alignItems: 'center', gap: 1, py: 4 };

@@ -3,7 +3,7 @@ import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import type { StructureMode } from '#shared/records/novels';
 import { positionToNumber } from '#shared/scene-labels';
-import { enterText } from '../kit/enter';
+import { enterText } from '../kit/keys/focus-new-field';
 import { offerNewTitle, useHeadingTitle } from '../novel/heading-title';
 import type { StructureAct, StructureChapter } from '../novel/novel-structure';
 import { headingTag, usePartName } from '../novel/part-names';

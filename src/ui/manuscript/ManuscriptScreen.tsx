@@ -4,7 +4,7 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { useLocation, useNavigationType } from 'react-router';
 import { useFormatSettings } from '../editor/format-settings';
 import { messageOf } from '../kit/errors';
-import { LoadFailure, NovelNotFound } from '../kit/Notices';
+import { LoadFailure, NovelNotFound } from '../kit/notices/Notices';
 import { useLoreOfNovel } from '../novel/lore-of-novel';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { NearestFirst, NearestFirstContext } from '../novel/nearest-first';

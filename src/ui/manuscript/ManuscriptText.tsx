@@ -1,8 +1,8 @@
 import { Box } from '@mui/material';
 import { Fragment, memo, type ReactNode, useRef } from 'react';
-import { enterDrawn } from '../kit/enter';
-import { stretchesOf } from '../kit/lists/stretches';
-import { useUIState } from '../kit/UIStateProvider';
+import { useUIState } from '../kit/frame/UIStateProvider';
+import { enterDrawn } from '../kit/keys/focus-new-field';
+import { stretchesOf } from '../kit/lists/chunks';
 import {
   chaptersOf,
   type NovelStructure,

@@ -8,7 +8,7 @@ import { useTranslate } from 'react-admin';
 import { Link, useMatch } from 'react-router';
 import { keepFocus } from '../kit/bars/keep-focus';
 import { RoundButton } from '../kit/bars/RoundButton';
-import { useUIState } from '../kit/UIStateProvider';
+import { useUIState } from '../kit/frame/UIStateProvider';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { useWordCount } from '../novel/use-scene-texts';
 import { FormatSettingsPopover } from './FormatSettingsPopover';

@@ -15,7 +15,7 @@ import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'rea
 import { useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
 import { useMatch, useNavigate } from 'react-router';
-import { writeOnArrival } from '../kit/enter';
+import { writeOnArrival } from '../kit/keys/focus-new-field';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { chaptersOf, type NovelStructure, scenesOf } from '../novel/novel-structure';
 

@@ -1,7 +1,7 @@
 import { memo, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { StructureMode } from '#shared/records/novels';
 import { texts } from '../i18n';
-import { AppErrorBoundary } from '../kit/AppErrorBoundary';
+import { AppErrorBoundary } from '../kit/frame/AppErrorBoundary';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
 import { distanceFromScreen, useAwake } from '../novel/nearest-first';
 import type { StructureChapter, StructureScene } from '../novel/novel-structure';

@@ -1,7 +1,7 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { useEffect } from 'react';
 import { isWritingInSight } from '../kit/bars/keep-focus';
-import { edgeOfText, enterText } from '../kit/enter';
+import { edgeOfText, enterText } from '../kit/keys/focus-new-field';
 import { distanceFromScreen } from '../novel/nearest-first';
 
 const sceneText = '.scene-text .ProseMirror';

@@ -1,5 +1,5 @@
 import type { SxProps, Theme } from '@mui/material';
-import { toolsWhereAttended } from '../kit/attended';
+import { toolsWhereAttended } from '../kit/look/tools-on-hover';
 import { sceneDividerLook } from './scene-divider-look';
 import { sceneSummaryLook } from './scene-summary-look';
 

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { useNovelPreferences } from '../kit/novel-preferences';
-import { useUIState } from '../kit/UIStateProvider';
+import { useUIState } from '../kit/frame/UIStateProvider';
+import { useNovelPreferences } from '../kit/records/novel-preferences';
 
 /** Each novel remembers whether its outline is shown. True once that is known, so that the page never jumps. */
 export function useOutlinePreference(novelId: string | undefined): boolean {

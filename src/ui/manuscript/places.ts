@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import type { ComponentType } from 'react';
 import type { AddedEditorProps } from '../editor/FancyEditor';
-import { part } from '../kit/parts';
+import { part } from '../kit/frame/lazy-parts';
 import type { StructureScene } from '../novel/novel-structure';
 import type { StructureActionsMenuProps } from '../novel/StructureActionsMenu';
 import { SceneChecks, SceneCheckUpdates } from '../textcheck/SceneChecks';

@@ -2,7 +2,7 @@ import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import { Selection } from '@tiptap/pm/state';
 import { useLayoutEffect } from 'react';
 import { isSelectingByMouse, trustCaret } from '../editor/library-internals';
-import { enterText } from '../kit/enter';
+import { enterText } from '../kit/keys/focus-new-field';
 import { clearTrackedCaret, trackEditorCaret } from './caret-registry';
 import { headerBottom } from './view-position';
 

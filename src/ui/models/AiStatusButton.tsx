@@ -2,7 +2,7 @@ import { Box, ButtonBase } from '@mui/material';
 import { keyframes, type Theme } from '@mui/material/styles';
 import { useTranslate } from 'react-admin';
 import { inWideBar, noDrag } from '../kit/bars/WindowTitleBar';
-import { useSavingStatus } from '../kit/SavingStatusProvider';
+import { useSavingStatus } from '../kit/saving/SavingStatusProvider';
 import { type IndicatedJob, type IndicatorState, indicatorLabel, indicatorState } from './ai-status';
 import { useProviderStatuses } from './provider-statuses';
 

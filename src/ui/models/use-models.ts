@@ -2,8 +2,8 @@ import { useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import type { ModelTraits, ProviderConnection } from '#shared/records/models';
 import { bridge } from '../kit/bridge';
-import { useChanges } from '../kit/changes';
 import { messageOf } from '../kit/errors';
+import { useChanges } from '../kit/records/pending-changes';
 import {
   type ByModel,
   buildModelOptions,

@@ -4,10 +4,10 @@ import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
-import { useChange, without } from '../kit/changes';
-import { DeletionDialog } from '../kit/DeletionDialog';
 import { messageOf } from '../kit/errors';
-import { useSavingRegister } from '../kit/SavingStatusProvider';
+import { DeletionDialog } from '../kit/notices/DeletionDialog';
+import { useChange, without } from '../kit/records/pending-changes';
+import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useNoteName } from './note-names';
 
 export function NoteActions({ note, onLeave }: { note: Note; onLeave: () => void }) {

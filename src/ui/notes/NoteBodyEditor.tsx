@@ -6,7 +6,7 @@ import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
 import { type TextChange, useTextSync } from '../editor/text-sync';
 import { bridge } from '../kit/bridge';
-import { requestOf } from '../kit/last-words';
+import { requestOf } from '../kit/saving/unsent-requests';
 import { useMarkedLore } from '../novel/lore-of-novel';
 import { Rewriting } from '../writing/rewrite/Rewriting';
 import { type OpenNoteProps, useNoteFailure } from './NoteDetail';

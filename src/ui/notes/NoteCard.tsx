@@ -2,8 +2,8 @@ import { ButtonBase, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { Note } from '#shared/records/notes';
+import type { ListStop } from '../kit/lists/arrow-key-list';
 import { listCardSx } from '../kit/lists/list-card';
-import type { ListStop } from '../kit/lists/stops';
 import { useNoteName } from './note-names';
 
 interface NoteCardProps {

@@ -1,5 +1,5 @@
 import { useTranslate } from 'react-admin';
-import { useNovelSidebar } from '../kit/NovelSidebarProvider';
+import { useNovelSidebar } from '../kit/frame/NovelSidebarProvider';
 import { backToList, CardBesideSidebar } from '../novel/CardBesideSidebar';
 import { NoteDetail } from './NoteDetail';
 

@@ -5,11 +5,11 @@ import { useLocale, useNotify, useTranslate } from 'react-admin';
 import { plainTextToDoc } from '#shared/documents/index';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
-import { newRow, useCreation, withNew } from '../kit/changes';
-import { useListStops } from '../kit/lists/stops';
+import { useListStops } from '../kit/lists/arrow-key-list';
 import { Waiting } from '../kit/lists/Waiting';
-import { useOpenNovelId } from '../kit/refreshers';
-import { useWholeList } from '../kit/whole-list';
+import { newRow, useCreation, withNew } from '../kit/records/pending-changes';
+import { useOpenNovelId } from '../kit/records/refreshers';
+import { useWholeList } from '../kit/records/whole-list';
 import { NoteCard } from './NoteCard';
 import { useNoteName } from './note-names';
 

@@ -1,7 +1,7 @@
 import { Paper, type Theme } from '@mui/material';
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef } from 'react';
-import { goOnBeside } from '../kit/go-on-beside';
-import { useNovelEditorLayout } from '../kit/NovelEditorLayout';
+import { useNovelEditorLayout } from '../kit/frame/NovelEditorLayout';
+import { goOnBeside } from '../kit/keys/focus-after-deletion';
 import { isInsidePopoverSurface } from './popover-surfaces';
 
 /** The scene's text that the writer has left for the sidebar, to look something up by mouse. */

@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, type RefObject, useContext, useMemo, useRef } from 'react';
-import { useOpenNovelId } from '../kit/refreshers';
+import { useOpenNovelId } from '../kit/records/refreshers';
 import { type NovelStructure, useLoadedStructure } from './novel-structure';
 import { SceneTexts, textsOf } from './scene-texts';
 

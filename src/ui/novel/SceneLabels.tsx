@@ -7,10 +7,10 @@ import { flushSync } from 'react-dom';
 import { useNavigate } from 'react-router';
 import { isLabelColor, type Label } from '#shared/records/labels';
 import { keepFocus } from '../kit/bars/keep-focus';
-import { ColorSwatch } from '../kit/ColorSwatch';
-import { goOnBeside } from '../kit/go-on-beside';
-import { colorPalette } from '../kit/label-colors';
-import { useWholeList } from '../kit/whole-list';
+import { goOnBeside } from '../kit/keys/focus-after-deletion';
+import { ColorSwatch } from '../kit/look/ColorSwatch';
+import { colorPalette } from '../kit/look/label-colors';
+import { useWholeList } from '../kit/records/whole-list';
 
 interface SceneLabelChipsProps {
   labels?: readonly Label[];

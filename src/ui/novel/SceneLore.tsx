@@ -14,7 +14,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { keepFocus } from '../kit/bars/keep-focus';
-import { goOnBeside } from '../kit/go-on-beside';
+import { goOnBeside } from '../kit/keys/focus-after-deletion';
 import { loreEntryTypeIcon } from '../lore/entry-type-icon';
 import { useLoreByName, useLoreOfNovel } from './lore-of-novel';
 

@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useContext, useMemo } from 'react';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
-import { useNovelPreferences } from '../kit/novel-preferences';
+import { useNovelPreferences } from '../kit/records/novel-preferences';
 import { useMarkedLore } from './lore-of-novel';
 
 interface SceneSurroundings {

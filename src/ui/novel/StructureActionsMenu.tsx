@@ -15,7 +15,7 @@ import {
 import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
-import { DeletionDialog } from '../kit/DeletionDialog';
+import { DeletionDialog } from '../kit/notices/DeletionDialog';
 import type { RewriteRequest } from '../kit/window-events';
 
 export interface SummarizationPrompt {

@@ -1,10 +1,10 @@
 import type { SyntheticEvent } from 'react';
 import { useNotify } from 'react-admin';
 import { acts, chapters } from '#shared/channels/structure';
-import { useAutosave } from '../kit/autosave';
 import { bridge } from '../kit/bridge';
-import { requestOf } from '../kit/last-words';
-import { isNameOfNew } from '../kit/names-of-new';
+import { isNameOfNew } from '../kit/records/default-names';
+import { useAutosave } from '../kit/saving/autosave';
+import { requestOf } from '../kit/saving/unsent-requests';
 import { type StructureAct, type StructureChapter, useOutlineChange } from './novel-structure';
 import { useHistoryRefresh } from './structure-actions';
 import { withPartFields } from './structure-changes';

@@ -3,7 +3,7 @@ import { useLayoutEffect, useMemo } from 'react';
 import { useLocale } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { bridge } from '../kit/bridge';
-import { useChanges } from '../kit/changes';
+import { useChanges } from '../kit/records/pending-changes';
 
 /** One reading serves all scenes that come near. A change of the lore makes every page read it again. */
 const staleTime = 30_000;

@@ -3,8 +3,8 @@ import { useCallback, useEffect, useRef } from 'react';
 import type { LoreEntry } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
-import { useChangesOfOne } from '../kit/changes';
-import { holdKeys } from '../kit/key-queue';
+import { holdKeys } from '../kit/keys/key-queue';
+import { useChangesOfOne } from '../kit/records/pending-changes';
 
 interface Records {
   notes: Note;

@@ -1,9 +1,9 @@
 import { manuscriptFont } from '../editor/manuscript-styles';
-import { forgetAhead } from '../kit/drawn-ahead';
-import { preferencesQuery } from '../kit/novel-preferences';
-import { queryClient } from '../kit/PageGround';
-import { fetchParts } from '../kit/parts';
-import { isSameValue } from '../kit/same-value';
+import { fetchParts } from '../kit/frame/lazy-parts';
+import { queryClient } from '../kit/frame/PageGround';
+import { forgetAhead } from '../kit/frame/prerendered-page';
+import { preferencesQuery } from '../kit/records/novel-preferences';
+import { isSameValue } from '../kit/records/same-value';
 import { sceneAt, targetOf } from '../manuscript/arrival';
 import { loreQuery } from './lore-of-novel';
 import { novelQuery, outlineQuery, type StructureAct, scenesOf } from './novel-structure';

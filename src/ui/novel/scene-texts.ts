@@ -2,7 +2,7 @@ import type { SceneText } from '#shared/channels/structure';
 import { countWords, type DocumentNode, docToPlainText, type EditorDocument } from '#shared/documents/index';
 import { Signal } from '#shared/signal';
 import { bridge } from '../kit/bridge';
-import { isSameValue } from '../kit/same-value';
+import { isSameValue } from '../kit/records/same-value';
 
 export type SceneContent = EditorDocument | null;
 

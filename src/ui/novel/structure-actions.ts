@@ -1,9 +1,9 @@
 import { type RefObject, useCallback, useMemo } from 'react';
 import { useNotify } from 'react-admin';
 import { bridge } from '../kit/bridge';
-import { type Change, newId, useCreation } from '../kit/changes';
-import { useOpenNovelId } from '../kit/refreshers';
-import { useSavingRegister } from '../kit/SavingStatusProvider';
+import { type Change, newId, useCreation } from '../kit/records/pending-changes';
+import { useOpenNovelId } from '../kit/records/refreshers';
+import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { useLatestNovel } from './NovelEditorProvider';
 import {

@@ -1,5 +1,5 @@
-import { type Change, newRow, withFields } from '../kit/changes';
-import { shownTitle } from '../kit/names-of-new';
+import { shownTitle } from '../kit/records/default-names';
+import { type Change, newRow, withFields } from '../kit/records/pending-changes';
 import type { StructureAct, StructureChapter, StructureScene } from './novel-structure';
 
 interface Parts {

@@ -1,5 +1,5 @@
 import { SelectInput, type SelectInputProps, TextInput, type TextInputProps } from 'react-admin';
-import { LabeledField, type LabeledFieldProps } from '../kit/LabeledField';
+import { LabeledField, type LabeledFieldProps } from '../kit/fields/LabeledField';
 
 type Label = Pick<
   LabeledFieldProps,

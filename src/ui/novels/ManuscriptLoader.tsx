@@ -3,8 +3,8 @@ import { useEffect } from 'react';
 import { useGetOne } from 'react-admin';
 import { useNavigate, useParams } from 'react-router';
 import type { Novel } from '#shared/records/novels';
-import { CenteredNotice, LoadFailure, NovelNotFound } from '../kit/Notices';
-import { useIsStayingHere } from '../kit/UnsavedChangesGuard';
+import { CenteredNotice, LoadFailure, NovelNotFound } from '../kit/notices/Notices';
+import { useIsStayingHere } from '../kit/saving/UnsavedChangesGuard';
 import { prepareNovel } from './open-path';
 
 /** Opens a novel where the writer last was, for links that name only the novel. */

@@ -1,7 +1,7 @@
 import { useTranslate } from 'react-admin';
 import type { Language } from '#shared/records/languages';
 
-import { useWholeList } from '../kit/whole-list';
+import { useWholeList } from '../kit/records/whole-list';
 import { findSpellcheckLocaleOption } from '../textcheck/spellcheck-settings';
 
 type Translate = ReturnType<typeof useTranslate>;

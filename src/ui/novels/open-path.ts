@@ -1,6 +1,6 @@
 import type { NovelViewPosition } from '#shared/records/novels';
 import { bridge } from '../kit/bridge';
-import { drawAhead, forgetAhead } from '../kit/drawn-ahead';
+import { drawAhead, forgetAhead } from '../kit/frame/prerendered-page';
 
 type Position = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sceneId'>;
 

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import type { PromptType } from '#shared/records/prompts';
-import { useWholeList } from '../kit/whole-list';
+import { useWholeList } from '../kit/records/whole-list';
 
 const byName = { sort: { field: 'name', order: 'ASC' } } as const;
 

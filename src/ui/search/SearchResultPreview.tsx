@@ -9,8 +9,8 @@ import { ChatMessageMarkdown } from '../chat/message/ChatMessageMarkdown';
 import { chatRoleLabel } from '../chat/role-label';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
+import { useNovelSidebar } from '../kit/frame/NovelSidebarProvider';
 import { Waiting } from '../kit/lists/Waiting';
-import { useNovelSidebar } from '../kit/NovelSidebarProvider';
 import { CardBesideSidebar } from '../novel/CardBesideSidebar';
 import { useBranchLabel } from './branch-label';
 

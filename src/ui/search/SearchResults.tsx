@@ -3,8 +3,8 @@ import { alpha, type Theme } from '@mui/material/styles';
 import { Fragment } from 'react';
 import { useTranslate } from 'react-admin';
 import type { EntitySearchHit, EntitySearchResult, SearchExcerpt } from '#shared/records/search';
+import { type ListStop, useListStops } from '../kit/lists/arrow-key-list';
 import { listCardSx } from '../kit/lists/list-card';
-import { type ListStop, useListStops } from '../kit/lists/stops';
 import { useBranchLabel } from './branch-label';
 import { hitsOf, searchResultKey } from './use-search';
 

@@ -4,7 +4,7 @@ import type { SearchIndexStatus } from '#shared/records/search';
 import { texts } from '../i18n';
 import { inWritersLanguage } from '../i18n/failures';
 import { bridge } from '../kit/bridge';
-import { darkTheme } from '../kit/themes';
+import { darkTheme } from '../kit/look/themes';
 
 /** The writer's own choice of theme is not known yet. */
 const gateTheme = createTheme(darkTheme);

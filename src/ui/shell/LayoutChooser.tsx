@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { useLocation } from 'react-router';
-import { LoreChangeRefresher, NoteChangeRefresher, NovelStructureRefresher } from '../kit/refreshers';
-import { SavingStatusProvider } from '../kit/SavingStatusProvider';
-import { UnsavedChangesGuard } from '../kit/UnsavedChangesGuard';
+import { LoreChangeRefresher, NoteChangeRefresher, NovelStructureRefresher } from '../kit/records/refreshers';
+import { SavingStatusProvider } from '../kit/saving/SavingStatusProvider';
+import { UnsavedChangesGuard } from '../kit/saving/UnsavedChangesGuard';
 import { isPageOfNovel } from './areas';
 import { NovelPages } from './NovelPages';
 

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { matchPath, useLocation } from 'react-router';
-import { belowTheBar, useFromTheTop } from '../kit/from-the-top';
+import { belowTheBar, useFromTheTop } from '../kit/frame/scroll-to-top';
 import { MainAppBar } from './bars/MainAppBar';
 import { PageFrame } from './PageFrame';
 

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import { NovelEditorLayout } from '../kit/NovelEditorLayout';
-import { NovelSidebarProvider } from '../kit/NovelSidebarProvider';
+import { NovelEditorLayout } from '../kit/frame/NovelEditorLayout';
+import { NovelSidebarProvider } from '../kit/frame/NovelSidebarProvider';
 import { UndoRedoProvider } from '../kit/undo/UndoRedoProvider';
 import { novelDialogs, novelInnerProviders, novelProviders } from './areas';
 import { NovelEditorAppBar } from './bars/NovelEditorAppBar';

@@ -8,7 +8,7 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { createPath, UNSAFE_LocationContext as LocationContext } from 'react-router';
-import { drawnAhead, forgetAhead, isAt, onDrawnAhead, type Place } from '../kit/drawn-ahead';
+import { drawnAhead, forgetAhead, isAt, onDrawnAhead, type Place } from '../kit/frame/prerendered-page';
 import { isPageOfNovel } from './areas';
 
 /** The pages of the open novel, or of one that is drawn ahead: nothing in them runs before the writer sees them. */

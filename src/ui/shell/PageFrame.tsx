@@ -2,7 +2,7 @@ import { Box, type SxProps, type Theme } from '@mui/material';
 import type { ComponentType, ReactNode } from 'react';
 import { SkipNavigationButton } from 'react-admin';
 import { texts } from '../i18n';
-import { AppErrorBoundary } from '../kit/AppErrorBoundary';
+import { AppErrorBoundary } from '../kit/frame/AppErrorBoundary';
 
 interface PageFrameProps {
   bar: ComponentType;

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import type { SearchIndexStatus } from '#shared/records/search';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
-import { part } from '../kit/parts';
+import { part } from '../kit/frame/lazy-parts';
 
 const booting: SearchIndexStatus = {
   phase: 'booting',

@@ -1,7 +1,7 @@
 import type { ComponentType, ReactNode } from 'react';
 import { matchPath } from 'react-router';
-import { part } from '../kit/parts';
-import { PromptChangeRefresher } from '../kit/refreshers';
+import { part } from '../kit/frame/lazy-parts';
+import { PromptChangeRefresher } from '../kit/records/refreshers';
 import { NovelList } from '../novels/list/NovelList';
 import { novelSettingsTabs } from '../novels/settings/tabs';
 

@@ -1,7 +1,7 @@
 import { toError } from '#shared/errors';
-import { ConsoleLogger } from '../kit/console-logger';
-import { reportCrash } from '../kit/crash-reports';
-import { isCrashReportingEnabled } from '../kit/run-flags';
+import { ConsoleLogger } from '../kit/diagnostics/console-logger';
+import { reportCrash } from '../kit/diagnostics/crash-reports';
+import { isCrashReportingEnabled } from '../kit/diagnostics/run-flags';
 
 const logger = ConsoleLogger.child(['RENDERER', 'WINDOW']);
 const reportsCrashes = isCrashReportingEnabled();

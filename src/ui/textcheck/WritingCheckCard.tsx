@@ -6,7 +6,7 @@ import type { SpellcheckSettings } from '#shared/records/textcheck';
 import type { DecoratedGrammarFinding } from '../editor/grammar-marks';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
-import { useNovelPreferences } from '../kit/novel-preferences';
+import { useNovelPreferences } from '../kit/records/novel-preferences';
 import { changeAll, findAlike } from './change-all';
 import { checkerAround, goToFinding, goToNextFinding, isOnlyFinding, rectOf } from './finding-navigation';
 import { type OpenFinding, openCard } from './open-card';

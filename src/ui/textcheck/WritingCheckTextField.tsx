@@ -11,7 +11,7 @@ import { SearchHighlight, type SearchMatch, searchHighlightKey } from '../editor
 import { Spellcheck } from '../editor/spelling-marks';
 import { StyleAutocorrect } from '../editor/style-autocorrect';
 import { UndoSteps } from '../editor/undo-steps';
-import { useNovelPreferences } from '../kit/novel-preferences';
+import { useNovelPreferences } from '../kit/records/novel-preferences';
 import { type CheckedThing, clearMarks, useTextChecker } from './text-checker';
 
 export interface WritingCheckTextFieldProps extends Omit<CheckedThing, 'isPlain'> {

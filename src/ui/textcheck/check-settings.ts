@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { useNotify } from 'react-admin';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { messageOf } from '../kit/errors';
-import { useNovelPreferences } from '../kit/novel-preferences';
+import { useNovelPreferences } from '../kit/records/novel-preferences';
 import { resolveNovelSpellcheckSettings } from './spellcheck-settings';
 
 type CheckSettingsChange =

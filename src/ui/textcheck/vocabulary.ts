@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { formsOf } from '#shared/textcheck/words';
-import { saveNovelPreferences } from '../kit/novel-preferences';
+import { saveNovelPreferences } from '../kit/records/novel-preferences';
 import { resolveNovelSpellcheckSettings } from './spellcheck-settings';
 import { textCheckers } from './text-checker';
 

@@ -1,7 +1,7 @@
 import { Box, Button, Typography } from '@mui/material';
 import type { MouseEvent, ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
-import { useSecondClick } from '../kit/second-click';
+import { useSecondClick } from '../kit/keys/second-click';
 import { useFocusFallback } from './focus-fallback';
 
 interface GenerationControlsProps {

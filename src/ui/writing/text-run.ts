@@ -18,7 +18,7 @@ import {
 } from '../editor/pending-text-plugin';
 import type { DocumentRange } from '../editor/transactions';
 import { texts } from '../i18n';
-import { enterText } from '../kit/enter';
+import { enterText } from '../kit/keys/focus-new-field';
 import { addRun, notifyRunListeners, removeRun } from './runs';
 
 export interface TextRunState {

@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import type { ChatConversation } from '#shared/records/chat';
 import type { Prompt } from '#shared/records/prompts';
 import { bridge } from '../../kit/bridge';
-import { useWholeList } from '../../kit/whole-list';
+import { useWholeList } from '../../kit/records/whole-list';
 
 const standardPrompts = {
   chat: 'prompt_lib_chat_system_default',

@@ -4,7 +4,7 @@ import { Box, Chip, IconButton, Tooltip } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { ChatAttachmentRef } from '#shared/records/chat';
 import { keepFocus } from '../../kit/bars/keep-focus';
-import { goOnBeside } from '../../kit/go-on-beside';
+import { goOnBeside } from '../../kit/keys/focus-after-deletion';
 import { type AttachmentOption, isSameAttachment } from './attachments';
 
 interface AttachmentChipsProps {

@@ -20,9 +20,9 @@ import {
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ChatAttachmentRef, ChatAttachmentType } from '#shared/records/chat';
-import { isFound } from '../../kit/lists/found';
+import { useListStops } from '../../kit/lists/arrow-key-list';
 import { SearchField } from '../../kit/lists/SearchField';
-import { useListStops } from '../../kit/lists/stops';
+import { isFound } from '../../kit/lists/search-match';
 import { type AttachmentOption, CHAT_ATTACHMENT_TABS, includesAttachment } from './attachments';
 
 interface ChatAttachmentPickerProps {

@@ -1,6 +1,6 @@
 import { Stack } from '@mui/material';
 import { useEffect, useRef } from 'react';
-import { useSecondClick } from '../../kit/second-click';
+import { useSecondClick } from '../../kit/keys/second-click';
 import { EditedMessage, type EditedMessageProps } from './EditedMessage';
 import { NewMessage, type NewMessageProps } from './NewMessage';
 import { useChatDraft } from './use-chat-draft';

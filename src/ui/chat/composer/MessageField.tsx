@@ -2,7 +2,7 @@ import { Box, type Theme } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import type { KeyboardEvent } from 'react';
 import { checkMarkStyles } from '../../editor/manuscript-styles';
-import { edgeOfText, enterText } from '../../kit/enter';
+import { edgeOfText, enterText } from '../../kit/keys/focus-new-field';
 import { WritingCheckTextField } from '../../textcheck/WritingCheckTextField';
 
 interface MessageFieldProps {

@@ -3,7 +3,7 @@ import { useTranslate } from 'react-admin';
 import { isEntryKeptFromAi } from '#shared/kept-from-ai';
 import type { ChatAttachmentRef, ChatAttachmentType } from '#shared/records/chat';
 import { formatSceneLabelWithSubtitle, positionToNumber } from '#shared/scene-labels';
-import { useWholeList } from '../../kit/whole-list';
+import { useWholeList } from '../../kit/records/whole-list';
 import { useLoreByName } from '../../novel/lore-of-novel';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import type { NovelStructure } from '../../novel/novel-structure';

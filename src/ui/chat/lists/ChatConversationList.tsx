@@ -5,7 +5,7 @@ import { Box, Card, List, ListItem, ListItemButton, Typography } from '@mui/mate
 import type { ReactNode } from 'react';
 import { useLocale, useTranslate } from 'react-admin';
 import type { ChatConversationSummary } from '#shared/records/chat';
-import { useListStops } from '../../kit/lists/stops';
+import { useListStops } from '../../kit/lists/arrow-key-list';
 import { Waiting } from '../../kit/lists/Waiting';
 import { shownChatTitle } from '../conversations';
 import { IconAction } from '../panel/IconAction';

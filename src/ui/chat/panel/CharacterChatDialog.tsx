@@ -15,9 +15,9 @@ import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { messageOf } from '../../kit/errors';
-import { isFound } from '../../kit/lists/found';
+import { useListStops } from '../../kit/lists/arrow-key-list';
 import { SearchField } from '../../kit/lists/SearchField';
-import { useListStops } from '../../kit/lists/stops';
+import { isFound } from '../../kit/lists/search-match';
 import { Waiting } from '../../kit/lists/Waiting';
 import { useLoreByName, useLoreOfNovel } from '../../novel/lore-of-novel';
 

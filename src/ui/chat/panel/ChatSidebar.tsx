@@ -2,7 +2,7 @@ import { Alert, AlertTitle } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { Waiting } from '../../kit/lists/Waiting';
-import { useOpenNovelId } from '../../kit/refreshers';
+import { useOpenNovelId } from '../../kit/records/refreshers';
 import { ChatSearchBar } from '../search/ChatSearchBar';
 import { ChatSearchProvider } from '../search/ChatSearchProvider';
 import { ChatThread } from '../thread/ChatThread';

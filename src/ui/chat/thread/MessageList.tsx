@@ -1,7 +1,7 @@
 import { Box, Stack } from '@mui/material';
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
-import { useListStops } from '../../kit/lists/stops';
+import { useListStops } from '../../kit/lists/arrow-key-list';
 import { ChatMessageRow } from '../message/ChatMessageRow';
 import { ChatTypingIndicator } from '../message/ChatTypingIndicator';
 import { useOptionalChatSearch } from '../search/ChatSearchProvider';

@@ -1,8 +1,12 @@
 import { Box, GlobalStyles, type Theme, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { Waiting } from '../../kit/lists/Waiting';
-import { LoreChangeRefresher, NoteChangeRefresher, NovelStructureRefresher } from '../../kit/refreshers';
-import { SavingStatusProvider } from '../../kit/SavingStatusProvider';
+import {
+  LoreChangeRefresher,
+  NoteChangeRefresher,
+  NovelStructureRefresher,
+} from '../../kit/records/refreshers';
+import { SavingStatusProvider } from '../../kit/saving/SavingStatusProvider';
 import { NovelEditorProvider } from '../../novel/NovelEditorProvider';
 import { ConversationSelect } from '../panel/ConversationSelect';
 import { NewChatSplitButton } from '../panel/NewChatSplitButton';

@@ -2,9 +2,9 @@ import './sorting.css';
 import { Box, type BoxProps } from '@mui/material';
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import Sortable, { type Options, type SortableEvent } from 'sortablejs';
-import { drawAtOnce } from '../draw-at-once';
-import { setCarrying } from './carrying';
-import { carryByKeyboard, putAt } from './keyboard-carrying';
+import { drawAtOnce } from '../keys/draw-at-once';
+import { setCarrying } from './dragging';
+import { carryByKeyboard, putAt } from './keyboard-sorting';
 
 /** An item that was put down: from where, and where it lies now. */
 export interface Drop {

@@ -10,10 +10,10 @@ import {
 } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { bridge } from '../bridge';
-import { takeShortcuts } from '../key-queue';
-import { useNovelSidebar } from '../NovelSidebarProvider';
-import { showStoryAgain } from '../refreshers';
-import { useSavingRegister } from '../SavingStatusProvider';
+import { useNovelSidebar } from '../frame/NovelSidebarProvider';
+import { takeShortcuts } from '../keys/key-queue';
+import { showStoryAgain } from '../records/refreshers';
+import { useSavingRegister } from '../saving/SavingStatusProvider';
 import { usePageEvent } from '../window-events';
 import type { Direction } from './direction';
 import { UndoRedo, type UndoSurroundings } from './undo-redo';

@@ -5,12 +5,12 @@ import { useNotify, useTranslate } from 'react-admin';
 import { loreFieldSelectOptions } from '#shared/channels/lore';
 import { isLabelColor } from '#shared/records/labels';
 import type { LoreFieldSelectOption } from '#shared/records/lore';
-import { useAutosave } from '../../kit/autosave';
 import { bridge } from '../../kit/bridge';
-import { ColorPickerMenu } from '../../kit/ColorPickerMenu';
-import { goOnBeside } from '../../kit/go-on-beside';
-import { requestOf } from '../../kit/last-words';
-import { useRequiredText } from '../../kit/required-text';
+import { useRequiredText } from '../../kit/fields/required-text';
+import { goOnBeside } from '../../kit/keys/focus-after-deletion';
+import { ColorPickerMenu } from '../../kit/look/ColorPickerMenu';
+import { useAutosave } from '../../kit/saving/autosave';
+import { requestOf } from '../../kit/saving/unsent-requests';
 import { DragHandle } from '../../kit/sorting/DragHandle';
 
 export const optionHandle = 'lore-option-drag-handle';

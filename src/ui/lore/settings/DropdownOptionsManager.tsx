@@ -4,11 +4,11 @@ import { Box, Button } from '@mui/material';
 import { useState } from 'react';
 import { useLocale, useNotify, useTranslate } from 'react-admin';
 import type { LoreField, LoreFieldSelectOption } from '#shared/records/lore';
-import { useAutosave } from '../../kit/autosave';
 import { bridge } from '../../kit/bridge';
-import { newRow, useCreation, withNew } from '../../kit/changes';
-import { useOpenNovelId } from '../../kit/refreshers';
-import { useSameValue } from '../../kit/same-value';
+import { newRow, useCreation, withNew } from '../../kit/records/pending-changes';
+import { useOpenNovelId } from '../../kit/records/refreshers';
+import { useSameValue } from '../../kit/records/same-value';
+import { useAutosave } from '../../kit/saving/autosave';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { DropdownOptionRow, optionHandle, optionNameOf } from './DropdownOptionRow';
 

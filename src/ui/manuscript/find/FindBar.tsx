@@ -7,7 +7,7 @@ import { Box, Typography } from '@mui/material';
 import { useEffect } from 'react';
 import { useTranslate } from 'react-admin';
 import { FindButton, FindField, FindOption, FindSurface } from '../../kit/find/FindControls';
-import { useUIState } from '../../kit/UIStateProvider';
+import { useUIState } from '../../kit/frame/UIStateProvider';
 import { useNovelSearch } from './NovelSearchProvider';
 
 function useTexts() {

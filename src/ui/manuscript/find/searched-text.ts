@@ -1,7 +1,7 @@
 import { Editor } from '@tiptap/core';
 import type { TextRange } from '#shared/records/search';
 import { findTextOccurrences, type OccurrenceOptions } from '#shared/text-occurrences';
-import { enterText } from '../../kit/enter';
+import { enterText } from '../../kit/keys/focus-new-field';
 
 /** In the order in which they are read. */
 export const textKinds = ['subtitle', 'summary', 'editor'] as const;

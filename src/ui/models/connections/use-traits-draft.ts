@@ -4,7 +4,7 @@ import { useNotify } from 'react-admin';
 import { isEmptyModelTraits } from '#shared/models/traits';
 import type { ModelTraits } from '#shared/records/models';
 import { bridge } from '../../kit/bridge';
-import { useSavingRegister } from '../../kit/SavingStatusProvider';
+import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { MODELS_QUERY_KEY } from '../use-models';
 
 interface OverriddenModel {

@@ -1,7 +1,7 @@
 import { ListItemText, MenuItem, TextField } from '@mui/material';
 import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
-import { useTypedText } from '../../kit/typed-text';
+import { useTypedText } from '../../kit/fields/text-with-default';
 import { useModels } from '../use-models';
 import {
   connectionDisplayName,

@@ -3,7 +3,7 @@ import { Box, Button, Collapse, FormControlLabel, Switch, TextField, Typography 
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { PromptModel } from '#shared/records/prompts';
-import { useTypedText } from '../../kit/typed-text';
+import { useTypedText } from '../../kit/fields/text-with-default';
 import {
   generationSettingFields,
   parseSetting,

@@ -5,11 +5,11 @@ import { CreateBase, Form, SaveButton, useNotify, useTranslate } from 'react-adm
 import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
 import { bridge } from '../../kit/bridge';
-import { enterNext } from '../../kit/enter';
 import { messageOf } from '../../kit/errors';
-import { holdKeys, type Wait } from '../../kit/key-queue';
+import { enterNext } from '../../kit/keys/focus-new-field';
+import { holdKeys, type Wait } from '../../kit/keys/key-queue';
+import { isWriting } from '../../kit/keys/writing-place';
 import { useLink } from '../../kit/link';
-import { isWriting } from '../../kit/writing-place';
 import { languageOrder } from '../language-choices';
 import { novelOpenPath } from '../open-path';
 import { PageHeading } from '../PageHeading';

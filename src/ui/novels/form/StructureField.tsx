@@ -10,7 +10,7 @@ import {
 import { useState } from 'react';
 import { required, useInput, useRecordContext, useTranslate } from 'react-admin';
 import type { Novel, StructureMode } from '#shared/records/novels';
-import { LabeledField } from '../../kit/LabeledField';
+import { LabeledField } from '../../kit/fields/LabeledField';
 import { StructureModePicker, structureModeNames } from './StructureModePicker';
 
 const isRequired = required();

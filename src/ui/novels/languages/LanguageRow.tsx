@@ -3,9 +3,9 @@ import { useMemo, useRef, useState } from 'react';
 import { useLocaleState } from 'react-admin';
 import { languages } from '#shared/channels/labels';
 import type { Language } from '#shared/records/languages';
-import { useAutosave } from '../../kit/autosave';
-import { requestOf } from '../../kit/last-words';
-import { KeptRow } from '../../kit/lists/KeptRow';
+import { KeptRow } from '../../kit/lists/EditableRow';
+import { useAutosave } from '../../kit/saving/autosave';
+import { requestOf } from '../../kit/saving/unsent-requests';
 import { isoLanguageOptions, type LanguageSuggestion } from './iso-languages';
 import { useLanguageTexts } from './texts';
 

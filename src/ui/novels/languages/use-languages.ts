@@ -1,6 +1,6 @@
 import { bridge } from '../../kit/bridge';
-import { useKeptList } from '../../kit/lists/kept-list';
-import { useWholeList } from '../../kit/whole-list';
+import { useKeptList } from '../../kit/lists/editable-list';
+import { useWholeList } from '../../kit/records/whole-list';
 import { languageOrder } from '../language-choices';
 import { useLanguageTexts } from './texts';
 

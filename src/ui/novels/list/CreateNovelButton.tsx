@@ -1,7 +1,7 @@
 import Add from '@mui/icons-material/Add';
 import { Button } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { enterNext } from '../../kit/enter';
+import { enterNext } from '../../kit/keys/focus-new-field';
 import { useLink } from '../../kit/link';
 
 export function CreateNovelButton() {

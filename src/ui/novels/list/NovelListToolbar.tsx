@@ -1,7 +1,7 @@
 import { Box, Button, ButtonGroup, FormControl, MenuItem, Select } from '@mui/material';
 import { type ChangeEvent, useEffect, useState } from 'react';
 import { ResettableTextField, useDebouncedEvent, useListContext, useTranslate } from 'react-admin';
-import { LabeledField } from '../../kit/LabeledField';
+import { LabeledField } from '../../kit/fields/LabeledField';
 import { CreateNovelButton } from './CreateNovelButton';
 import { SampleNovelButton } from './SampleNovelButton';
 

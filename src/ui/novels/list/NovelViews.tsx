@@ -8,8 +8,8 @@ import {
   useTranslate,
 } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
-import { writeOnArrival } from '../../kit/enter';
-import { useLateNavigate } from '../../kit/UnsavedChangesGuard';
+import { writeOnArrival } from '../../kit/keys/focus-new-field';
+import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
 import { coverOf } from '../covers';
 import { drawNovelAhead, lookAway, prepareNovel } from '../open-path';
 

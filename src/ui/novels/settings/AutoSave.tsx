@@ -2,9 +2,9 @@ import { Fade, Typography, type TypographyProps } from '@mui/material';
 import { useEffect, useState } from 'react';
 import { useRecordContext, useTranslate } from 'react-admin';
 import { type FieldValues, useFormContext } from 'react-hook-form';
-import { type AutosaveOptions, useAutosaver } from '../../kit/autosave';
 import { messageOf } from '../../kit/errors';
-import { isSameValue } from '../../kit/same-value';
+import { isSameValue } from '../../kit/records/same-value';
+import { type AutosaveOptions, useAutosaver } from '../../kit/saving/autosave';
 
 interface AutoSaveProps extends Pick<AutosaveOptions<FieldValues>, 'asRequest'> {
   /** Names the form among all that is saved on the page. */

@@ -17,7 +17,7 @@ import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
-import { useSavingRegister } from '../../kit/SavingStatusProvider';
+import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 
 /** Inside the novel's form. */
 export function DeleteNovelSection() {

@@ -5,7 +5,7 @@ import { Form } from 'react-admin';
 import { novels } from '#shared/channels/novels';
 import type { NovelPatch } from '#shared/records/novels';
 import { bridge } from '../../kit/bridge';
-import { requestOf } from '../../kit/last-words';
+import { requestOf } from '../../kit/saving/unsent-requests';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import { useHistoryRefresh } from '../../novel/structure-actions';
 import { AutoSave } from './AutoSave';

@@ -2,8 +2,8 @@ import { Box, Tab, Tabs, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { Loading, useTranslate } from 'react-admin';
 import { Outlet, useMatch, useNavigate } from 'react-router';
-import { belowTheBar, useFromTheTop } from '../../kit/from-the-top';
-import { CenteredNotice, NovelNotFound } from '../../kit/Notices';
+import { belowTheBar, useFromTheTop } from '../../kit/frame/scroll-to-top';
+import { CenteredNotice, NovelNotFound } from '../../kit/notices/Notices';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import { novelSettingsTabs as views } from './tabs';
 

@@ -3,7 +3,7 @@ import FileDownloadOutlined from '@mui/icons-material/FileDownloadOutlined';
 import InfoOutlined from '@mui/icons-material/InfoOutlined';
 import LabelOutlined from '@mui/icons-material/LabelOutlined';
 import Spellcheck from '@mui/icons-material/Spellcheck';
-import { part } from '../../kit/parts';
+import { part } from '../../kit/frame/lazy-parts';
 
 /** The tabs of a novel's settings, in their order. */
 export const novelSettingsTabs = [

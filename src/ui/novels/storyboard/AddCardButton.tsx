@@ -1,6 +1,6 @@
 import Add from '@mui/icons-material/Add';
 import { Button, type ButtonProps } from '@mui/material';
-import { beginByTyping } from '../../kit/begin-by-typing';
+import { beginByTyping } from '../../kit/keys/begin-by-typing';
 
 interface AddCardButtonProps extends ButtonProps {
   onClick: () => void;

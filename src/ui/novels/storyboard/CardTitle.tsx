@@ -1,5 +1,5 @@
 import { useTranslate } from 'react-admin';
-import { enterNext } from '../../kit/enter';
+import { enterNext } from '../../kit/keys/focus-new-field';
 import { offerNewTitle, useHeadingTitle } from '../../novel/heading-title';
 import type { StructureAct, StructureChapter } from '../../novel/novel-structure';
 import { headingTag } from '../../novel/part-names';

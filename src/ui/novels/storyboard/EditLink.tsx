@@ -1,6 +1,6 @@
 import Edit from '@mui/icons-material/EditOutlined';
 import { IconButton } from '@mui/material';
-import { writeOnArrival } from '../../kit/enter';
+import { writeOnArrival } from '../../kit/keys/focus-new-field';
 import { useLink } from '../../kit/link';
 
 /** From a card to its text in the manuscript. */

@@ -2,14 +2,14 @@ import { Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useState } from 'react';
 import { Loading, useTranslate } from 'react-admin';
-import { LoadFailure, NovelNotFound } from '../../kit/Notices';
+import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
 import { ManuscriptToolbar, type StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
 import { useLoreOfNovel } from '../../novel/lore-of-novel';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import type { NovelStructure } from '../../novel/novel-structure';
 import { useSceneTexts } from '../../novel/use-scene-texts';
 import { StoryboardTable } from './StoryboardTable';
-import { useStayingPlace } from './staying-place';
+import { useStayingPlace } from './scroll-position';
 
 /** The novel as cards on a table. */
 export function StoryboardScreen() {

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useIsCarrying } from '../../kit/sorting/carrying';
+import { useIsCarrying } from '../../kit/sorting/dragging';
 import type { StructureAct } from '../../novel/novel-structure';
 
 /** The acts as they lie on the table. While the writer carries a card nothing moves under their hands. */

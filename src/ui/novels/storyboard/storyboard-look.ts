@@ -1,5 +1,5 @@
 import type { SxProps, Theme } from '@mui/material';
-import { toolsWhereAttended } from '../../kit/attended';
+import { toolsWhereAttended } from '../../kit/look/tools-on-hover';
 import { sceneSummaryLook } from '../../manuscript/scene-summary-look';
 
 const belowBars = 'var(--tamber-context-layout-offset, 128px)';

@@ -1,6 +1,6 @@
 import { useMemo, useRef } from 'react';
 import { flushSync } from 'react-dom';
-import { enterDrawn } from '../../kit/enter';
+import { enterDrawn } from '../../kit/keys/focus-new-field';
 import { useCopyStructureText } from '../../novel/copy-structure-text';
 import type { NovelStructure, StructureAct, StructureChapter } from '../../novel/novel-structure';
 import { useStructureActions } from '../../novel/structure-actions';

@@ -1,6 +1,6 @@
 import { Chip, Tooltip } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { goOnBeside } from '../../kit/go-on-beside';
+import { goOnBeside } from '../../kit/keys/focus-after-deletion';
 import type { ContentSelectionItem } from './input-values';
 import { findContent, type StoryContent } from './story-content';
 

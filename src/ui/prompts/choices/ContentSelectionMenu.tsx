@@ -4,8 +4,8 @@ import { Button, CircularProgress, Divider, ListItemIcon, ListItemText, Menu, Me
 import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { PromptInput } from '#shared/records/prompts';
-import { isFound } from '../../kit/lists/found';
 import { MenuSearch } from '../../kit/lists/MenuSearch';
+import { isFound } from '../../kit/lists/search-match';
 import { settingsOf } from '../input-settings';
 import { type ContentSelectionItem, isSameItem } from './input-values';
 import { SideMenuItem } from './SideMenuItem';

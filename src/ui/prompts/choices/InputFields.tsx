@@ -11,8 +11,8 @@ import {
 } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { PromptInput } from '#shared/records/prompts';
-import { colorPalette } from '../../kit/label-colors';
-import { useTypedText } from '../../kit/typed-text';
+import { useTypedText } from '../../kit/fields/text-with-default';
+import { colorPalette } from '../../kit/look/label-colors';
 import { optionsOf, type PromptDropdownOption, settingsOf } from '../input-settings';
 import { ContentSelectionChip } from './ContentSelectionChip';
 import { ContentSelectionMenu } from './ContentSelectionMenu';

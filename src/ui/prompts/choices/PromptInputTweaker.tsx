@@ -1,5 +1,5 @@
 import { Stack } from '@mui/material';
-import { LabeledField } from '../../kit/LabeledField';
+import { LabeledField } from '../../kit/fields/LabeledField';
 import { optionsOf, settingsOf } from '../input-settings';
 import {
   CheckboxField,

@@ -2,7 +2,7 @@ import Edit from '@mui/icons-material/EditOutlined';
 import { Box, Button, IconButton, Tooltip } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { PromptInput } from '#shared/records/prompts';
-import { LabeledField } from '../../kit/LabeledField';
+import { LabeledField } from '../../kit/fields/LabeledField';
 import { optionsOf, settingsOf } from '../input-settings';
 import {
   CheckboxField,

@@ -6,7 +6,7 @@ import type { ModelConfig } from '#shared/records/models';
 import { inWritersLanguage } from '../../i18n/failures';
 import { bridge } from '../../kit/bridge';
 import { wordsOf } from '../../kit/errors';
-import { useSavingRegister } from '../../kit/SavingStatusProvider';
+import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import type { PromptInputValues } from './input-values';
 import { PromptPreviewMessage } from './PromptPreviewMessage';
 

@@ -1,7 +1,7 @@
 import WarningAmber from '@mui/icons-material/WarningAmber';
 import { Box, Tooltip } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { useUIState } from '../../kit/UIStateProvider';
+import { useUIState } from '../../kit/frame/UIStateProvider';
 import { type PromptWarning, resolvePromptWarning } from './prompt-warning';
 
 const texts: Record<PromptWarning, string> = {

@@ -1,7 +1,7 @@
 import { Card, FormControlLabel, Radio, RadioGroup } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { SettingsSection } from '../../kit/SettingsSection';
-import { type PromptWarningsMode, useUIState } from '../../kit/UIStateProvider';
+import { type PromptWarningsMode, useUIState } from '../../kit/frame/UIStateProvider';
+import { SettingsSection } from '../../kit/look/SettingsSection';
 
 const modes: PromptWarningsMode[] = ['all', 'moderated', 'nsfw', 'none'];
 

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { PromptInput } from '#shared/records/prompts';
-import type { PromptWarningsMode } from '../../kit/UIStateProvider';
+import type { PromptWarningsMode } from '../../kit/frame/UIStateProvider';
 import { freeTextOf, resolvePromptInputValue, summarizePromptInputValue } from './input-values';
 import { resolvePromptWarning } from './prompt-warning';
 

@@ -1,4 +1,4 @@
-import type { PromptWarningsMode } from '../../kit/UIStateProvider';
+import type { PromptWarningsMode } from '../../kit/frame/UIStateProvider';
 
 export type PromptWarning = 'moderated_nsfw' | 'moderated' | 'nsfw';
 

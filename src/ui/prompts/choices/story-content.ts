@@ -3,7 +3,7 @@ import { useLocale, useTranslate } from 'react-admin';
 import { isEntryKeptFromAi } from '#shared/kept-from-ai';
 import type { LoreEntry, LoreEntryType, LoreField } from '#shared/records/lore';
 import { formatSceneLabelWithSubtitle, type PartKind, positionToNumber } from '#shared/scene-labels';
-import { useWholeList } from '../../kit/whole-list';
+import { useWholeList } from '../../kit/records/whole-list';
 import { loreEntryTypeIcon } from '../../lore/entry-type-icon';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { chaptersOf, type StructureAct } from '../../novel/novel-structure';

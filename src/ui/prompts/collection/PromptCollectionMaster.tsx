@@ -4,11 +4,11 @@ import { memo, useDeferredValue } from 'react';
 import { useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import { messageOf } from '../../kit/errors';
-import { isFound } from '../../kit/lists/found';
 import { NothingFound } from '../../kit/lists/NothingFound';
 import { SearchField } from '../../kit/lists/SearchField';
+import { isFound } from '../../kit/lists/search-match';
 import { Waiting } from '../../kit/lists/Waiting';
-import { useWholeList } from '../../kit/whole-list';
+import { useWholeList } from '../../kit/records/whole-list';
 import { NewPromptMenu } from './NewPromptMenu';
 import { ListHead, PromptGroups } from './PromptGroups';
 

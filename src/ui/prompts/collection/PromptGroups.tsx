@@ -1,7 +1,7 @@
 import { Box, List, ListSubheader, Typography } from '@mui/material';
 import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
-import { type ListStop, useListStops } from '../../kit/lists/stops';
+import { type ListStop, useListStops } from '../../kit/lists/arrow-key-list';
 
 interface PromptGroupsProps<Prompt> {
   prompts: readonly Prompt[];

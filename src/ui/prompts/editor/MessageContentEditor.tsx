@@ -3,7 +3,7 @@ import { Alert, AlertTitle, Box } from '@mui/material';
 import { useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { PromptInput } from '#shared/records/prompts';
-import { isSameValue } from '../../kit/same-value';
+import { isSameValue } from '../../kit/records/same-value';
 import { buildPromptEditorContext } from '../language/schema';
 import { TemplateEditor } from './TemplateEditor';
 

@@ -1,6 +1,6 @@
 import { FormControlLabel, Stack, Switch, TextField, ToggleButton, ToggleButtonGroup } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { LabeledField } from '../../kit/LabeledField';
+import { LabeledField } from '../../kit/fields/LabeledField';
 import type { PromptFields } from './PromptSheet';
 
 const types = {

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
 import type { Prompt, PromptInput } from '#shared/records/prompts';
-import { enterDrawn } from '../../kit/enter';
+import { enterDrawn } from '../../kit/keys/focus-new-field';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { inputHandle, PromptInputEditor } from '../inputs/PromptInputEditor';
 import { useOptimisticOrder } from './use-optimistic-order';

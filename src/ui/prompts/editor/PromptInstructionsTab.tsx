@@ -2,7 +2,7 @@ import Add from '@mui/icons-material/Add';
 import { Alert, Box, Button, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { Prompt, PromptInput, PromptMessage, PromptNeed } from '#shared/records/prompts';
-import { enterDrawn } from '../../kit/enter';
+import { enterDrawn } from '../../kit/keys/focus-new-field';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { contentOf, messageHandle, PromptMessageRow } from './PromptMessageRow';
 import { useOptimisticOrder } from './use-optimistic-order';

@@ -5,10 +5,10 @@ import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import { bridge } from '../../kit/bridge';
-import { useChange, without } from '../../kit/changes';
-import { DeletionDialog } from '../../kit/DeletionDialog';
 import { messageOf } from '../../kit/errors';
-import { useSavingRegister } from '../../kit/SavingStatusProvider';
+import { DeletionDialog } from '../../kit/notices/DeletionDialog';
+import { useChange, without } from '../../kit/records/pending-changes';
+import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { PromptExportDialog } from './PromptExportDialog';
 
 export interface PromptOptionsMenuProps {

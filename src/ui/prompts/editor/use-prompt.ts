@@ -4,6 +4,7 @@ import { useNotify } from 'react-admin';
 import type { One } from '#shared/channels/define';
 import type { Prompt, PromptPatch } from '#shared/records/prompts';
 import { bridge } from '../../kit/bridge';
+import { messageOf } from '../../kit/errors';
 import {
   type Change,
   newId,
@@ -12,9 +13,8 @@ import {
   useCreation,
   withNew,
   without,
-} from '../../kit/changes';
-import { messageOf } from '../../kit/errors';
-import { usePendingWork } from '../../kit/pending-work';
+} from '../../kit/records/pending-changes';
+import { usePendingWork } from '../../kit/saving/pending-work';
 
 const promptKey = (id: string) => ['prompts', 'getOne', { id }] as const;
 

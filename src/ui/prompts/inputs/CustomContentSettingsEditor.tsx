@@ -11,8 +11,8 @@ import {
 } from '@mui/material';
 import { useId } from 'react';
 import { useTranslate } from 'react-admin';
-import { LabeledField } from '../../kit/LabeledField';
-import { useTypedText } from '../../kit/typed-text';
+import { LabeledField } from '../../kit/fields/LabeledField';
+import { useTypedText } from '../../kit/fields/text-with-default';
 import type { CustomContentSettings } from '../input-settings';
 import { allowedDefault } from './default-value';
 import { FoldingSection } from './FoldingSection';

@@ -9,7 +9,7 @@ import {
 } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { type PromptInput, PromptInputType } from '#shared/records/prompts';
-import { LabeledField } from '../../kit/LabeledField';
+import { LabeledField } from '../../kit/fields/LabeledField';
 import { settingsOf } from '../input-settings';
 import { ContentSelectionSettingsEditor } from './ContentSelectionSettingsEditor';
 import { CustomContentSettingsEditor } from './CustomContentSettingsEditor';

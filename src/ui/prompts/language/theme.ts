@@ -3,7 +3,7 @@ import type { Extension } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { tagHighlighter, tags } from '@lezer/highlight';
 import { alpha, type Theme } from '@mui/material/styles';
-import { neutralColors } from '../../kit/colors';
+import { neutralColors } from '../../kit/look/colors';
 
 const highlighting = syntaxHighlighting(
   tagHighlighter([

@@ -2,12 +2,12 @@ import { Alert, Box, Button, ButtonBase, Chip, ListItem, Typography } from '@mui
 import { useTranslate } from 'react-admin';
 import type { LibraryPrompt } from '#shared/records/prompts';
 import { messageOf } from '../../kit/errors';
-import { isFound } from '../../kit/lists/found';
+import type { ListStop } from '../../kit/lists/arrow-key-list';
 import { NothingFound } from '../../kit/lists/NothingFound';
 import { SearchField } from '../../kit/lists/SearchField';
-import type { ListStop } from '../../kit/lists/stops';
+import { isFound } from '../../kit/lists/search-match';
 import { Waiting } from '../../kit/lists/Waiting';
-import { useWholeList } from '../../kit/whole-list';
+import { useWholeList } from '../../kit/records/whole-list';
 import { byName, type PromptListProps } from '../collection/PromptCollectionMaster';
 import { ListHead, PromptGroups } from '../collection/PromptGroups';
 import { useAddToMyPrompts } from './use-add-to-my-prompts';

@@ -3,7 +3,7 @@ import { alpha, type Theme } from '@mui/material/styles';
 import { memo } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
-import { useGradually } from '../../kit/lists/gradually';
+import { useGradually } from '../../kit/lists/growing-list';
 import { formatDateTime } from '../dates';
 import type { DiffParagraph } from '../diff';
 import { useRevisionLabel } from '../revision-label';

@@ -6,7 +6,7 @@ import {
   positionToNumber,
   resolveSceneNumber,
 } from '#shared/scene-labels';
-import { shownTitle } from '../../kit/names-of-new';
+import { shownTitle } from '../../kit/records/default-names';
 import { usePartName } from '../../novel/part-names';
 import type { FlatNovelStructure } from './flat-structure';
 

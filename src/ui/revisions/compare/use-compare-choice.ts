@@ -1,6 +1,6 @@
 import { useLocation, useNavigate } from 'react-router';
 import type { RevisionEntry } from '#shared/records/revisions';
-import { useIsStayingHere } from '../../kit/UnsavedChangesGuard';
+import { useIsStayingHere } from '../../kit/saving/UnsavedChangesGuard';
 import { parseDiffScope } from './scopes';
 
 const rightRevisionKey = (novelId: string) => `tamberlyn.diff.rightRevisionId.${novelId}`;

@@ -2,7 +2,7 @@ import { Box, type Theme, useMediaQuery } from '@mui/material';
 import { type ReactNode, useState } from 'react';
 import { WindowControlButtons } from '../../kit/bars/WindowControlButtons';
 import { inTightBar, inWideBar } from '../../kit/bars/WindowTitleBar';
-import { part } from '../../kit/parts';
+import { part } from '../../kit/frame/lazy-parts';
 import { usePageEvent } from '../../kit/window-events';
 import { ProvidersDialog } from '../../models/providers-dialog';
 import { PromptCollectionDialog } from '../../prompts/prompt-collection';

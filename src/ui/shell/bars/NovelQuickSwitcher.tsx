@@ -6,10 +6,10 @@ import { type RefObject, useEffect, useRef, useState } from 'react';
 import { useGetList, useLocaleState, useTranslate } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
 import { noDrag } from '../../kit/bars/WindowTitleBar';
-import { writeOnArrival } from '../../kit/enter';
+import { writeOnArrival } from '../../kit/keys/focus-new-field';
 import { MenuSearch } from '../../kit/lists/MenuSearch';
-import { useOpenNovelId } from '../../kit/refreshers';
-import { useLateNavigate } from '../../kit/UnsavedChangesGuard';
+import { useOpenNovelId } from '../../kit/records/refreshers';
+import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
 import { prepareNovel } from '../../novels/open-path';
 
 interface NovelQuickSwitcherProps {

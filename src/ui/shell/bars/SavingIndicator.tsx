@@ -3,7 +3,7 @@ import ErrorOutline from '@mui/icons-material/ErrorOutline';
 import Sync from '@mui/icons-material/Sync';
 import { Box } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { useSavingRegister, useSavingStatus } from '../../kit/SavingStatusProvider';
+import { useSavingRegister, useSavingStatus } from '../../kit/saving/SavingStatusProvider';
 
 const looks = {
   saved: { icon: Check, text: 'raFormLayout.autosave.last_saved_at', color: 'text.secondary' },

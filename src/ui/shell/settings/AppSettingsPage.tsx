@@ -1,9 +1,9 @@
 import { Card, MenuItem, Select } from '@mui/material';
 import { useEffect } from 'react';
 import { useLocaleState, useLocales, useTranslate } from 'react-admin';
-import { LabeledField } from '../../kit/LabeledField';
-import { SettingsSection } from '../../kit/SettingsSection';
-import { useWholeList } from '../../kit/whole-list';
+import { LabeledField } from '../../kit/fields/LabeledField';
+import { SettingsSection } from '../../kit/look/SettingsSection';
+import { useWholeList } from '../../kit/records/whole-list';
 import { languageOrder } from '../../novels/language-choices';
 import { LanguagesManager } from '../../novels/languages/LanguagesManager';
 import { PageHeading } from '../../novels/PageHeading';

@@ -3,11 +3,11 @@ import { Box, Button, Divider, Drawer, IconButton, Tab, Tabs, type Theme } from 
 import { useRef } from 'react';
 import { useTranslate } from 'react-admin';
 import { keepFocus } from '../../kit/bars/keep-focus';
-import { useNovelEditorLayout } from '../../kit/NovelEditorLayout';
-import { useNovelSidebar } from '../../kit/NovelSidebarProvider';
+import { useNovelEditorLayout } from '../../kit/frame/NovelEditorLayout';
+import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
+import { useUIState } from '../../kit/frame/UIStateProvider';
 import { isMacPlatform } from '../../kit/platform';
-import { useOpenNovelId } from '../../kit/refreshers';
-import { useUIState } from '../../kit/UIStateProvider';
+import { useOpenNovelId } from '../../kit/records/refreshers';
 import { leavesText } from '../../novel/CardBesideSidebar';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { sidebarPanels } from '../areas';

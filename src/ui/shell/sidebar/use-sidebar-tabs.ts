@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useState } from 'react';
 import { letterOf } from '#shared/keyboard';
 import { bridge } from '../../kit/bridge';
-import { enterNext } from '../../kit/enter';
-import { useNovelSidebar } from '../../kit/NovelSidebarProvider';
+import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
+import { useUIState } from '../../kit/frame/UIStateProvider';
+import { enterNext } from '../../kit/keys/focus-new-field';
 import { clearPendingChatMerge, readPendingChatMerge } from '../../kit/pending-chat-merge';
-import { useOpenNovelId } from '../../kit/refreshers';
-import { useUIState } from '../../kit/UIStateProvider';
+import { useOpenNovelId } from '../../kit/records/refreshers';
 import { usePageEvent } from '../../kit/window-events';
 import { type SidebarTab, tabs } from './tabs';
 

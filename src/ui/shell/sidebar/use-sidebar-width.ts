@@ -1,7 +1,7 @@
 import { type MouseEvent, useEffect, useInsertionEffect, useRef } from 'react';
-import { useNovelEditorLayout } from '../../kit/NovelEditorLayout';
+import { useNovelEditorLayout } from '../../kit/frame/NovelEditorLayout';
+import { useUIState } from '../../kit/frame/UIStateProvider';
 import { isMacPlatform } from '../../kit/platform';
-import { useUIState } from '../../kit/UIStateProvider';
 
 const narrowest = 340;
 const widest = 600;

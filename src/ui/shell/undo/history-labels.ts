@@ -1,7 +1,7 @@
 import type { StructureMode } from '#shared/records/novels';
 import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
 import { positionToNumber } from '#shared/scene-labels';
-import { shownTitle, type Titled } from '../../kit/names-of-new';
+import { shownTitle, type Titled } from '../../kit/records/default-names';
 import { chaptersOf, type NovelStructure } from '../../novel/novel-structure';
 import { sceneNumber } from '../../novel/part-names';
 

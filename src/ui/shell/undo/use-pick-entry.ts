@@ -1,8 +1,8 @@
 import { matchPath, useLocation, useNavigate } from 'react-router';
 import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
-import { type SidebarRequest, useNovelSidebar } from '../../kit/NovelSidebarProvider';
-import { useOpenNovelId } from '../../kit/refreshers';
-import { useLateNavigate } from '../../kit/UnsavedChangesGuard';
+import { type SidebarRequest, useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
+import { useOpenNovelId } from '../../kit/records/refreshers';
+import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
 import type { Direction } from '../../kit/undo/direction';
 import { useUndoRedo } from '../../kit/undo/UndoRedoProvider';
 import { prepareNovel } from '../../novels/open-path';

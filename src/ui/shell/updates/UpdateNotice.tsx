@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { UpdateStatus } from '#shared/records/windows';
 import { inWritersLanguage } from '../../i18n/failures';
-import { CornerNotice, ProgressNotice } from '../../kit/CornerNotice';
+import { CornerNotice, ProgressNotice } from '../../kit/notices/CornerNotice';
 import { formatBytes } from '../../kit/update-status';
 import { useUpdateStatus } from './UpdateStatusProvider';
 

@@ -18,7 +18,7 @@ import { useSearchParams } from 'react-router';
 import type { LanguageAssetInfo, LanguageAssetLanguage, LanguageAssetState } from '#shared/records/textcheck';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
-import { SettingsSection } from '../../kit/SettingsSection';
+import { SettingsSection } from '../../kit/look/SettingsSection';
 import { LanguageFacts, useLanguageDownload } from './LanguageDownload';
 import { refreshLanguageData, useLanguageAssetInfo, useLanguageAssets } from './language-assets';
 import { formatLanguageFileMessage, languageFileSentence } from './language-files';

@@ -1,5 +1,5 @@
 import type { ReactNodeViewProps } from '@tiptap/react';
-import { useSecondClick } from '../../kit/second-click';
+import { useSecondClick } from '../../kit/keys/second-click';
 import { useFocusFallback } from '../focus-fallback';
 import { useRun } from '../runs';
 import { BeatForm } from './BeatForm';

@@ -4,7 +4,7 @@ import { useRef } from 'react';
 import { BeatView } from '../../editor/BeatView';
 import { texts } from '../../i18n';
 import { keepFocus } from '../../kit/bars/keep-focus';
-import { part } from '../../kit/parts';
+import { part } from '../../kit/frame/lazy-parts';
 import type { BeatControlsProps } from './BeatControls';
 import { useNearScreen } from './near-screen';
 

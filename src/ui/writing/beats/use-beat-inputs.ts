@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
-import { useSavingRegister } from '../../kit/SavingStatusProvider';
-import { isSameValue } from '../../kit/same-value';
+import { isSameValue } from '../../kit/records/same-value';
+import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import type { PromptInputValues } from '../../prompts/choices/input-values';
 
 const SAVE_DELAY_MS = 1000;

@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
 import { useNotify } from 'react-admin';
 import { bridge } from '../../kit/bridge';
-import { useWholeList } from '../../kit/whole-list';
+import { useWholeList } from '../../kit/records/whole-list';
 import { collectPromptInputs } from '../../prompts/collect-inputs';
 
 const byName = { sort: { field: 'name', order: 'ASC' } } as const;

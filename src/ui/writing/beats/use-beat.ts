@@ -4,7 +4,7 @@ import { chooseReasoningEffort } from '#shared/models/reasoning';
 import { ReasoningEffort } from '#shared/records/models';
 import { updateAiJobLabels } from '../../jobs/queue';
 import { messageOf } from '../../kit/errors';
-import { useSavingRegister } from '../../kit/SavingStatusProvider';
+import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { distanceFromScreen } from '../../novel/nearest-first';
 import { useSceneSurroundings } from '../../novel/SceneSurroundings';
 import type { TweakerTab } from '../../prompts/choices/PromptTweakerDialog';

@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core';
-import { part } from '../../kit/parts';
+import { part } from '../../kit/frame/lazy-parts';
 import type { RewriteTarget } from '../../kit/window-events';
 import type { ScenePartProps } from '../../manuscript/places';
 import { useRewriting } from './use-rewriting';

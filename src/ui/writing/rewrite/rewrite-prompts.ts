@@ -1,5 +1,5 @@
 import type { Prompt } from '#shared/records/prompts';
-import { useWholeList } from '../../kit/whole-list';
+import { useWholeList } from '../../kit/records/whole-list';
 import type { RewriteRequest } from '../../kit/window-events';
 
 const DEFAULT_PROMPT = 'prompt_lib_rewrite';

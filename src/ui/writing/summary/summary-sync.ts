@@ -8,7 +8,7 @@ import {
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { texts } from '../../i18n';
 import { bridge } from '../../kit/bridge';
-import { readWholeList } from '../../kit/whole-list';
+import { readWholeList } from '../../kit/records/whole-list';
 import type { PageEvents } from '../../kit/window-events';
 import { defaultPromptInputValues } from '../../prompts/collect-inputs';
 import { summarize } from './summarize';

@@ -23,7 +23,7 @@ import {
   UkrainianOrthographyMode,
 } from '#shared/records/textcheck';
 import { ChatMessageMarkdown } from '../../../chat/message/ChatMessageMarkdown';
-import { useIsStayingHere } from '../../../kit/UnsavedChangesGuard';
+import { useIsStayingHere } from '../../../kit/saving/UnsavedChangesGuard';
 import type { useCheckSettings } from '../../../textcheck/check-settings';
 import { MissingData } from '../../../textcheck/language-data/MissingData';
 import type { useLocaleChoice } from '../../../textcheck/locale-choice';

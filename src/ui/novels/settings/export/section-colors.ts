@@ -3,9 +3,9 @@ import { useNotify, useTranslate } from 'react-admin';
 import { novelPreferences } from '#shared/channels/novels';
 import { isLabelColor, LABEL_COLORS, type LabelColor } from '#shared/records/labels';
 import type { NovelPreferences } from '#shared/records/preferences';
-import { useAutosave } from '../../../kit/autosave';
-import { requestOf } from '../../../kit/last-words';
-import { useNovelPreferences } from '../../../kit/novel-preferences';
+import { useNovelPreferences } from '../../../kit/records/novel-preferences';
+import { useAutosave } from '../../../kit/saving/autosave';
+import { requestOf } from '../../../kit/saving/unsent-requests';
 
 /** Without a choice that can be read, the text of all sections is exported. */
 export function includedSectionColors(settings: NovelPreferences['exportSettings']): LabelColor[] {

@@ -1,11 +1,11 @@
 import { Box, TextField } from '@mui/material';
 import { labels } from '#shared/channels/labels';
 import { isLabelColor, type Label, type LabelPatch } from '#shared/records/labels';
-import { useAutosave } from '../../../kit/autosave';
-import { ColorPickerMenu } from '../../../kit/ColorPickerMenu';
-import { requestOf } from '../../../kit/last-words';
-import { KeptRow } from '../../../kit/lists/KeptRow';
-import { useRequiredText } from '../../../kit/required-text';
+import { useRequiredText } from '../../../kit/fields/required-text';
+import { KeptRow } from '../../../kit/lists/EditableRow';
+import { ColorPickerMenu } from '../../../kit/look/ColorPickerMenu';
+import { useAutosave } from '../../../kit/saving/autosave';
+import { requestOf } from '../../../kit/saving/unsent-requests';
 import { useLabelTexts } from './texts';
 
 interface LabelRowProps {

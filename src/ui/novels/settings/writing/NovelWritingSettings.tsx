@@ -1,6 +1,6 @@
 import { Box, Stack } from '@mui/material';
 import { useQuery } from '@tanstack/react-query';
-import { preferencesQuery } from '../../../kit/novel-preferences';
+import { preferencesQuery } from '../../../kit/records/novel-preferences';
 import { useNovelStructure } from '../../../novel/NovelEditorProvider';
 import { NovelSettingsForm } from '../NovelSettingsForm';
 import { AutoSummarySettingsSection } from './AutoSummarySettings';

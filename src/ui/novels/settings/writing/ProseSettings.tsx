@@ -2,8 +2,8 @@ import { Box, CircularProgress, ToggleButton, ToggleButtonGroup, Typography } fr
 import { useQuery } from '@tanstack/react-query';
 import { required, useInput, useRecordContext, useTranslate } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
-import { LabeledField } from '../../../kit/LabeledField';
-import { preferencesQuery } from '../../../kit/novel-preferences';
+import { LabeledField } from '../../../kit/fields/LabeledField';
+import { preferencesQuery } from '../../../kit/records/novel-preferences';
 import { ScenePovPicker } from '../../../manuscript/ScenePov';
 import { useCheckSettings } from '../../../textcheck/check-settings';
 import { useLanguageAssetInfo } from '../../../textcheck/language-data/language-assets';

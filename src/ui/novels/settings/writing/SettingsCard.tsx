@@ -3,11 +3,11 @@ import type { ReactNode } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { novelPreferences } from '#shared/channels/novels';
 import type { NovelPreferences } from '#shared/records/preferences';
-import { useAutosave } from '../../../kit/autosave';
 import { messageOf } from '../../../kit/errors';
-import { requestOf } from '../../../kit/last-words';
-import { useNovelPreferences } from '../../../kit/novel-preferences';
-import { isSameValue } from '../../../kit/same-value';
+import { useNovelPreferences } from '../../../kit/records/novel-preferences';
+import { isSameValue } from '../../../kit/records/same-value';
+import { useAutosave } from '../../../kit/saving/autosave';
+import { requestOf } from '../../../kit/saving/unsent-requests';
 
 interface SettingsCardProps {
   novelId: string;

@@ -1,0 +1,44 @@
+import { Button, Dialog, DialogActions, DialogContent, DialogContentText, DialogTitle } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import { flushSync } from 'react-dom';
+import { goOnBeside } from '../keys/focus-after-deletion';
+
+interface DeletionDialogProps {
+  /** What goes, where the question does not name it. */
+  subject?: string;
+  question: string;
+  /** What the button says that does it. */
+  action: string;
+  onDelete: () => void;
+  onClose: () => void;
+}
+
+/** Asks once more before something goes away. A key that is pressed twice takes nothing away. */
+export function DeletionDialog({ subject, question, action, onDelete, onClose }: DeletionDialogProps) {
+  const translate = useTranslate();
+  return (
+    <Dialog open onClose={onClose} maxWidth="xs" aria-label={action}>
+      {subject && <DialogTitle>{subject}</DialogTitle>}
+      <DialogContent>
+        <DialogContentText color="text.primary">{question}</DialogContentText>
+      </DialogContent>
+      <DialogActions>
+        <Button autoFocus onClick={onClose}>
+          {translate('ra.action.cancel')}
+        </Button>
+        <Button
+          variant="contained"
+          color="error"
+          onClick={() => {
+            // Then the button that asked for it has the focus again.
+            flushSync(onClose);
+            goOnBeside(document.activeElement);
+            onDelete();
+          }}
+        >
+          {action}
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}

@@ -1,0 +1,84 @@
+import type { DataProvider } from 'react-admin';
+import { bridge } from '../bridge';
+import { reportCrash } from '../diagnostics/crash-reports';
+import { isCrashReportingEnabled } from '../diagnostics/run-flags';
+
+const resources = [
+  'novels',
+  'series',
+  'loreGroups',
+  'loreEntries',
+  'loreFields',
+  'loreFieldSelectOptions',
+  'acts',
+  'chapters',
+  'scenes',
+  'sceneRevisions',
+  'novelRevisions',
+  'labels',
+  'languages',
+  'promptLibrary',
+  'prompts',
+  'promptInputs',
+  'promptMessages',
+  'promptModels',
+  'notes',
+  'scenesToLabels',
+  'loreMatches',
+  'scenesToLoreEntries',
+] as const;
+export type DataProviderResource = (typeof resources)[number];
+
+type Action = 'getList' | 'getOne' | 'create' | 'update' | 'delete';
+type Member = (...args: unknown[]) => Promise<unknown>;
+
+const reportsCrashes = isCrashReportingEnabled();
+
+async function ask(resource: string, action: Action, ...args: unknown[]) {
+  if (!resources.some((name) => name === resource)) throw new Error(`Unknown resource: ${resource}`);
+  const members = bridge[resource as DataProviderResource] as unknown as Record<Action, Member>;
+  try {
+    return await members[action](...args);
+  } catch (error) {
+    if (reportsCrashes) {
+      reportCrash(error, {
+        tags: { 'api.resource': resource, 'api.action': action },
+        contexts: { api: { resource, action } },
+      });
+    }
+    throw error;
+  }
+}
+
+/** Gathers the answers of single requests; the first failure fails the whole. */
+const each = async <Id, Answer>(ids: readonly Id[], request: (id: Id) => Promise<unknown>) =>
+  (await Promise.all(ids.map(request))) as Answer[];
+
+/** The story records, in the form in which the pages' frame asks for them: each resource is a bridge object. */
+export const dataProvider = {
+  getList: (resource: string, params: unknown) => ask(resource, 'getList', params),
+  getOne: (resource: string, { id }: { id: unknown }) => ask(resource, 'getOne', id),
+  create: (resource: string, { data }: { data: unknown }) => ask(resource, 'create', data),
+  update: (resource: string, { id, data }: { id: unknown; data: unknown }) =>
+    ask(resource, 'update', id, data),
+  delete: (resource: string, { id }: { id: unknown }) => ask(resource, 'delete', id),
+
+  async getMany(resource: string, { ids }: { ids: unknown[] }) {
+    const answers = await each<unknown, { data: unknown }>(ids, (id) => ask(resource, 'getOne', id));
+    return { data: answers.map(({ data }) => data).filter((record) => record !== null) };
+  },
+  getManyReference(
+    resource: string,
+    { target, id, filter, ...params }: { target: string; id: unknown; filter?: object },
+  ) {
+    return ask(resource, 'getList', { ...params, filter: { ...filter, [target]: id } });
+  },
+  async updateMany(resource: string, { ids, data }: { ids: unknown[]; data: unknown }) {
+    await each(ids, (id) => ask(resource, 'update', id, data));
+    return { data: ids };
+  },
+  async deleteMany(resource: string, { ids }: { ids: unknown[] }) {
+    await each(ids, (id) => ask(resource, 'delete', id));
+    return { data: ids };
+  },
+} as unknown as DataProvider;

@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest';
+import { texts } from '../../i18n';
+import { shownTitle, type Titled } from './default-names';
+
+test.each<[Titled, string, string]>([
+  ['act', 'Untitled Act', 'Акт без назви'],
+  ['act', 'Untitled Entry', 'Untitled Entry'],
+  ['chapter', 'Untitled Act', 'Untitled Act'],
+  ['chapter', 'Untitled Chapter', 'Розділ без назви'],
+])('to a Ukrainian writer, the title of the %s "%s" is "%s"', async (kind, stored, shown) => {
+  await texts.changeLocale('uk');
+  expect(shownTitle(kind, stored)).toBe(shown);
+});

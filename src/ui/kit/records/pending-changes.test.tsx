@@ -1,0 +1,53 @@
+import { QueryClient, QueryClientProvider, QueryObserver, useQueryClient } from '@tanstack/react-query';
+import { renderToStaticMarkup } from 'react-dom/server';
+import { expect, test, vi } from 'vitest';
+import { change, useChanges, withFields, withNew } from './pending-changes';
+
+interface Note {
+  id: string;
+  name: string;
+}
+const queryKey = ['notes', 'getList'];
+
+function Names() {
+  const notes = useQueryClient().getQueryData<Note[]>(queryKey)!;
+  const show = useChanges<Note[]>('notes');
+  return show(notes)
+    .map(({ name }) => name)
+    .join();
+}
+
+test('a change stands on the page until what is read has it, and one that is refused goes by itself', async () => {
+  const client = new QueryClient();
+  const shown = () =>
+    renderToStaticMarkup(
+      <QueryClientProvider client={client}>
+        <Names />
+      </QueryClientProvider>,
+    );
+  const oars = { id: 'oars', name: 'Oars' };
+  const net = { id: 'net', name: 'Net' };
+  client.setQueryData(queryKey, [oars]);
+  let answerReading: ((notes: Note[]) => void) | undefined;
+  const queryFn = () => new Promise<Note[]>((resolve) => (answerReading = resolve));
+  const list = new QueryObserver(client, { queryKey, queryFn, staleTime: 30_000 });
+  const leave = list.subscribe(() => {});
+
+  let answer = () => {};
+  let refuse = (_: Error) => {};
+  const creating = new Promise<void>((resolve) => (answer = resolve));
+  const renaming = new Promise<void>((_, reject) => (refuse = reject));
+  change(client, ['notes', 'weir'], withNew(net), () => creating);
+  change(client, ['notes'], withFields<Note>('net', { name: 'Nets' }), () => renaming).catch(() => {});
+  expect(shown()).toBe('Oars,Nets');
+  refuse(new Error('disk full'));
+  await vi.waitFor(() => expect(shown()).toBe('Oars,Net'));
+
+  answer();
+  await vi.waitFor(() => expect(answerReading).toBeDefined());
+  expect(shown()).toBe('Oars,Net');
+  answerReading!([oars, net]);
+  await vi.waitFor(() => expect(client.isMutating()).toBe(0));
+  expect(shown()).toBe('Oars,Net');
+  leave();
+});

@@ -1,0 +1,48 @@
+import { useQuery } from '@tanstack/react-query';
+import type { ListParams, ListResult } from '#shared/records/common';
+import { bridge } from '../bridge';
+import { useChanges } from './pending-changes';
+
+type Listed = {
+  [Name in keyof typeof bridge]: (typeof bridge)[Name] extends {
+    getList: (params: ListParams | undefined) => Promise<ListResult<infer Row>>;
+  }
+    ? { name: Name; row: Row }
+    : never;
+}[keyof typeof bridge];
+export type ListName = Listed['name'];
+export type RowOf<Name extends ListName> = Extract<Listed, { name: Name }>['row'];
+type Choice = Pick<ListParams, 'sort' | 'filter'>;
+
+const rowsPerPage = 200;
+
+/** All rows of a list, however many pages the program answers it in. */
+export async function readWholeList<Name extends ListName>(
+  name: Name,
+  choice: Choice = {},
+): Promise<RowOf<Name>[]> {
+  const { getList } = bridge[name] as { getList: (params: ListParams) => Promise<ListResult<RowOf<Name>>> };
+  const rows: RowOf<Name>[] = [];
+  for (let page = 1; ; page += 1) {
+    const { data, total } = await getList({ page, perPage: rowsPerPage, ...choice });
+    rows.push(...data);
+    if (data.length === 0 || rows.length >= total) return rows;
+  }
+}
+
+/** The same, cached and refreshed with the lists that the data provider reads. */
+export function useWholeList<Name extends ListName>(
+  name: Name,
+  choice: Choice = {},
+  { enabled = true, staleTime }: { enabled?: boolean; staleTime?: number } = {},
+) {
+  const { novelId } = (choice.filter ?? {}) as { novelId?: string };
+  const select = useChanges<RowOf<Name>[]>(name, ...(novelId ? [novelId] : []));
+  return useQuery({
+    queryKey: [name, 'getList', choice],
+    queryFn: () => readWholeList(name, choice),
+    select,
+    enabled,
+    staleTime,
+  });
+}

@@ -1,0 +1,50 @@
+import type { Ask } from '#shared/channels/define';
+import type { ChangedBlocks, UnsentRequest } from '#shared/channels/unsent-requests';
+import type { DocumentNode } from '#shared/documents/index';
+import { bridge } from '../bridge';
+import { isSameValue } from '../records/same-value';
+
+const kept = new Map<string, UnsentRequest>();
+
+/** `requestOf(scenes.update, id, { summary })`: the request that the bridge would send. */
+export const requestOf = <Args extends unknown[]>(
+  // biome-ignore lint/suspicious/noExplicitAny: any payload and any answer
+  { channel, pack }: Ask<Args, any, any>,
+  ...args: Args
+): UnsentRequest => ({ channel, payload: pack(...args) });
+
+/** With every key. Of a long text only the blocks go over that the key has changed. */
+export function keepWords(key: string, request: UnsentRequest | undefined) {
+  if (!request) return forgetWords(key);
+  const change = changedBlocks(kept.get(key)?.payload, request.payload);
+  kept.set(key, request);
+  if (change) bridge.unsentRequests.change({ key, ...change });
+  else bridge.unsentRequests.keep({ key, ...request });
+}
+
+export function forgetWords(key: string) {
+  if (kept.delete(key)) bridge.unsentRequests.forget(key);
+}
+
+interface TextUpdate {
+  data?: { content?: { content?: DocumentNode[] } | null; __known?: unknown };
+}
+
+/** Where two updates differ in their text alone. Blocks that did not change are the same objects. */
+function changedBlocks(before: unknown, now: unknown): ChangedBlocks | undefined {
+  const { content: old, __known: oldBase, ...oldData } = (before as TextUpdate | undefined)?.data ?? {};
+  const { content: text, __known: base, ...data } = (now as TextUpdate).data ?? {};
+  const [was, is] = [old?.content, text?.content];
+  // The text has just been sent, and what follows has gone on from it.
+  const isBasedOnLast = base !== oldBase && base === old;
+  if (!was || !is || !isSameValue(oldData, data) || !(isBasedOnLast || isSameValue(oldBase, base)))
+    return undefined;
+  let from = 0;
+  while (from < Math.min(was.length, is.length) && was[from] === is[from]) from += 1;
+  let [to, end] = [was.length, is.length];
+  while (to > from && end > from && was[to - 1] === is[end - 1]) {
+    to -= 1;
+    end -= 1;
+  }
+  return { from, to, blocks: is.slice(from, end), isBasedOnLast };
+}
