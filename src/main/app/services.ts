@@ -5,7 +5,7 @@ import { watchRecords, writeCounter } from '../records/record-changes';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { setLanguageNames } from '../story/languages';
-import { takeUpSearches } from '../story/search/unfinished-searches';
+import { resumeSearches } from '../story/search/unfinished-searches';
 import type { Broadcast } from './broadcast';
 import { registerChannels } from './channels';
 import { registerScripted } from './channels/scripted';
@@ -65,7 +65,7 @@ export async function composeServices(context: ProgramContext): Promise<void> {
     entitySearchIndex
       .rebuildAllDocuments()
       .catch((error) => log.warn('Failed to rebuild entity search index in background', error));
-  takeUpSearches(context.db, services).catch((error) =>
+  resumeSearches(context.db, services).catch((error) =>
     log.warn('A search is left for the next start', error),
   );
   setLanguageNames((await languages.list({ page: 1, perPage: 1000 })).data);

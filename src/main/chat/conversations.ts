@@ -26,7 +26,7 @@ const listRules: ListRules = {
   sort: { field: 'updatedAt', order: 'DESC' },
   perPage: UNLIMITED,
   maxPerPage: UNLIMITED,
-  made: sql`${conversationsTable}.rowid`,
+  creationOrder: sql`${conversationsTable}.rowid`,
 };
 
 const ownColumns = getTableColumns(conversationsTable);

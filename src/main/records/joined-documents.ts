@@ -7,8 +7,8 @@ import { same } from './patches';
 type Text = EditorDocument | null | undefined;
 
 /**
- * Brings into a stored text what was changed between two others. Answers no text when nothing of it has come in, and whether
- * everything has found its place.
+ * Merges the changes between a known and a changed text into another text. Returns null as the text if nothing was merged.
+ * `isWhole` is false if some of the changes do not fit.
  */
 export function bringIntoText(
   kind: EditorKind,
@@ -27,14 +27,14 @@ export function bringIntoText(
     const isWhole = bringChanges(joined, read(known), read(changed));
     return { text: joined.docChanged ? (joined.doc.toJSON() as EditorDocument) : null, isWhole };
   } catch {
-    // A text that no editor can open.
+    // The text is damaged, so that no editor could open it.
     return { text: null, isWhole: false };
   }
 }
 
 /**
- * Texts as their writer has made them of those that they know, together with what somebody else has made of them since. A
- * record may hold them: what is not known of it stays as the writer has it. `onDisplaced` hears of words that find no place.
+ * Merges the writer's texts with the changes that others have stored since. `own` is a document or an object of documents,
+ * `known` is the version from which the writer has continued. `onDisplaced` is called if some changes do not fit.
  */
 export function joinWithPresent<Own>(
   own: Own,
@@ -62,14 +62,14 @@ export function joinWithPresent(
   return typeof own === 'string' ? JSON.stringify(joined) : joined;
 }
 
-/** The same for columns as the database holds them. Without a document in them there is nothing to join. */
+/** Merges stored columns in the same way. Columns without a document keep the writer's value. */
 export function joinColumns(own: unknown, known: unknown, present: unknown): unknown {
   if (![own, known, present].every(holdsDocument)) return own;
   const [ownValue, ...others] = [own, known, present].map((json) => JSON.parse(json as string));
   return JSON.stringify(joinWithPresent(ownValue, others[0], others[1]));
 }
 
-/** Also one whose JSON text lies in another. */
+/** Whether a column contains a document, also as a JSON string within other JSON. */
 const holdsDocument = (value: unknown) => typeof value === 'string' && /^\{.*"type\\?":\\?"doc/.test(value);
 
 type Values = Record<string, unknown>;

@@ -39,7 +39,7 @@ it.each<[string, ListParams, number, string, number?]>([
   expect([list.data.length, list.data[0]!.title, list.total]).toEqual([length, first, total]);
 });
 
-it('sorts titles as the alphabet has them', () => {
+it('sorts titles alphabetically', () => {
   const { novels } = buildStory(createTestDatabase());
   for (const title of ['Zebra', 'Яма', 'éclair', 'Їжак', 'Apple'])
     novels.create({ title, tense: 'past', language: 'en' });
@@ -47,7 +47,7 @@ it('sorts titles as the alphabet has them', () => {
   expect(data.map(({ title }) => title)).toEqual(['Apple', 'éclair', 'Zebra', 'Їжак', 'Яма']);
 });
 
-it('lists what was made in the same moment in the order in which it was made, on whichever page', () => {
+it('sorts records with the same date in the order of creation, on every page', () => {
   const handles = createTestDatabase();
   const { novels } = buildStory(handles);
   const made = { tense: 'past', language: 'en', createdAt: time(0), updatedAt: time(0) } as const;
@@ -62,7 +62,7 @@ it('lists what was made in the same moment in the order in which it was made, on
   expect([1, 2, 3].map((page) => titleOf('ASC', page))).toEqual(['One', 'Two', 'Three']);
 });
 
-it('lists what can be read when a row is damaged, and says what is wrong with it', () => {
+it('leaves out a damaged row and logs the reason', () => {
   const report = vi.spyOn(DeferredLogger.prototype, 'error').mockImplementation(() => {});
   db.insert(novelsTable).values({ id: 'x', title: '', tense: 'past', language: 'en' }).run();
   expect(novels.list({ perPage: 100 }).data).toHaveLength(30);

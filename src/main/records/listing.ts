@@ -8,17 +8,17 @@ import { logger } from '../storage/logging';
 
 const log = logger.child('RECORDS');
 
-/** How one kind of record is listed when the request does not say, and how far it may go. */
+/** The defaults and limits for lists of a record type. */
 export interface ListRules {
   sortable: Record<string, SQLiteColumn | SQL>;
   sort: { field: string; order: SortOrder };
   perPage: number;
   maxPerPage: number;
-  /** The order in which the rows were made, for a list that reads other tables along. */
-  made?: SQL;
+  /** The column that tells the order of creation. The default is `rowid`, which is ambiguous in queries with joins. */
+  creationOrder?: SQL;
 }
 
-/** The part of a query that a list request decides; it fits `findMany` as it is. */
+/** The filter, order and page of a list request, as options for `findMany`. */
 export type PageQuery = {
   where: SQL | undefined;
   orderBy: SQL;
@@ -42,25 +42,30 @@ export function listPage<Row>(
   return { data, total };
 }
 
-function ordering({ sortable, sort, made = sql`rowid` }: ListRules, params: ListParams<unknown>): SQL {
+function ordering(
+  { sortable, sort, creationOrder = sql`rowid` }: ListRules,
+  params: ListParams<unknown>,
+): SQL {
   const field = params.sort?.field ?? sort.field;
   const column = Object.hasOwn(sortable, field) ? sortable[field]! : sortable[sort.field]!;
   const other = sort.order === 'ASC' ? 'DESC' : 'ASC';
   const order = params.sort?.order === other ? other : sort.order;
-  // What is equal stands in the order in which it was made, whoever asks.
-  return order === 'ASC' ? sql`${asc(column)}, ${made}` : sql`${desc(column)}, ${made} desc`;
+  // Rows with equal values are sorted by their creation, so that the order is always the same.
+  return order === 'ASC'
+    ? sql`${asc(column)}, ${creationOrder}`
+    : sql`${desc(column)}, ${creationOrder} desc`;
 }
 
 const alphabet = new Intl.Collator();
 
-/** For `sortable`, as a writer sorts names: the database knows numbers of characters, not alphabets. */
+/** Sorts names by the alphabet. The database itself would sort them by character codes. */
 export function byAlphabet(connection: Connection, id: SQLiteColumn, name: SQLiteColumn): SQL {
   const rows = connection.select({ id, name }).from(id.table).all() as { id: string; name: string }[];
   const ids = rows.sort((one, other) => alphabet.compare(one.name, other.name)).map(({ id }) => id);
   return sql`(SELECT key FROM json_each(${JSON.stringify(ids)}) WHERE value = ${id})`;
 }
 
-/** Whether a name contains what the writer typed, with capitals or without, and with any apostrophe. */
+/** Whether a name contains the typed text, regardless of upper case and the kind of apostrophe. */
 export const contains = (name: SQLWrapper, typed: string) =>
   sql`folded(${name}) like ${`%${foldText(typed, false)}%`}`;
 
@@ -69,7 +74,7 @@ function whole(value: unknown, absent: number): number {
   return Number.isFinite(number) ? number : absent;
 }
 
-/** One damaged row hides one thing, not the shelf on which it stands. */
+/** Reads the rows and leaves out damaged ones. */
 export function readEach<Row, Item>(rows: Row[], read: (row: Row) => Item): Item[] {
   return rows.flatMap((row) => {
     try {
@@ -80,7 +85,7 @@ export function readEach<Row, Item>(rows: Row[], read: (row: Row) => Item): Item
   });
 }
 
-/** Checks a stored row before it leaves the program. A damaged one is described on the error console. */
+/** Validates a stored row. A damaged row is logged and throws an error. */
 export function readRow<Schema extends z.ZodType>(
   schema: Schema,
   entity: string,

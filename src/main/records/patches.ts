@@ -1,13 +1,13 @@
 import type { MutationOptions } from '#shared/records/common';
 
-/** A page may send with a patch the undo group that its change belongs to. */
+/** A patch from a page, which may name the undo group of its change. */
 export type Grouped<Patch> = Patch & { __undoGroupId?: string | null };
 
 export function groupOf(patch: Grouped<object>, options: MutationOptions): string | null | undefined {
   return patch.__undoGroupId !== undefined ? patch.__undoGroupId : options.undoGroupId;
 }
 
-/** Whether a patch says anything that the stored row does not. A field that it leaves out stays as it is. */
+/** Whether a patch changes any value of the stored row. Undefined fields are ignored. */
 export function changesAnything(fields: object, stored: object): boolean {
   const now = stored as Record<string, unknown>;
   return Object.entries(fields).some(([field, value]) => value !== undefined && !same(value, now[field]));
@@ -17,7 +17,7 @@ export function same(one: unknown, other: unknown): boolean {
   return JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
 }
 
-/** The fields that a patch carries, or nothing when it carries none. */
+/** The defined fields of a patch, or undefined if there are none. */
 export function given<Fields extends object>(fields: Fields): Fields | undefined {
   const entries = Object.entries(fields).filter(([, value]) => value !== undefined);
   return entries.length > 0 ? (Object.fromEntries(entries) as Fields) : undefined;

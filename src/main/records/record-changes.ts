@@ -1,6 +1,6 @@
 import type Sqlite from 'better-sqlite3';
 
-/** A record that came, went or is another than before. */
+/** A record that was created, changed or deleted. */
 export interface RecordChange {
   record:
     | 'novel'
@@ -11,32 +11,32 @@ export interface RecordChange {
     | 'lore_entry'
     | 'lore_field'
     | 'lore_field_option'
-    /** Where the codex is named in a text; the id is the entry's. */
+    /** The mentions of a codex entry in texts. The id is that of the entry. */
     | 'lore_match'
     | 'prompt'
     | 'check_settings'
-    /** A writer's connection to models, and what is kept for its models; the id is always the connection's. */
+    /** A connection to models and the settings of its models. The id is always that of the connection. */
     | 'connection'
     | 'model_overrides'
     | 'model_availability';
-  /** `written`: the text of a scene, and nothing else; `tested`: a connection, with whatever outcome. */
+  /** `written` means that only the text of a scene has changed, `tested` that a connection was tested. */
   action: 'created' | 'updated' | 'moved' | 'reordered' | 'written' | 'tested' | 'deleted';
   id: string;
   novelId: string | null;
   seriesId: string | null;
 }
 
-/** The rows in which a record is stored, or a part of it. A change of a part counts as an update of the record. */
-interface Watched {
+/** A table that stores records or parts of them. A change of a part counts as an update of its record. */
+interface WatchedTable {
   table: string;
   record: RecordChange['record'];
   isPart?: boolean;
-  /** The ids of the record, its novel and its series, for the row `new` or `old`. */
+  /** A query for the ids of the record, its novel and its series. `row` is `new` or `old`. */
   ids: (row: string) => string;
-  /** All but the dates, if nothing else is said. */
+  /** The columns whose changes count. The default is all except the dates. */
   columns?: string[];
   on?: ('insert' | 'update' | 'delete')[];
-  /** Names the record in rows that come and go by the thousand: from the second on they are passed over. */
+  /** The column with the record's id, for tables in which thousands of rows change at once. Only the first one is noted. */
   idColumn?: string;
 }
 
@@ -51,7 +51,7 @@ const ofPrompts = (id: string) => `select ${id}, null, null`;
 const ofConnection = (row: string) =>
   `select id, null, null from llm_providers where id = ${row}.provider_id`;
 
-const watchedTables: Watched[] = [
+const watchedTables: WatchedTable[] = [
   { table: 'novels', record: 'novel', ids: (row) => `select ${row}.id, ${row}.id, ${row}.series_id` },
   { table: 'acts', record: 'act', ids: (row) => `select ${row}.id, ${row}.novel_id, null` },
   {
@@ -94,7 +94,7 @@ const watchedTables: Watched[] = [
   },
   { table: 'prompts', record: 'prompt', ids: (row) => ofPrompts(`${row}.id`) },
   ...['prompt_messages', 'prompt_inputs', 'prompt_models'].map(
-    (table): Watched => ({
+    (table): WatchedTable => ({
       table,
       record: 'prompt',
       isPart: true,
@@ -120,25 +120,25 @@ const watchedTables: Watched[] = [
 ];
 
 /**
- * The database itself notes which records change, whoever writes them, and forgets it again with a change that is
- * rolled back. What was written without a pause is told at once, after its commit.
+ * Reports which records have changed. Triggers note each change, so that a transaction that is rolled back reports nothing.
+ * Changes that are made in the same turn are reported together.
  */
-export function watchRecords(sqlite: Sqlite.Database, hear: (changes: RecordChange[]) => void): void {
-  // An entry that is named all through a novel changes thousands of times in one moment, and is told once.
+export function watchRecords(sqlite: Sqlite.Database, onChanges: (changes: RecordChange[]) => void): void {
+  // The index leaves out repeated changes: a renamed entry can have thousands of mentions.
   sqlite.exec(`
     create temp table changed_records (record text, action text, id text, novelId text, seriesId text);
     create unique index temp.changed_once on changed_records
       (id, record, action, ifnull(novelId, ''), ifnull(seriesId, ''))`);
   const take = sqlite.prepare('delete from changed_records returning *');
-  let isAwaited = false;
-  const tell = () => {
-    isAwaited = false;
+  let isScheduled = false;
+  const report = () => {
+    isScheduled = false;
     const changes = sqlite.open ? (take.all() as RecordChange[]) : [];
-    if (changes.length) hear(changes);
+    if (changes.length) onChanges(changes);
   };
   sqlite.function('note_change', () => {
-    if (!isAwaited) queueMicrotask(tell);
-    isAwaited = true;
+    if (!isScheduled) queueMicrotask(report);
+    isScheduled = true;
     return null;
   });
   sqlite.exec(
@@ -158,7 +158,7 @@ export function watchRecords(sqlite: Sqlite.Database, hear: (changes: RecordChan
           `not exists (select 1 from changed_records where id = ${row}.${idColumn} and record = '${record}')`,
       ].filter(Boolean);
       const condition = conditions.length ? `when ${conditions.join(' and ')}` : '';
-      // An "insert or ignore" would fail within a statement that has its own "on conflict": that one's rule holds for both.
+      // "insert or ignore" does not work here: an "on conflict" of the statement that fires the trigger would override it.
       sqlite.exec(`
         create temp trigger noted_${table}_${event} after ${event} on main.${table} ${condition} begin
           insert into changed_records select '${record}', ${action}, * from (${ids(row)}) where true
@@ -170,12 +170,12 @@ export function watchRecords(sqlite: Sqlite.Database, hear: (changes: RecordChan
 
 const differs = (column: string) => `old."${column}" is not new."${column}"`;
 
-function columnsOf(sqlite: Sqlite.Database, { table, columns }: Watched): string[] {
+function columnsOf(sqlite: Sqlite.Database, { table, columns }: WatchedTable): string[] {
   const all = sqlite.prepare('select name from pragma_table_info(?)').pluck().all(table) as string[];
   return columns ?? all.filter((name) => !['created_at', 'updated_at'].includes(name));
 }
 
-/** Most records that are deleted stay as hidden rows. */
+/** The SQL for the action of an update. Most deletions are updates too, since deleted records are only hidden. */
 function updateAction(columns: string[]): string {
   const parent = columns.find((name) => ['act_id', 'chapter_id'].includes(name));
   const cases = [
@@ -191,7 +191,7 @@ function updateAction(columns: string[]): string {
   return `case ${cases.filter(Boolean).join(' ')} when ${others.map(differs).join(' or ')} then 'updated' else 'written' end`;
 }
 
-/** Tells how many rows have been written since the start, of whatever kind. */
+/** Returns a function that counts all rows written since the start. */
 export function writeCounter(sqlite: Sqlite.Database): () => number {
   const total = sqlite.prepare('select total_changes()').pluck();
   return () => total.get() as number;

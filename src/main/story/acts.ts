@@ -53,7 +53,7 @@ export class ActsModel {
     this.visibility = new SceneVisibility(db, services);
   }
 
-  /** Each act comes with its chapters and scenes, and the scenes with their labels and lore entries. */
+  /** Acts with their chapters and scenes, including the labels and lore entries of the scenes. */
   list(params: ListParams<{ novelId?: string }> = {}): ListResult<Act> {
     const novelId = params.filter?.novelId;
     const visible = and(eq(actsTable.state, 'active'), novelId ? eq(actsTable.novelId, novelId) : undefined);
@@ -62,7 +62,7 @@ export class ActsModel {
     );
   }
 
-  /** All acts of a novel, filled in the same way but for the scenes' texts. */
+  /** All acts of a novel with their chapters and scenes, but without the scenes' texts. */
   outline(novelId: string): Act[] {
     const acts = this.db
       .select()
@@ -123,7 +123,7 @@ export class ActsModel {
     });
   }
 
-  /** Hides the act and all that is visible in it. */
+  /** Hides the act with its visible chapters and scenes. */
   remove(id: string, options: MutationOptions = {}): Act {
     const act = this.find(this.db, id);
     if (!act) throw new GoneError('Act to delete not found');

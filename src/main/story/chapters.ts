@@ -65,7 +65,7 @@ export class ChaptersModel {
     return this.createAll([payload], options)[0]!;
   }
 
-  /** Each comes to the end of its act. */
+  /** Adds each chapter at the end of its act. */
   createAll(payloads: ChapterInput[], options: MutationOptions = {}): Chapter[] {
     if (payloads.length === 0) return [];
     const now = new Date().toISOString();
@@ -134,7 +134,7 @@ export class ChaptersModel {
     return Chapter.parse({ ...chapter, state: 'deleted', updatedAt: now });
   }
 
-  /** Puts the chapters in this order under the act; a chapter of another act moves over. */
+  /** Sorts the chapters of an act. Listed chapters of other acts move to this one. */
   reorder(actId: string, order: string[], options: MutationOptions = {}): { success: true } {
     this.db.transaction((tx) => {
       const before = arrange(tx, chapterLevel, [{ parentId: actId, order }]);

@@ -17,7 +17,7 @@ function block(text: string) {
   return { type: 'paragraph', content: [{ type: 'text', text }] };
 }
 
-test('a model knows of the codex what the writer does not keep back', () => {
+test('models see the codex without the parts that the writer hides from them', () => {
   const { db } = createTestDatabase();
   insertSmallNovel(db);
   db.insert(seriesTable).values({ id: 'series', title: 'Rivers' }).run();

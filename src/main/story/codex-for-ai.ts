@@ -13,30 +13,30 @@ import { matchesLoreFilter, ownersFor } from './lore-owners';
 
 type EntryRow = Omit<typeof loreEntriesTable.$inferSelect, 'name' | 'notes'>;
 
-/** A lore entry without what the writer keeps back. */
+/** A lore entry without the parts that the writer hides from models. */
 export interface CodexEntry extends EntryRow {
   name: string;
-  /** What it says in the custom details, by their ids. */
+  /** The values of the custom fields, by the field's id. */
   fields: Record<string, LoreFieldValueContent>;
-  /** All details in which it says something, also those that stay private. */
+  /** The ids of all fields with a value, including hidden ones. */
   detailIds: string[];
 }
 
 export interface CodexForAi {
   entries: CodexEntry[];
-  /** The custom details that a model may know. */
+  /** The custom fields that are not hidden from models. */
   fields: ReturnType<typeof readFields>;
 }
 
-/** Who is going to read it. */
+/** The request for which the codex is read. */
 export interface Audience {
-  /** The prompt is marked NSFW. */
+  /** Whether the prompt is marked NSFW. */
   isNsfw?: boolean;
-  /** Hidden entries that the writer shows all the same. */
+  /** Hidden entries that are allowed all the same: the writer has attached them, or the model has written them. */
   allowedEntryIds?: ReadonlySet<string>;
 }
 
-/** The lore that a novel has of its own and of its series, as a model may know it. */
+/** Reads the lore of a novel and its series without the parts that are hidden from models. */
 export function readCodexForAi(
   connection: Connection,
   novelId: string,

@@ -21,7 +21,7 @@ interface Answer<Item = IgnoredGrammarOccurrence> {
 const OfNovel = z.object({ novelId: z.string().min(1) });
 const OfId = z.object({ id: z.string().min(1) });
 
-/** The findings that the writer chose to ignore, for as long as the passage around them stays as it is. */
+/** The findings of the grammar check that the writer ignores. They are recognised by the words around them. */
 export class IgnoredGrammarOccurrencesModel {
   constructor(private readonly db: Database) {}
 
@@ -57,7 +57,7 @@ export class IgnoredGrammarOccurrencesModel {
       .map(read);
   }
 
-  /** Forgets what no finding of the newest check is any more, and learns how the text around the others has changed. */
+  /** Deletes entries that the newest check no longer finds, and updates the surrounding words of the others. */
   pruneStaleForSceneSurface(
     sceneId: string,
     surface: Surface,
@@ -66,7 +66,7 @@ export class IgnoredGrammarOccurrencesModel {
     const stale: { id: string }[] = [];
     for (const { id, ...ignored } of this.listForScene(sceneId, surface)) {
       const [finding] = findIgnored(findings, ignored);
-      if (finding) this.learnSurroundings(id, finding);
+      if (finding) this.updateSurroundings(id, finding);
       else stale.push({ id });
     }
     if (stale.length > 0) {
@@ -76,16 +76,16 @@ export class IgnoredGrammarOccurrencesModel {
     return answer(stale);
   }
 
-  private learnSurroundings(id: string, { prefix, suffix }: GrammarFinding) {
+  private updateSurroundings(id: string, { prefix, suffix }: GrammarFinding) {
     const { prefix: before, suffix: after } = ignoredTable;
-    const hasMoved = and(eq(ignoredTable.id, id), or(ne(before, prefix), ne(after, suffix)));
-    // Two that have come to stand alike are one.
+    const hasChanged = and(eq(ignoredTable.id, id), or(ne(before, prefix), ne(after, suffix)));
+    // Two entries may now have the same surroundings. One of them is then deleted.
     this.db.run(
-      sql`update or replace ${ignoredTable} set prefix = ${prefix}, suffix = ${suffix} where ${hasMoved}`,
+      sql`update or replace ${ignoredTable} set prefix = ${prefix}, suffix = ${suffix} where ${hasChanged}`,
     );
   }
 
-  /** A finding that is ignored already keeps its entry. */
+  /** Returns the existing entry if the finding is already ignored. */
   create(input: IgnoredGrammarOccurrenceInput): IgnoredGrammarOccurrence {
     const values = IgnoredGrammarOccurrenceInput.parse(input);
     const added = this.db.insert(ignoredTable).values(values).onConflictDoNothing().returning().get();

@@ -29,7 +29,7 @@ afterEach(() => {
 const history = () => undo.list().map(({ actionType, description }) => `${actionType}: ${description}`);
 const sceneLinks = () => handles.db.select().from(scenesLabelsTable).all();
 
-test('the history says what happened to a label', () => {
+test('the history describes changes of labels', () => {
   const { id } = labels.create({ label: 'Draft', color: 'blue' });
   labels.update(id, { label: 'First draft' });
   labels.update(id, { label: 'Rough' });
@@ -49,7 +49,7 @@ test('the history says what happened to a label', () => {
   expect(() => labels.remove(id)).toThrow('Label to delete not found');
 });
 
-test('a renamed label keeps its place, and undoing that keeps the links made since', async () => {
+test('a renamed label keeps its position, and the undo keeps links added since', async () => {
   const { id } = labels.create({ label: 'Draft', position: 4 });
   labels.update(id, { label: 'Rough' });
   links.create({ sceneId: 'dawn', labelId: id });
@@ -59,7 +59,7 @@ test('a renamed label keeps its place, and undoing that keeps the links made sin
   expect(sceneLinks()).toHaveLength(1);
 });
 
-test('a deleted label comes back with the links whose other end still stands', async () => {
+test('a restored label gets its links back, except those to deleted records', async () => {
   const { id } = labels.create({ label: 'Draft' });
   for (const sceneId of ['dawn', 'dusk']) links.create({ sceneId, labelId: id });
   handles.db.insert(novelsToLabels).values({ novelId: 'novel', labelId: id }).run();
@@ -71,7 +71,7 @@ test('a deleted label comes back with the links whose other end still stands', a
   expect(handles.db.select().from(novelsToLabels).all()).toEqual([{ novelId: 'novel', labelId: id }]);
 });
 
-test('reordering puts the named labels first and the others behind them', () => {
+test('reordering moves the given labels to the front', () => {
   const [a, b, c, d] = ['a', 'b', 'c', 'd'].map((label, position) => labels.create({ label, position }).id);
   const order = () =>
     labels
@@ -91,7 +91,7 @@ test('reordering puts the named labels first and the others behind them', () => 
   expect(reorders).toMatchObject([{ before: { order: [a, b, c, d] }, after: { order: [d, c, a, b] } }]);
 });
 
-test('a link is made once, comes back from hiding and is gone once removed', () => {
+test('a link is created only once, restored if hidden, and deleted when removed', () => {
   const { id: labelId } = labels.create({ label: 'Draft' });
   const id = `dawn:${labelId}`;
   expect(links.create({ sceneId: 'dawn', labelId })).toEqual({
@@ -116,7 +116,7 @@ test('a link is made once, comes back from hiding and is gone once removed', () 
   expect(() => links.remove('dawn:')).toThrow('Invalid composite ID for scene-to-label deletion.');
 });
 
-test('a link to something that does not exist leaves no trace', () => {
+test('a link to a missing record is refused and not recorded', () => {
   const loreLinks = new ScenesToLoreEntriesModel(handles.db, undo);
   expect(() => loreLinks.create({ sceneId: 'dawn', loreEntryId: 'nobody' })).toThrow();
   expect(undo.list()).toEqual([]);

@@ -9,7 +9,7 @@ import { labelsTable, novelsToLabels, scenesLabelsTable } from '../storage/schem
 import { mergingWithin, recordChange } from './undo/record-change';
 import type { UndoHistoryModel } from './undo/undo-log';
 
-/** A label with everything that its deletion takes away. */
+/** A label with all links that are deleted with it. */
 export interface LabelSnapshot {
   id: string;
   label: string;
@@ -26,7 +26,7 @@ const listRules: ListRules = {
   maxPerPage: 500,
 };
 
-/** The one list of labels that all novels share. */
+/** The labels, which all novels share. */
 export class LabelsModel {
   constructor(
     private readonly db: Database,
@@ -107,7 +107,7 @@ export class LabelsModel {
     });
   }
 
-  /** Puts the named labels first; the others follow in their present order. */
+  /** Moves the given labels to the front in this order. */
   reorder(orderedIds: string[], options: MutationOptions = {}): { success: true } {
     this.db.transaction((tx) => {
       const labels = tx

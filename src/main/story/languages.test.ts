@@ -13,7 +13,7 @@ beforeEach(() => {
 
 afterEach(() => handles.sqlite.close());
 
-test('languages are listed by place, then name, with the number of novels in them', () => {
+test('languages are sorted by position and name, and have the number of their novels', () => {
   insertSmallNovel(handles.db);
   handles.db.run(
     `insert into languages (id, name, position) values ('en', 'English', 1), ('uk', 'Ukrainian', 1)`,
@@ -33,7 +33,7 @@ test('languages are listed by place, then name, with the number of novels in the
   expect(() => languages.remove(french.id)).toThrow('Language to delete not found');
 });
 
-test('prompts call a language by the name it has now', () => {
+test('prompts use the current name of a language', () => {
   setLanguageNames([{ id: 'en', name: 'English' }]);
   const french = languages.create({ name: 'French' });
   const welsh = languages.create({ name: 'Welsh' });

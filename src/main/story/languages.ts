@@ -16,7 +16,7 @@ const listRules: ListRules = {
 const itsNovels = eq(novelsTable.language, languagesTable.id);
 const novelCount = sql<number>`(select count(*) from ${novelsTable} where ${itsNovels})`;
 
-/** The languages that a writer writes in. */
+/** The languages in which the writer's novels are written. */
 export class LanguagesModel {
   constructor(private readonly db: Database) {}
 
@@ -81,7 +81,7 @@ function keepName(language: Language): Language {
   return language;
 }
 
-// The names by which prompts call the languages, held so that building a prompt reads no table for them.
+// The names of the languages for prompts, cached so that building a prompt does not read the table.
 
 let names = new Map<string, string>();
 

@@ -28,9 +28,9 @@ import { recordEditorStep } from './undo/editor-steps';
 import { mergingWithin, recordChange } from './undo/record-change';
 import type { UndoHistoryModel } from './undo/undo-log';
 
-/** An entry as the history tells of it. */
+/** A lore entry as it is stored in the undo history. */
 export type LoreEntrySnapshot = typeof loreEntriesTable.$inferSelect & {
-  /** What the entry says in the custom fields, by the field's id. */
+  /** The values of the custom fields, by the field's id. */
   fields: Record<string, unknown>;
 };
 
@@ -60,7 +60,7 @@ interface Collaborators {
   searchIndex: EntitySearchIndexService;
 }
 
-/** The entries of the codex: characters, places, objects and whatever else a story is made of. */
+/** The entries of the codex, such as characters, places and objects. */
 export class LoreEntriesModel {
   private readonly outlines = new LoreOutlines();
 
@@ -113,7 +113,7 @@ export class LoreEntriesModel {
     return this.getOne(created.id)!;
   }
 
-  /** `whenSearched` tells when the novel's texts are searched for the entry's present names. */
+  /** After a change of names, the texts are searched again for mentions. `whenSearched` resolves when that is done. */
   update(id: string, patch: LoreEntryPatch, options: MutationOptions = {}): LoreEntry | null {
     const { __known, ...sent } = LoreEntryPatch.parse(patch);
     let hasDisplacedText: boolean | undefined;
@@ -200,7 +200,7 @@ export class LoreEntriesModel {
 
 const readEntry = (row: unknown) => readRow(LoreEntry, 'lore entry', row);
 
-/** An entry that says the same again is in the state that it was in. */
+/** Leaves out the date, so that an undo in the editor can be recognised as a return to an earlier state. */
 const withoutDate = ({ updatedAt: _, ...snapshot }: LoreEntrySnapshot) => snapshot;
 
 const isInUseAgain = (before: LoreEntrySnapshot | null, after: LoreEntrySnapshot) =>
@@ -215,7 +215,7 @@ function removeValues(connection: Connection, entryId: string, fieldIds: string[
   connection.delete(valuesTable).where(named).run();
 }
 
-/** A value that changes stays the same row: undo finds out what was changed in it. */
+/** Updates existing rows instead of replacing them, since undo tracks the changes of each row. */
 function writeValues(connection: Connection, entryId: string, fields: Record<string, unknown> = {}): void {
   const target = [valuesTable.loreEntryId, valuesTable.loreFieldId];
   for (const [loreFieldId, value] of Object.entries(fields)) {

@@ -2,7 +2,7 @@ import { type AnyColumn, and, eq, exists, inArray } from 'drizzle-orm';
 import type { Connection } from '../storage/database';
 import { loreEntriesTable, scenesTable, scenesToLoreEntries } from '../storage/schema';
 
-/** Links show while the writer sees the scene and the entry is in use. Call it when one of them is back. */
+/** Shows the links between scenes and entries again after a scene or an entry was restored. Both must be active. */
 export function showLinks(
   connection: Connection,
   returned: { entryId: string } | { sceneIds: string[] },

@@ -26,7 +26,7 @@ const listRules: ListRules = {
 const active = eq(optionsTable.state, 'active');
 export const optionOrder = [asc(optionsTable.position), asc(optionsTable.createdAt), asc(optionsTable.id)];
 
-/** What a dropdown of the codex offers. A removed option is archived: entries may still name it. */
+/** The options of the codex's dropdown fields. Removed options are archived, since entries may still use them. */
 export class LoreFieldSelectOptionsModel {
   constructor(
     private readonly db: Database,

@@ -14,9 +14,9 @@ import type { UndoHistoryModel } from './undo/undo-log';
 
 type FieldRow = typeof loreFieldsTable.$inferSelect;
 
-/** A field as the history tells of it. */
+/** A field as it is stored in the undo history. */
 export type LoreFieldSnapshot = FieldRow & {
-  /** Every option whatever its state; absent where the change left them alone. */
+  /** All options, including archived ones. Missing if the change does not concern them. */
   selectOptions?: Omit<OptionRow, 'loreFieldId'>[];
 };
 
@@ -40,7 +40,7 @@ interface Collaborators {
   searchIndex: EntitySearchIndexService;
 }
 
-/** The custom details of a codex. A removed field is archived: the entries keep what they say in it. */
+/** The custom fields of the codex. Removed fields are archived, so that the entries keep their values. */
 export class LoreFieldsModel {
   constructor(
     private readonly db: Database,
@@ -119,7 +119,7 @@ export class LoreFieldsModel {
     });
   }
 
-  /** Puts the named options first; the others follow in their present order. */
+  /** Moves the given options to the front in this order. */
   reorderOptions(fieldId: string, optionIds: string[], options: MutationOptions = {}): { success: true } {
     this.db.transaction((tx) => {
       const field = findWithOptions(tx, fieldId);

@@ -19,7 +19,7 @@ const listRules: ListRules = {
   maxPerPage: 500,
 };
 
-/** Named, coloured categories of a codex. */
+/** The groups of the codex, each with a name and a colour. */
 export class LoreGroupsModel {
   constructor(private readonly db: Database) {}
 

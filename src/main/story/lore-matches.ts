@@ -7,7 +7,7 @@ import { generateUniqueString, loreMatchesTable as matchesTable, scenesTable } f
 
 export type StoredLoreMatch = typeof matchesTable.$inferSelect;
 
-/** Keeps the mentions that a page has found in the text it shows. */
+/** The stored mentions of lore entries in texts. */
 export class LoreMatchesModel {
   private readonly matches: SourceMatches;
 
@@ -15,7 +15,7 @@ export class LoreMatchesModel {
     this.matches = new SourceMatches(db);
   }
 
-  /** Without those in hidden scenes. */
+  /** Mentions in hidden scenes are left out. */
   listAll(loreEntryId?: string): ListResult<StoredLoreMatch> {
     const ofEntry = loreEntryId ? eq(matchesTable.loreEntryId, loreEntryId) : undefined;
     const isVisible = or(isNull(matchesTable.sceneId), eq(scenesTable.state, 'active'));
@@ -39,7 +39,7 @@ export class LoreMatchesModel {
   }
 }
 
-/** The text in which mentions stand. */
+/** The text that contains the mentions. */
 interface MentionSource {
   sourceType: LoreMatchSourceType;
   sourceId: string;
@@ -57,8 +57,8 @@ interface Match {
 type StoredPlace = Omit<Match, 'endIndex'> & { row: number };
 
 /**
- * The mentions of one text at a time. Every pause in the writing replaces them, and mostly all that has changed
- * is the place of those behind the last keystroke: one statement moves them, and no index is touched.
+ * Replaces the stored mentions of a text. This happens at every pause in the writing, and usually only moves the mentions after
+ * the cursor. One statement then updates their positions without touching an index.
  */
 export class SourceMatches {
   private readonly statements;
@@ -115,8 +115,8 @@ const isSame = (old: StoredPlace, match: Match, distance: number) =>
 const rowid = sql`${matchesTable}.rowid`;
 
 /**
- * Built once, because building a statement takes longer than running it. A text can hold more mentions than a
- * statement takes values, so one value carries them all.
+ * Prepared once, because building a statement takes longer than running it. All mentions are passed as one JSON value, since
+ * the number of parameters of a statement is limited.
  */
 function prepareStatements(db: Database) {
   const { loreEntryId, matchedText, isManual, startIndex, endIndex, sourceId, sourceType } = matchesTable;

@@ -36,7 +36,7 @@ const update = async (...change: Parameters<LoreEntriesModel['update']>) => {
   await entries.whenSearched();
 };
 
-/** As "dawn:manuscript Ann@0". */
+/** The mentions in the form "dawn:manuscript Ann@0". */
 const found = () =>
   handles.db
     .select()
@@ -45,7 +45,7 @@ const found = () =>
     .all()
     .map((match) => `${match.sourceId}:${match.sourceType} ${match.matchedText}@${match.startIndex}`);
 
-test('every text of a novel is searched, but what is hidden and what the entry says of itself', async () => {
+test('mentions are found in all visible texts, except those of an entry in its own description', async () => {
   const ann = addEntry('Ann', { description: 'Ann is the sister of Tom.' });
   addEntry('Tom', { aiVisibility: 'hidden' });
   addEntry('weir', { aiVisibility: 'manual' });
@@ -69,7 +69,7 @@ test('every text of a novel is searched, but what is hidden and what the entry s
   );
 });
 
-test('a description mentions others by whole names, with or without letters', async () => {
+test('descriptions mention other entries by whole names, including names without letters', async () => {
   for (const name of ['42', 'Dr. Ó Briain', 'Ann Lee', 'Lee']) addEntry(name);
   const ann = addEntry('Ann', { description: 'Ann knows DR. Ó BRIAIN and lee, born in 42, not Leeds.' });
   expect(found()).toEqual(
@@ -77,7 +77,7 @@ test('a description mentions others by whole names, with or without letters', as
   );
 });
 
-test('texts are searched for the names of the moment, also after a change that was rolled back', () => {
+test('texts are searched for the current names, also after a rolled back change', () => {
   const ann = addEntry('Ann');
   mentions.syncForScene(handles.db, 'dawn');
   expect(found()).toEqual(['dawn:manuscript Ann@0']);
@@ -115,7 +115,7 @@ test('mentions move with the text around them', () => {
   expect(handles.db.select().from(loreMatchesTable).get()?.endIndex).toBe(3);
 });
 
-test('a text can name an entry more often than a statement takes values, and then no more', async () => {
+test('a text can contain thousands of mentions, and lose them again', async () => {
   const often = paragraph('a '.repeat(40_000));
   handles.db.update(scenesTable).set({ content: often }).where(eq(scenesTable.id, 'dawn')).run();
   const entry = addEntry('A');
@@ -140,7 +140,7 @@ test('renaming an entry searches the whole novel again', async () => {
   expect(found()).toEqual(['dawn:manuscript Tom@8']);
 });
 
-test('a new entry is looked for in the whole novel, and one that shall be found again', async () => {
+test('the whole novel is searched for a new entry and for one that is shown again', async () => {
   const tom = addEntry('Tom');
   await vi.waitFor(() => expect(found()).toEqual(['dawn:manuscript Tom@8']));
   await update(tom, { aiVisibility: 'manual' });
@@ -149,7 +149,7 @@ test('a new entry is looked for in the whole novel, and one that shall be found 
   expect(found()).toEqual(['dawn:manuscript Tom@8']);
 });
 
-test('the novels of a series name its entries, from the day on which they join it', async () => {
+test('novels mention the entries of their series, also after joining it later', async () => {
   handles.db.insert(seriesTable).values({ id: 'series', title: 'Rivers' }).run();
   const weir = entries.create({ name: 'weir', seriesId: 'series' }).id;
   await mentions.rescanNovel('novel');
@@ -161,7 +161,7 @@ test('the novels of a series name its entries, from the day on which they join i
   expect(found()).toEqual(['dawn:manuscript Ann@0']);
 });
 
-test('a page replaces the mentions of one text, whole or not at all', () => {
+test('a page replaces all mentions of a text, or none if one is invalid', () => {
   const matches = new LoreMatchesModel(handles.db);
   const loreEntryId = addEntry('Ann');
   const match = { loreEntryId, startIndex: 0, endIndex: 3, matchedText: 'Ann' };
@@ -176,7 +176,7 @@ test('a page replaces the mentions of one text, whole or not at all', () => {
   expect(() => matches.sync({ matches: [match] })).toThrow('Lore match sync requires a sourceId.');
 });
 
-test('a passage shows whole words around a mention, and nothing of a source that is gone', async () => {
+test('passages show whole words around a mention and leave out deleted sources', async () => {
   const matches = new LoreMatchesModel(handles.db);
   const tom = addEntry('Tom');
   const water = 'water '.repeat(30);
@@ -211,7 +211,7 @@ test('a passage shows whole words around a mention, and nothing of a source that
   ]);
 });
 
-test('a long novel is searched again without keeping other requests waiting', async () => {
+test('searching a long novel does not block other requests', async () => {
   const names = Array.from({ length: 300 }, (_, index) => `Person${toLetters(index)}`);
   for (const name of names) addEntry(name, { description: `${name} knows ${names[7]}.` });
   const text = Array.from({ length: 2000 }, (_, at) => (at % 50 ? 'water' : names[at % 300])).join(' ');
@@ -229,7 +229,7 @@ test('a long novel is searched again without keeping other requests waiting', as
 
 const toLetters = (number: number) => String.fromCharCode(97 + (number % 26), 97 + Math.floor(number / 26));
 
-test('of two entries with one name the other is found when one goes, however it goes', async () => {
+test('when one of two entries with the same name is removed, the other is found instead', async () => {
   const first = addEntry('Ann');
   const second = addEntry('Ann');
   const named = async () => {

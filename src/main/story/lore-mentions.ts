@@ -23,18 +23,18 @@ import { sceneIdsOfNovel } from './structure';
 
 const log = logger.child('LORE_MENTION_SERVICE');
 
-/** The names that a novel's texts are searched for, and the state of the codex from which they were taken. */
+/** The names of a novel's lore entries. They are valid while `state` equals that of the codex. */
 interface KnownNames {
   state: number;
   entries: NamedEntry[];
   matcher: LoreMentionMatcher;
-  /** By the first word of each of their names: a text without it cannot name them. */
+  /** The entries by the first word of their names. A text without this word cannot mention them. */
   entriesByWord: Map<string, NamedEntry[]>;
 }
 
 const wordsOf = (text: string): string[] => plainApostrophes(text.toLowerCase()).match(/\p{L}+/gu) ?? [];
 
-/** Under an empty word those that are also called something without letters. */
+/** Entries with a name without letters are also listed under an empty word. */
 function groupByFirstWord(entries: NamedEntry[]): Map<string, NamedEntry[]> {
   const groups = new Map<string, NamedEntry[]>();
   for (const entry of entries) {
@@ -48,14 +48,14 @@ function groupByFirstWord(entries: NamedEntry[]): Map<string, NamedEntry[]> {
   return groups;
 }
 
-/** Keeps for every text of a novel where its lore entries are named. */
+/** Finds and stores the mentions of lore entries in all texts of a novel. */
 export class LoreMentionService {
   private readonly known = new Map<string, KnownNames>();
-  /** The names for which every text of a novel has been searched. */
+  /** The state of the codex at the last scan of each novel. */
   private readonly searchedFor = new Map<string, number>();
   private readonly awaitedScans = new Map<string, Promise<void>>();
   private lastScan: Promise<void> = Promise.resolve();
-  /** Owners of lore whose names have changed and are not searched for yet. */
+  /** The owners of renamed lore entries whose texts still have to be searched. */
   private readonly renamed: Owned[] = [];
   private search: Promise<void> | undefined;
 
@@ -75,7 +75,7 @@ export class LoreMentionService {
     this.matches.replace(source, this.find(connection, novelId, text ?? '', leftOutEntryId));
   }
 
-  /** Reads the scene's texts if they are not given. */
+  /** `texts` are read from the database by default. */
   syncForScene(connection: Connection, sceneId: string, texts = this.readScene(sceneId)): void {
     log.info(`Syncing mentions for scene ${sceneId}`);
     if (!texts) return;
@@ -84,7 +84,7 @@ export class LoreMentionService {
     this.sync(connection, { ...source, sourceType: 'summary', text: texts.summary });
   }
 
-  /** An entry never mentions itself. */
+  /** Searches the description of an entry for other entries. */
   syncForLoreEntry(connection: Connection, entryId: string): void {
     log.info(`Syncing mentions for lore entry ${entryId}`);
     const entry = connection
@@ -114,7 +114,7 @@ export class LoreMentionService {
     connection.delete(loreMatchesTable).where(eq(loreMatchesTable.sourceId, sourceId)).run();
   }
 
-  /** Resolves when all texts are searched for the names that have just changed, if any have. */
+  /** Resolves when all texts have been searched for recently changed names. */
   whenSearched(): Promise<void> {
     return this.search ?? Promise.resolve();
   }
@@ -134,9 +134,8 @@ export class LoreMentionService {
   }
 
   /**
-   * Scans every text of a novel again if its names have changed, in slices between which other requests are
-   * served. The scan starts after the caller's own work; one that is asked for while another waits to start is
-   * the same scan.
+   * Searches all texts of a novel again if names have changed. It starts in a later turn, and calls until then share the same
+   * scan. Other requests are answered in between.
    */
   rescanNovel(novelId: string): Promise<void> {
     const awaited = this.awaitedScans.get(novelId);
@@ -160,7 +159,7 @@ export class LoreMentionService {
     log.info(`Rescanning entire novel ${novelId} for mentions.`);
     await writeInSlices(this.db, this.textsOf(novelId), (sync) => sync());
     this.searchedFor.set(novelId, state);
-    // Names may have changed again meanwhile.
+    // Names that have changed during the scan still need theirs, so only the causes from before are deleted.
     const searched = causes.map((row) => row.cause);
     this.db.delete(unfinishedSearchesTable).where(inArray(cause, searched)).run();
     log.info(`Finished rescanning novel ${novelId}.`);
@@ -183,7 +182,7 @@ export class LoreMentionService {
     const lowered = plainApostrophes(text.toLowerCase());
     if (!own || !namesOf(own).some((name) => lowered.includes(name.toLowerCase())))
       return findMentions(text, matcher);
-    // Leaving an entry out takes a matcher of its own, and one of all the novel's names is costly to compile.
+    // Leaving out an entry needs a new matcher. To keep it small, it gets only entries whose first word is in the text.
     const possible = new Set(['', ...wordsOf(text)].flatMap((word) => entriesByWord.get(word) ?? []));
     return findLoreMentions(
       text,
@@ -222,17 +221,16 @@ export class LoreMentionService {
 const differs = (column: string) => `old.${column} is not new.${column}`;
 
 /**
- * The database itself tells when lore names have changed, whoever wrote them: the state takes a new value with
- * the change, and its old one again when the change is rolled back.
+ * Reports changes of lore names through triggers. Each change gives `lore_names` a new state, which a rollback also resets.
  */
-function watchNames(db: Database, hear: (owned: Owned) => void): void {
+function watchNames(db: Database, onChange: (owned: Owned) => void): void {
   db.run(sql`create temp table if not exists lore_names as select random() as state`);
   db.$client.function('hear_lore_names', (novelId, seriesId) => {
-    hear({ novelId, seriesId } as Owned);
+    onChange({ novelId, seriesId } as Owned);
     return null;
   });
   const named = ['name', 'aliases', '"aiVisibility"', 'state', 'novel_id', 'series_id'];
-  // The search comes later. What a crash keeps it from is taken up by the next start.
+  // The search runs later. If the program ends before, this row makes the next start repeat it.
   const note = (users: string) =>
     `insert into unfinished_searches
       select id, 'names ' || lore_names.state from novels, lore_names where ${users}`;

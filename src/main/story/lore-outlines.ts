@@ -10,13 +10,13 @@ import {
 } from '../storage/schema';
 import { matchesLoreFilter, ownersFor } from './lore-owners';
 
-/** Of a description, in characters: as much as the largest card shows. */
-const BEGINNING = 200;
+/** The number of characters of a description that the largest card shows. */
+const PREVIEW_LENGTH = 200;
 
-/** Reads codices without their long texts. A page reads one again after every change. */
+/** Reads a novel's lore entries for lists, with previews instead of their long texts. */
 export class LoreOutlines {
-  /** What each description begins with, as long as it stays the same. */
-  private readonly beginnings = new Map<string, { stored: string; plain: string }>();
+  /** The previews of the descriptions by entry, cached because pages read the list after every change. */
+  private readonly previews = new Map<string, { stored: string; plain: string }>();
 
   read(connection: Connection, novelId: string): LoreEntryOutline[] {
     const owned = matchesLoreFilter(loreEntriesTable, ownersFor(connection, novelId));
@@ -26,33 +26,33 @@ export class LoreOutlines {
       .select({ id, name, type, color, aiVisibility, aliases, tags, state, updatedAt, description })
       .from(loreEntriesTable)
       .where(owned)
-      // As the mentions are found: of two names at one place the first counts.
+      // The same order as in the search for mentions, where the older of two entries with the same name counts.
       .orderBy(loreEntriesTable.createdAt, sql`rowid`)
       .all();
     const details = readShownDetails(connection, owned);
     return entries.map(({ description, name, ...entry }) => ({
       ...entry,
       name: name ?? '',
-      description: this.beginningOf(entry.id, description ?? ''),
+      description: this.previewOf(entry.id, description ?? ''),
       shownDetails: details.get(entry.id) ?? [],
     }));
   }
 
-  private beginningOf(entryId: string, stored: string): string {
-    const known = this.beginnings.get(entryId);
+  private previewOf(entryId: string, stored: string): string {
+    const known = this.previews.get(entryId);
     if (known?.stored === stored) return known.plain;
     const plain = richTextToPlainText(stored)
-      .slice(0, 2 * BEGINNING)
+      .slice(0, 2 * PREVIEW_LENGTH)
       .replace(/[\r\n]+/g, ' ')
-      .slice(0, BEGINNING);
-    this.beginnings.set(entryId, { stored, plain });
+      .slice(0, PREVIEW_LENGTH);
+    this.previews.set(entryId, { stored, plain });
     return plain;
   }
 }
 
 type ShownDetails = LoreEntryOutline['shownDetails'];
 
-/** Lines and choices that the writer wants to see in lists, by entry. */
+/** The values of the fields that the writer has chosen to show in lists, by entry. */
 function readShownDetails(connection: Connection, owned: SQL | undefined): Map<string, ShownDetails> {
   const rows = connection
     .select({ ...getTableColumns(valuesTable), type: loreFieldsTable.type })

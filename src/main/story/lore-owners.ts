@@ -17,7 +17,7 @@ export interface LoreFilter {
   seriesId?: string;
 }
 
-/** Lore belongs to a novel or to a series. Who names both asks for what a novel of the series can use. */
+/** Selects the lore of a novel or a series. With both ids, lore of either matches. */
 export function matchesLoreFilter(
   table: OwnedTable,
   { q, novelId, seriesId }: LoreFilter = {},
@@ -27,20 +27,20 @@ export function matchesLoreFilter(
   return and(q ? contains(table.name, q) : undefined, owned);
 }
 
-/** Whose a piece of lore is. */
+/** The owner of a lore record, which is a novel or a series. */
 export interface Owned {
   novelId?: string | null;
   seriesId?: string | null;
 }
 
-/** For all lore that a novel can use, its own and that of its series. */
+/** The filter for all lore that a novel can use, which is its own and that of its series. */
 export function ownersFor(connection: Connection, novelId: string): { novelId: string; seriesId?: string } {
   const { seriesId } = novelsTable;
   const novel = connection.select({ seriesId }).from(novelsTable).where(eq(novelsTable.id, novelId)).get();
   return { novelId, seriesId: novel?.seriesId ?? undefined };
 }
 
-/** The novels that can use it. */
+/** The novels that can use lore of this owner. */
 export function novelsUsing(connection: Connection, { novelId, seriesId }: Owned): string[] {
   const ofSeries = seriesId
     ? connection

@@ -7,16 +7,16 @@ import { loreEntriesTable, notesTable } from '../storage/schema';
 import type { LoreMatchesModel, StoredLoreMatch } from './lore-matches';
 import { sceneTextReader } from './scene-reading';
 
-/** On each side of a mention, in characters. */
+/** The number of characters shown on each side of a mention. */
 const MARGIN = 120;
 
 interface Source {
-  /** Undefined for a scene, which is called by its place in the novel. */
+  /** Undefined for scenes, which the page names by their place in the novel. */
   name?: string | null;
   text: string;
 }
 
-/** Reads the places at which an entry is named, with the words around them. */
+/** Reads the mentions of a lore entry with the words around them. */
 export class LorePassages {
   private readonly readScene;
 
@@ -27,7 +27,7 @@ export class LorePassages {
     this.readScene = sceneTextReader(db);
   }
 
-  /** Those of one source follow one another, in their order. One whose source is gone has no passage. */
+  /** Sorted by source and position. Mentions in deleted texts are left out. */
   async read(loreEntryId: string): Promise<LorePassage[]> {
     const bySource = new Map<string, StoredLoreMatch[]>();
     for (const match of this.matches.listAll(loreEntryId).data) {
@@ -65,7 +65,7 @@ export class LorePassages {
   }
 }
 
-/** Whole words: the outermost ones are mostly cut, and left out. */
+/** The text on each side of a mention, without the outermost words, which may be incomplete. */
 function wordsAround(
   text: string,
   { startIndex, endIndex }: { startIndex: number; endIndex: number },

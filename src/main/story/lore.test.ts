@@ -44,16 +44,19 @@ test.each([
   ['Grey.', 'Grey. Tired.', 'Dark grey.', 'Dark grey. Tired.'],
   ['Grey.', 'Blue.', 'Green.', 'Green.'],
   [null, 'Tired.', 'Grey.', 'Grey.\n\nTired.'],
-])('the last words of a page leave what others have made of %s since', async (known, theirs, own, both) => {
-  const eyes = addField('Eyes');
-  const changeTo = (text: string | null) => ({ changedFields: { [eyes]: text && textarea(text) } });
-  const { id } = entries.create({ name: 'Ann', novelId: 'novel', fields: changeTo(theirs).changedFields });
-  const entry = entries.update(id, { ...changeTo(own), __known: changeTo(known) });
-  const { textarea: text } = entry!.loreEntriesToLoreFields![0]!.content as ReturnType<typeof textarea>;
-  expect(docToPlainText(toEditorDocument(text.contents))).toBe(both);
-});
+])(
+  'unsent text of a closed page is merged with later changes of the text %j',
+  async (known, theirs, own, both) => {
+    const eyes = addField('Eyes');
+    const changeTo = (text: string | null) => ({ changedFields: { [eyes]: text && textarea(text) } });
+    const { id } = entries.create({ name: 'Ann', novelId: 'novel', fields: changeTo(theirs).changedFields });
+    const entry = entries.update(id, { ...changeTo(own), __known: changeTo(known) });
+    const { textarea: text } = entry!.loreEntriesToLoreFields![0]!.content as ReturnType<typeof textarea>;
+    expect(docToPlainText(toEditorDocument(text.contents))).toBe(both);
+  },
+);
 
-test('an entry carries its custom details, and an update replaces them only when it names them', async () => {
+test('an entry contains its custom fields, and an update changes only the given ones', async () => {
   const [eyes, home] = [addField('Eyes'), addField('Home')];
   const { id } = entries.create({ name: '', novelId: 'novel', fields: { [eyes]: textarea('grey') } });
   const details = () =>
@@ -88,7 +91,7 @@ test('an entry carries its custom details, and an update replaces them only when
   expect(entries.update('gone', { name: 'x' })).toBeNull();
 });
 
-test('a deleted entry comes back with all that was tied to it', async () => {
+test('a restored entry gets all of its links back', async () => {
   const ann = entries.create({ name: 'Ann', novelId: 'novel' }).id;
   const tom = entries.create({ name: 'Tom', novelId: 'novel' }).id;
   handles.db.insert(scenesToLoreEntries).values({ sceneId: 'dawn', loreEntryId: ann }).run();
@@ -108,7 +111,7 @@ test('a deleted entry comes back with all that was tied to it', async () => {
   expect(() => entries.remove('gone')).toThrow('Lore entry to delete not found');
 });
 
-test('a novel lists its own lore, and on request that of its series', () => {
+test('a novel lists its own lore, and that of its series on request', () => {
   const groups = new LoreGroupsModel(handles.db);
   for (const service of [entries, groups]) {
     service.create({ name: 'Mill', novelId: 'novel' });
@@ -127,7 +130,7 @@ test('a novel lists its own lore, and on request that of its series', () => {
   expect(groups.getOne(id)).toBeNull();
 });
 
-test('the outline of a codex tells what lists show, also of what the series lends', () => {
+test('the outline of a codex contains the fields shown in lists, including the lore of the series', () => {
   const side = fields.create({ name: 'Side', type: 'dropdown', showInList: true }).id;
   const [trade, secret] = [
     fields.create({ name: 'Trade', type: 'line', showInList: true }).id,
@@ -166,7 +169,7 @@ test('the outline of a codex tells what lists show, also of what the series lend
   ]);
 });
 
-test('a field changes only in what a patch says, and repeating what is stored is no step', () => {
+test('an update changes only the given values of a field, and is not recorded if nothing differs', () => {
   const { id } = fields.create({ name: 'Eyes', type: 'line', collects: ['character'], aiContext: 'never' });
   const renamed = { name: 'Gaze', aiContext: 'never', collects: ['character'], showInList: false };
   expect(fields.update(id, { name: 'Gaze' })).toMatchObject(renamed);
@@ -175,7 +178,7 @@ test('a field changes only in what a patch says, and repeating what is stored is
   expect(() => fields.update('gone', {})).toThrow('Lore field to update not found');
 });
 
-test('a removed field takes its options out of sight and brings back those it had', async () => {
+test('a removed field is hidden with its options, and restored with them', async () => {
   const id = addField('Side', 'dropdown');
   const [north, south] = ['North', 'South'].map((label) => options.create({ loreFieldId: id, label }).id);
   options.remove(north!);
@@ -191,7 +194,7 @@ test('a removed field takes its options out of sight and brings back those it ha
   expect([fields.list().total, shown()]).toEqual([1, ['South']]);
 });
 
-test('options stand in an order of their own', () => {
+test('options can be reordered', () => {
   const id = addField('Side', 'dropdown');
   expect(() => options.create({ loreFieldId: id, label: '' })).toThrow('Label is required');
   const [a, b, c] = ['a', 'b', 'c'].map((label) => options.create({ loreFieldId: id, label }).id);

@@ -41,7 +41,7 @@ test('a new note starts with one empty paragraph and belongs to a novel', () => 
   expect(() => notes.create({ name: 'Stray' })).toThrow('Notes must belong to a novel.');
 });
 
-test('a text that cannot be stored is refused, and the one before it stays', () => {
+test('a text that cannot be stored is refused', () => {
   const { id } = notes.create({ novelId: 'novel', content: paragraph('Ask Ann') });
   let quotes: object = { type: 'paragraph' };
   for (let depth = 0; depth < 50_000; depth += 1) quotes = { type: 'blockquote', content: [quotes] };
@@ -51,7 +51,7 @@ test('a text that cannot be stored is refused, and the one before it stays', () 
   expect(notes.getOne(id)?.content).toEqual(paragraph('Ask Ann'));
 });
 
-test('name and text are two steps of undo, and saving the same again is none', () => {
+test('changes of name and text are recorded separately, and unchanged values are not', () => {
   const { id } = notes.create({ novelId: 'novel', name: 'To do' });
   const change = { name: 'Done', content: paragraph('Ask Ann') };
   notes.update(id, change);
@@ -60,7 +60,7 @@ test('name and text are two steps of undo, and saving the same again is none', (
   expect(steps()).toEqual(['note.content', 'note.rename', 'note.create']);
   expect(updatedAt).toBe('2026-03-01T10:00:05.000Z');
 
-  // A burst of typing is one step, however long it takes.
+  // Changes of the same group are merged without a time limit.
   for (const name of ['x', 'xy', 'xyz']) {
     vi.advanceTimersByTime(60_000);
     notes.update(id, { name, __undoGroupId: 'typing' });
@@ -73,7 +73,7 @@ test('name and text are two steps of undo, and saving the same again is none', (
   expect(steps()).toHaveLength(4);
 });
 
-test('a deleted note is out of sight with its mentions until it comes back', async () => {
+test('a deleted note is hidden with its mentions until it is restored', async () => {
   const { id } = notes.create({ novelId: 'novel', content: paragraph('Ask Ann') });
   expect(mentioned()).toBe(1);
   notes.remove(id);

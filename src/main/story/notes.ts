@@ -38,7 +38,7 @@ interface Collaborators {
   searchIndex: EntitySearchIndexService;
 }
 
-/** Free pages beside the manuscript. A deleted note stays stored and comes back through undo alone. */
+/** The notes of a novel. Deleted notes are only hidden, and only undo restores them. */
 export class NotesModel {
   constructor(
     private readonly db: Database,
@@ -127,7 +127,7 @@ export class NotesModel {
     });
   }
 
-  /** The note, once mentions and search know what it says now. */
+  /** Updates mentions and search, and returns the note. */
   private indexed(tx: Connection, note: NoteRow): Note {
     this.services.mentions.syncForNote(tx, note.id);
     this.services.searchIndex.syncNotes(tx, [note.id]);
@@ -152,7 +152,7 @@ function draftOf(
 
 const readNote = (row: unknown) => readRow(Note, 'note', row);
 
-/** What cannot be written out, such as lists in lists without end, is stored as nothing: it must not replace a text. */
+/** Throws if the text was stored as null, which happens when it is nested too deeply to be written. */
 function requireText(note: NoteRow, given: unknown): void {
   if (given && !note.content) throw new Error('This text cannot be stored.');
 }

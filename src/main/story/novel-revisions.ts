@@ -35,7 +35,7 @@ const listRules: ListRules = {
 type SceneRevisionMap = NovelRevision['sceneRevisionMap'];
 type Row = typeof novelRevisionsTable.$inferSelect;
 
-/** How a novel stood at one moment: its structure, and which revision held each scene's text. */
+/** The revisions of novels. Each stores the structure of the novel and the ids of its scenes' current revisions. */
 export class NovelRevisionsModel {
   constructor(private readonly db: Database) {}
 
@@ -55,11 +55,11 @@ export class NovelRevisionsModel {
     return row ? this.toRevision(row) : null;
   }
 
-  /** A stretch of a novel's revisions and, however many have followed them, all older ones with a name; the last one first. */
+  /** A page of a novel's revisions, newest first, with all older ones that the writer has named. */
   history(novelId: string, { before, ids }: RevisionFilter = {}): RevisionEntry[] {
     const { id, source, label, createdAt } = novelRevisionsTable;
     const ofNovel = eq(novelRevisionsTable.novelId, novelId);
-    // Each row holds the whole structure: only those that are listed are read, the others stand in an index.
+    // The rows are large, so the revisions are numbered through an index and only the listed ones are read.
     const placed = this.db
       .select({
         row: sql<number>`rowid`.as('row'),
@@ -94,8 +94,8 @@ export class NovelRevisionsModel {
   }
 
   /**
-   * Answers the newest revision when nothing has changed since it was taken. One that was taken in the middle of the same
-   * change gives its place.
+   * Stores an automatic revision, or returns the newest one if nothing has changed. `inPlaceOf` is an earlier revision of the
+   * same change, which is replaced.
    */
   createAuto(payload: NovelRevisionCreateInput, inPlaceOf?: string): NovelRevision {
     const input = NovelRevisionCreateInput.parse(payload);
@@ -194,7 +194,7 @@ function readStructure(connection: Connection, novelId: string): NovelStructureS
   return { structureMode: novel.structureMode, acts };
 }
 
-/** Names the revision that holds each scene's present text, and stores one where none does. */
+/** Maps each scene to the revision with its current text, and stores missing revisions. */
 function mapSceneRevisions(
   connection: Connection,
   { acts }: NovelStructureSnapshot,
@@ -225,7 +225,7 @@ function mapSceneRevisions(
   return Object.fromEntries(sceneIds.map((sceneId) => [sceneId, revisionOf(sceneId)]));
 }
 
-/** An undo can have changed the texts of many scenes at once. */
+/** Prepared, since an undo can change the texts of many scenes at once. */
 function prepareStoring(connection: Connection) {
   const fields = ['id', 'novelId', 'source', 'contentJson', 'contentText', 'contentHash', 'sceneId'] as const;
   const values = Object.fromEntries(fields.map((field) => [field, sql.placeholder(field)]));
@@ -236,7 +236,7 @@ function prepareStoring(connection: Connection) {
     .prepare();
 }
 
-/** Taken from the stored bytes: a snapshot follows every pause in the writing and must not read all documents. */
+/** The hashes of the stored texts. They are computed from the stored JSON, since parsing all documents would take too long. */
 function storedHashes(connection: Connection, sceneIds: string[]): Map<string, string> {
   const rows = connection
     .select({ id: scenesTable.id, json: sql<Buffer | null>`CAST(${scenesTable.content} AS BLOB)` })

@@ -32,7 +32,7 @@ beforeEach(() => {
   world = setUp();
 });
 
-it('creates a novel that can be written in at once', () => {
+it('creates a novel with an empty scene', () => {
   const { novels, acts, db } = world;
   const { id } = novels.create({ title: 'Novel', structureMode: 'scenes_only', cover: 'data:' });
   expect(novels.getOne(id)).toMatchObject({
@@ -50,7 +50,7 @@ it('creates a novel that can be written in at once', () => {
   expect(JSON.parse(preferences.spellcheckSettings!)).toMatchObject({ locales: ['en-US'] });
 });
 
-it('checks a novel in its language until the writer chooses another', () => {
+it('checks a novel in its own language until the writer changes the setting', () => {
   const { novels, novelPreferences } = world;
   const { id } = novels.create({ title: 'Novel', language: 'uk-UA' });
   const checks = () => {
@@ -70,7 +70,7 @@ it('checks a novel in its language until the writer chooses another', () => {
 });
 
 describe('a change of structure mode', () => {
-  /** Two acts with two chapters each; the first chapter of each has two scenes, of which one is deleted. */
+  /** Two acts with two chapters each. The first chapter of each act has two scenes, one of them deleted. */
   function createStory() {
     const { novels, acts, chapters, scenes } = world;
     const novel = novels.create({ title: 'Novel' });
@@ -105,7 +105,7 @@ describe('a change of structure mode', () => {
         act.title,
         act.chapters!.map((chapter) => [chapter.title, chapter.scenes!.map((scene) => scene.subtitle)]),
       ]);
-  /** Every row of the structure, apart from its times. */
+  /** All rows of the structure without their dates. */
   const rows = () =>
     [actsTable, chaptersTable, scenesTable].map((table) =>
       world.db
@@ -122,7 +122,7 @@ describe('a change of structure mode', () => {
     return world.undoHistory.undo({ id: deletion!.id });
   };
 
-  it('gathers all chapters in the first act, and is undone without a trace', async () => {
+  it('moves all chapters to the first act, and can be undone completely', async () => {
     const { novels, chapters, db } = world;
     const { novel, first, second, empty, lost, deleted } = createStory();
     const before = rows();
@@ -143,7 +143,7 @@ describe('a change of structure mode', () => {
     await undoModeChange();
     expect(rows()).toEqual(before);
 
-    // What had been deleted can also be brought back while the change stands.
+    // Records that were deleted before the change can be restored without undoing it.
     novels.update(novel.id, { structureMode: 'chapters_scenes' });
     await bringBack(lost);
     expect(chapters.getOne(lost)?.actId).toBe(first.id);
@@ -153,7 +153,7 @@ describe('a change of structure mode', () => {
     expect(world.acts.getOne(second.id)).toBeNull();
   });
 
-  it('gathers all scenes in one chapter, and is undone without a trace', async () => {
+  it('moves all scenes to one chapter, and can be undone completely', async () => {
     const { novels } = world;
     const { novel, deleted } = createStory();
     const before = rows();
@@ -167,7 +167,7 @@ describe('a change of structure mode', () => {
     expect(outline()).toEqual([['', [['', ['a1', 'b1', 'c1', 'd1', 'd2']]]]]);
   });
 
-  it('back to acts moves nothing, and no mode keeps a deleted act from coming back', async () => {
+  it('back to acts moves nothing, and a deleted act can be restored in any mode', async () => {
     const { novels, acts } = world;
     const { novel, second, empty } = createStory();
     acts.remove(empty);
@@ -181,7 +181,7 @@ describe('a change of structure mode', () => {
     expect(outline().map(([title]) => title)).toEqual(['One', 'Two', 'Empty']);
   });
 
-  it('goes on when no snapshot can be taken', () => {
+  it('succeeds even if no revision can be stored', () => {
     const { novels, revisions, undo } = world;
     const { id } = novels.create({ title: 'Novel' });
     const report = vi.spyOn(DeferredLogger.prototype, 'error').mockImplementation(() => {});
@@ -197,7 +197,7 @@ describe('a change of structure mode', () => {
   });
 });
 
-it('changes only what a patch names', () => {
+it('changes only the fields of the patch', () => {
   const { novels } = world;
   const { id } = novels.create({ title: 'Novel', tense: 'present', pov: { type: 'first_person' } });
   expect(novels.update(id, { title: 'Renamed' })).toMatchObject({
@@ -208,7 +208,7 @@ it('changes only what a patch names', () => {
   expect(() => novels.update('none', { title: 'X' })).toThrow('Novel with id none not found');
 });
 
-it('removes a novel with everything that belongs to it, and nothing else', async () => {
+it('deletes a novel with all of its records, and no others', async () => {
   const { novels, db, sqlite, acts, mentions } = world;
   const [kept, gone] = [novels.create({ title: 'Kept' }), novels.create({ title: 'Gone' })];
   const keptScene = acts.list({ filter: { novelId: kept.id } }).data[0]!.chapters![0]!.scenes![0]!;
@@ -221,7 +221,7 @@ it('removes a novel with everything that belongs to it, and nothing else', async
     db.insert(chatConversationsTable).values({ title: 'Chat', novelId, characterLoreEntryId: entry }).run();
     db.insert(scenesToLoreEntries).values({ sceneId: keptScene.id, loreEntryId: entry }).run();
   }
-  // The texts are searched for the new names.
+  // The search for mentions of the new names must finish first.
   await mentions.whenSearched();
   for (const novelId of [kept.id, gone.id]) {
     const [entry, note] = [`entry-${novelId}`, `note-${novelId}`];
@@ -255,7 +255,7 @@ it('removes a novel with everything that belongs to it, and nothing else', async
   expect(() => novels.remove(gone.id)).toThrow(`Novel with id ${gone.id} not found`);
 });
 
-it('finishes at the next start what it was deleting', async () => {
+it('finishes an interrupted deletion at the next start', async () => {
   const { novels, acts, sqlite } = world;
   const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-test-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -279,7 +279,7 @@ it('finishes at the next start what it was deleting', async () => {
   expect(next.acts.list()).toEqual(acts.list());
 });
 
-it('deletes a novel also while the disk has no room to work in', async () => {
+it('deletes a novel even if the disk is full', async () => {
   const { novels, acts, sqlite } = world;
   const { id } = novels.create({ title: 'Gone' });
   sqlite.exec(
@@ -295,7 +295,7 @@ it('deletes a novel also while the disk has no room to work in', async () => {
   expect(novels.getOne(id)).toBeNull();
 });
 
-it('keeps a series as long as a novel is part of it', async () => {
+it('refuses to delete a series that contains a novel', async () => {
   const { novels, db } = world;
   const series = new SeriesModel(db);
   const saga = series.create({ title: 'Saga' });

@@ -88,7 +88,7 @@ export class NovelsModel {
     return novel ? readRow(Novel, 'novel', novel) : null;
   }
 
-  /** A new novel has one act with one chapter and one empty scene, whatever its structure mode shows of them. */
+  /** Creates a novel with one act, one chapter and one empty scene in any structure mode. */
   create(payload: NovelInput): Novel {
     const { cover: _, ...input } = NovelInput.parse(payload);
     const pov = normalizePov(input.pov ?? { type: 'third_person_limited' });
@@ -152,7 +152,7 @@ export class NovelsModel {
     });
   }
 
-  /** Deletes the novel for good: nobody finds it any more. What belongs to it goes with `finishRemovals`. */
+  /** Deletes the novel for good. Its records are deleted later by `finishRemovals`. */
   remove(id: string): Novel {
     return this.db.transaction((tx) => {
       const ofNovel = eq(novelsTable.id, id);
@@ -164,8 +164,8 @@ export class NovelsModel {
   }
 
   /**
-   * Also what the last run of the program was still deleting when it ended. A full disk may leave no room to work in: the
-   * novel is gone for its writer all the same, and the rest follows with the next deletion or start.
+   * Deletes the records of removed novels, including those that the last run of the program did not finish. A failure, such as a
+   * full disk, is only logged, since the next deletion or start tries again.
    */
   readonly finishRemovals = async (): Promise<void> => {
     const { id, state } = novelsTable;
@@ -177,7 +177,7 @@ export class NovelsModel {
     }
   };
 
-  /** Years of a novel's past take longer than others can wait, so its rows go bit by bit. */
+  /** Deletes the rows in slices, since a long history would block other requests. */
   private async removeRows(id: string): Promise<void> {
     for (const table of ownedTables) {
       const rows = this.db.select({ row: sql`rowid` }).from(table).where(eq(table.novelId, id)).all();
@@ -186,14 +186,14 @@ export class NovelsModel {
       await writeInSlices(this.db, rows, (row) => deletion.run(row));
     }
     this.db.transaction((tx) => {
-      // A reply that went on may have written in it meanwhile.
+      // A model's reply may have added rows in the meantime.
       removeLoreLinks(tx, id);
       for (const table of ownedTables) tx.delete(table).where(eq(table.novelId, id)).run();
       tx.delete(novelsTable).where(eq(novelsTable.id, id)).run();
     });
   }
 
-  /** The revision to which the undo of a change of structure mode leads back. */
+  /** Stores a revision of the structure before a change of structure mode. Returns its id, or null if that failed. */
   snapshotStructure(novelId: string): string | null {
     const request = { novelId, source: 'auto', label: 'Structure change' } as const;
     try {
@@ -205,7 +205,7 @@ export class NovelsModel {
   }
 }
 
-/** In an order in which no row is deleted while another still needs it. */
+/** The tables with rows of a novel, in an order that keeps the references between them valid. */
 const ownedTables = [
   novelsToLabels,
   undoHistoryTable,
@@ -215,7 +215,6 @@ const ownedTables = [
   ignoredGrammarOccurrencesTable,
   sceneTextChecksTable,
   chatConversationsTable,
-  // No text is left in which anybody would look for the entries.
   actsTable,
   notesTable,
   novelViewPositionsTable,
@@ -226,7 +225,7 @@ const ownedTables = [
   loreFieldsTable,
 ];
 
-/** Links that the database does not remove by itself, also those from scenes of other novels. */
+/** Deletes links to the novel's lore, including those from other novels. The database does not cascade to them. */
 function removeLoreLinks(connection: Connection, novelId: string): void {
   const ids = (table: typeof notesTable | typeof loreEntriesTable | typeof loreFieldsTable) =>
     connection.select({ id: table.id }).from(table).where(eq(table.novelId, novelId));

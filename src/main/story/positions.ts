@@ -4,8 +4,8 @@ import type { Connection } from '../storage/database';
 import { actsTable, chaptersTable, scenesTable } from '../storage/schema';
 
 /**
- * Acts stand in order under a novel, chapters under an act, scenes under a chapter. A position is the rank among
- * the visible rows of one parent; a hidden row keeps the one it had and starts from it when it returns.
+ * A level of the structure: acts in a novel, chapters in an act or scenes in a chapter. Positions number the visible rows of a
+ * parent from 1. Hidden rows keep their position, and return to it.
  */
 export interface Level {
   table: typeof actsTable | typeof chaptersTable | typeof scenesTable;
@@ -34,7 +34,7 @@ export function nextPosition(connection: Connection, level: Level, parentId: str
   return (last?.position ?? 0) + 1;
 }
 
-/** The same for several new rows: each call gives the next place under its parent. */
+/** Returns a function that gives the position for each of several new rows. */
 export function placesAtEnd(connection: Connection, level: Level): (parentId: string) => number {
   const taken = new Map<string, number>();
   return (parentId) => {
@@ -44,7 +44,7 @@ export function placesAtEnd(connection: Connection, level: Level): (parentId: st
   };
 }
 
-/** Closes the gap of a row that is about to be hidden. It keeps its place. */
+/** Moves the following rows up before a row is hidden. The row itself keeps its position. */
 export function closeGapOf(
   connection: Connection,
   level: Level,
@@ -58,13 +58,13 @@ export function closeGapOf(
     .run();
 }
 
-/** One parent with its rows in the order in which they shall stand. */
+/** The new order of the rows under a parent. */
 export interface Arrangement {
   parentId: string;
   order: string[];
 }
 
-/** Answers the orders as they were, or null when nothing differs from them. */
+/** Sorts the rows. Returns the previous orders, or null if nothing has changed. */
 export function arrange(
   connection: Connection,
   level: Level,
@@ -102,7 +102,7 @@ export function siblingOrder({ table }: Level): SQL[] {
 /** A row's id and its position. */
 export type Place = [string, number];
 
-/** Writes the rows that this changes, all at once: a scene's row holds its text, which is written with it. */
+/** Updates the positions in one statement. Unchanged rows are skipped, since SQLite would write a scene's whole text again. */
 export function writePlaces(
   connection: Connection,
   { table }: Level,

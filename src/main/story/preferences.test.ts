@@ -21,7 +21,7 @@ afterEach(() => {
   handles.sqlite.close();
 });
 
-test('a save changes the settings that it carries', () => {
+test('an update changes only the given settings', () => {
   expect(preferences.getForNovel('novel')).toBeNull();
   preferences.upsert({
     novelId: 'novel',
@@ -44,7 +44,7 @@ test('a save changes the settings that it carries', () => {
   expect(preferences.getForNovel('novel')?.rememberViewPosition).toBe(true);
 });
 
-test('damaged settings read as their defaults, each for itself', () => {
+test('each damaged setting is replaced with its default', () => {
   const warn = vi.spyOn(DeferredLogger.prototype, 'warn').mockImplementation(() => {});
   handles.db
     .insert(novelPreferencesTable)
@@ -72,7 +72,7 @@ test('damaged settings read as their defaults, each for itself', () => {
   );
 });
 
-test('the rules that need removed language data are switched off where they were on', () => {
+test('rules that need removed language data are switched off', () => {
   const spellcheckSettings = { locales: ['en-GB'], englishNgramRulesEnabled: true };
   preferences.upsert({ novelId: 'novel', spellcheckSettings });
   expect(preferences.disableEnglishNgramsForAllNovels()).toEqual(['novel']);
@@ -83,7 +83,7 @@ test('the rules that need removed language data are switched off where they were
   expect(preferences.disableEnglishNgramsForAllNovels()).toEqual([]);
 });
 
-test('a novel has one place, the last one', () => {
+test('a novel has one view position, which is the latest', () => {
   const places = new NovelViewPositionsModel(handles.db);
   expect(places.getForNovel('novel')).toBeNull();
   const { id } = places.upsert({ novelId: 'novel', entryType: 'node', entryId: 'p1', sceneId: 'dawn' });
@@ -97,7 +97,7 @@ test('a novel has one place, the last one', () => {
   });
 });
 
-test('an ignored finding stays ignored while the text on one side of it stays', () => {
+test('a finding stays ignored while the text on one side of it is unchanged', () => {
   const ignored = new IgnoredGrammarOccurrencesModel(handles.db);
   const finding = { ruleId: 'COMMA', text: 'and', prefix: 'salt', suffix: 'pepper' };
   const { text: matchedText, ...anchor } = finding;

@@ -35,11 +35,11 @@ type SettingsField = (typeof settingsFields)[number];
 
 const allowedLocales = offeredSpellcheckLocales.map(({ id }) => id);
 
-/** The settings of each novel. What is stored may be damaged or of an older form; what is read is always usable. */
+/** The settings of each novel. Damaged or outdated settings are replaced with the defaults when they are read. */
 export class NovelPreferencesModel {
   constructor(private readonly db: Database) {}
 
-  /** Changes what the input carries and leaves the rest. */
+  /** Updates only the settings that the input contains. */
   upsert(input: NovelPreferencesInput): NovelPreferences {
     const { novelId, rememberViewPosition, outlineSidebarOpen, ...settings } =
       NovelPreferencesInput.parse(input);
@@ -72,7 +72,7 @@ export class NovelPreferencesModel {
     }
   }
 
-  /** The checks go with the novel's language where its writer has not chosen otherwise. */
+  /** Adapts the writing checks to a new language of the novel, unless the writer has changed their settings. */
   followLanguage(novelId: string, former: string, language: string): void {
     const settings = this.getForNovel(novelId)?.spellcheckSettings;
     if (!settings) return;
@@ -88,7 +88,7 @@ export class NovelPreferencesModel {
     });
   }
 
-  /** Answers the novels whose settings it changed. */
+  /** Returns the ids of the novels whose settings have changed. */
   disableEnglishNgramsForAllNovels(): string[] {
     return this.db.transaction((tx) => {
       const checked = tx
@@ -109,14 +109,14 @@ function readPreferences(row: Row): NovelPreferences {
   return NovelPreferences.parse({
     ...row,
     formatSettings: parsePreferenceJson(row, 'formatSettings'),
-    autoSummarySettings: complete(
+    autoSummarySettings: withDefaults(
       AutoSummarySettings,
       defaultAutoSummarySettings,
       parsePreferenceJson(row, 'autoSummarySettings'),
     ),
     spellcheckSettings: readSpellcheckSettings(row),
     exportSettings: ExportSettings.safeParse(parsePreferenceJson(row, 'exportSettings')).data ?? null,
-    dialogueLineSettings: complete(
+    dialogueLineSettings: withDefaults(
       DialogueLineSettings,
       defaultDialogueLineSettings,
       parsePreferenceJson(row, 'dialogueLineSettings'),
@@ -130,8 +130,8 @@ function readSpellcheckSettings(row: Row): SpellcheckSettings {
   return normalizeSpellcheckSettings(stored, { defaultLocales: ['en-US'], allowedLocales });
 }
 
-/** The defaults with the members that are stored; one that does not hold spoils them all. */
-function complete<Settings extends object>(
+/** Completes stored settings with the defaults. If any stored value is invalid, the defaults replace all of them. */
+function withDefaults<Settings extends object>(
   schema: z.ZodType<Settings>,
   defaults: Settings,
   stored: unknown,

@@ -53,7 +53,7 @@ beforeEach(() => {
   world = setUp();
 });
 
-it('makes a step of a text that a snapshot of the novel has stored first', () => {
+it('records a text for undo even if a revision of the novel has stored it before', () => {
   const { undo, novelRevisions, scenes, sceneId, novel, write } = world;
   const first = write('One');
   scenes.update(sceneId, { content: text('Two') });
@@ -64,7 +64,7 @@ it('makes a step of a text that a snapshot of the novel has stored first', () =>
   ]);
 });
 
-it('makes a step of a text that was undone and is written again', async () => {
+it('records a text for undo that was undone and is written again', async () => {
   const { undo, undoHistory, sceneId, write } = world;
   write('One');
   const second = write('Two');
@@ -73,7 +73,7 @@ it('makes a step of a text that was undone and is written again', async () => {
   expect(undo.list()).toMatchObject([{ after: { revisionId: second.id }, entityId: sceneId }]);
 });
 
-it('takes one snapshot of the novel for all changes of a group', () => {
+it('stores one revision of the novel for all changes of a group', () => {
   const { novelRevisions, sceneRevisions, scenes, sceneId, chapter, novel, write } = world;
   write('One');
   const other = scenes.create({ chapterId: chapter.id }).id;
@@ -85,7 +85,7 @@ it('takes one snapshot of the novel for all changes of a group', () => {
   expect(novelRevisions.history(novel.id)).toHaveLength(before + 1);
 });
 
-it('stores a text once and makes each change a step of undo', () => {
+it('stores each text once and records each change for undo', () => {
   const { undo, sceneRevisions, scenes, sceneId, novel, write, count } = world;
   const first = write('One');
   expect(first).toMatchObject({ novelId: novel.id, source: 'auto', contentText: 'One' });
@@ -189,7 +189,7 @@ it('takes the text that undo has put back for the present one', async () => {
   expect(undo.getLatestRedoable()).toBeNull();
 });
 
-it('snapshots the novel only when its structure or a text has changed', () => {
+it('stores an automatic revision of the novel only when its structure or a text has changed', () => {
   const { novelRevisions, scenes, acts, novel, chapter, act, sceneId, count, write } = world;
   const hidden = acts.create({ novelId: novel.id, title: 'Hidden' });
   acts.remove(hidden.id);
@@ -243,7 +243,7 @@ it('snapshots the novel only when its structure or a text has changed', () => {
   expect(() => novelRevisions.create({ novelId: 'none' })).toThrow('Novel not found for revision snapshot');
 });
 
-it('stores a text also when the novel cannot be snapshot', () => {
+it('stores a text even if the revision of the novel fails', () => {
   const { novelRevisions, write } = world;
   const report = vi.spyOn(DeferredLogger.prototype, 'error').mockImplementation(() => {});
   vi.spyOn(novelRevisions, 'createAuto').mockImplementation(() => {
@@ -253,7 +253,7 @@ it('stores a text also when the novel cannot be snapshot', () => {
   expect(report).toHaveBeenCalledOnce();
 });
 
-it('leaves named revisions within reach, under their old numbers', () => {
+it('always lists named revisions, with their original numbers', () => {
   const { novelRevisions, novel } = world;
   const add = (label?: string) => novelRevisions.create({ novelId: novel.id, label });
   add();
@@ -271,7 +271,7 @@ it('leaves named revisions within reach, under their old numbers', () => {
   expect(novelRevisions.history(novel.id, { ids: [older[2]!.id] })).toEqual([older[2]]);
 });
 
-it('keeps the order of the versions when the clock is set back', () => {
+it('keeps the order of revisions when the clock is set back', () => {
   const { novelRevisions, sceneId, novel, write, count } = world;
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-10-25T10:00:00Z') });
   onTestFinished(() => void vi.useRealTimers());

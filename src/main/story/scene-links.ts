@@ -9,23 +9,23 @@ import type { UndoHistoryModel } from './undo/undo-log';
 
 type Stored<Link> = Link & { id: string };
 
-/** What tells one kind of link from the other. */
+/** The differences between links to labels and links to lore entries. */
 interface LinkKind<Link> {
   read(row: unknown): Link;
   table: typeof scenesLabelsTable | typeof scenesToLoreEntries;
-  /** The field and the column that name the linked thing. */
+  /** The field and the column with the id of the linked record. */
   field: 'labelId' | 'loreEntryId';
   column: typeof scenesLabelsTable.labelId | typeof scenesToLoreEntries.loreEntryId;
   actions: {
     assign: 'scene.label.assign' | 'scene.lore.assign';
     remove: 'scene.label.remove' | 'scene.lore.remove';
   };
-  /** The thing as the undo log names it, by the name that it has now. */
+  /** The linked record for the undo history, with its current name. */
   describe(connection: Connection, id: string): object;
   failures: { create: string; remove: string };
 }
 
-/** Puts things on a scene by hand. While the scene is deleted its links are hidden with it. */
+/** The labels or lore entries that the writer has linked to scenes. Links of a deleted scene are hidden with it. */
 abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }> {
   constructor(
     private readonly db: Database,
@@ -33,7 +33,7 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
     private readonly undoLog: UndoHistoryModel,
   ) {}
 
-  /** A link is answered and removed under the id `sceneId:otherId`. */
+  /** Returns the link with the id `sceneId:otherId`, which `remove` expects. */
   create(input: Link, { skipUndo, source }: MutationOptions = {}): Stored<Link> {
     const link = this.kind.read(input);
     const otherId = link[this.kind.field as keyof Link] as string;

@@ -6,16 +6,15 @@ import { manuscriptText } from '../storage/scene-text';
 import { actsTable, chaptersTable, novelsTable, scenesTable } from '../storage/schema';
 import { visibleScene } from './structure';
 
-/** What a scene says, read once for everything that is kept about it. */
+/** The plain texts of a scene, from which its mentions and search documents are made. */
 export interface SceneTexts extends Record<NovelSearchScope, string | null> {
   novelId: string;
   isInActiveNovel: boolean;
 }
 
 /**
- * Reads a visible scene; null for a hidden one. `written` is the document that was just written, if any: to read it back
- * would take longer than all the rest. The statement is built once, for the same reason, and reads within whatever
- * transaction is open: the process has one connection.
+ * Returns a function that reads the texts of a scene, or null for a hidden one. A document that was just saved is passed as
+ * `written`, since reading it back would take long.
  */
 export function sceneTextReader(db: Database) {
   const { content, summary, subtitle } = scenesTable;

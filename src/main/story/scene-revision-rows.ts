@@ -2,7 +2,7 @@ import { desc, eq, sql } from 'drizzle-orm';
 import type { Connection } from '../storage/database';
 import { sceneRevisionsTable } from '../storage/schema';
 
-/** A prepared search for the last revision of a scene, answered without its document. */
+/** A prepared query for the newest revision of a scene, without its document. */
 export function newestSceneRevision(connection: Connection) {
   const { id, sceneId, contentHash, createdAt } = sceneRevisionsTable;
   return connection

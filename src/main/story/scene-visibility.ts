@@ -14,8 +14,8 @@ import { sceneTextReader } from './scene-reading';
 import type { NovelSearchIndexService } from './search/novel-index';
 
 /**
- * What goes out of sight together with scenes, and returns with them: links and what search finds. Mentions stay where
- * they are, and lists of them leave out those of hidden scenes: there are too many to write them all again.
+ * Hides and shows scenes together with their links and search documents. Mentions are too many to be rewritten each time, so
+ * lists of mentions skip those in hidden scenes instead.
  */
 export class SceneVisibility {
   private readonly readTexts;
@@ -45,7 +45,7 @@ export class SceneVisibility {
     this.services.searchIndex.removeSceneDocuments(connection, sceneIds);
   }
 
-  /** The scenes are visible again. */
+  /** Restores the links and search documents of scenes that are active again. */
   show(connection: Connection, sceneIds: string[]): void {
     if (sceneIds.length === 0) return;
     showLinks(connection, { sceneIds });
@@ -57,7 +57,7 @@ export class SceneVisibility {
     for (const id of sceneIds) onceWritten(`scene ${id}`, () => this.indexTexts(this.db, id));
   }
 
-  /** Brings mentions and search in step with what the scene says now: the document that was just written, if any. */
+  /** Updates the mentions and search documents of a scene. `written` is its text if it was just saved. */
   indexTexts(connection: Connection, sceneId: string, written?: unknown): void {
     const texts = this.readTexts(sceneId, written);
     this.services.mentions.syncForScene(connection, sceneId, texts);

@@ -4,7 +4,7 @@ import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
 import { buildStory } from '../app/story';
 import { scenesTable } from '../storage/schema';
 
-/** Two acts of one chapter each: `a`, `b` and `c`, `d`. */
+/** Two acts with one chapter each. The first contains the scenes `a` and `b`, the second `c` and `d`. */
 function createStory() {
   const { scenes, chapters, acts, novels, undoLog: undo } = buildStory(createTestDatabase());
   const novel = novels.create({ title: 'Novel' });
@@ -31,7 +31,7 @@ it('finds the scenes around a scene across chapters and acts', () => {
     ['b', 'd'],
     ['c', undefined],
   ]);
-  // Where a scene has no point of view of its own, the novel's counts.
+  // Scenes without a point of view use that of the novel.
   expect(scenes.getPreviousSceneWithSamePov(c)?.subtitle).toBe('a');
   expect(scenes.getNextSceneWithSamePov(c)?.subtitle).toBe('d');
   expect(scenes.getNextSceneWithSamePov(b)).toBeNull();
@@ -42,7 +42,7 @@ it('finds the scenes around a scene across chapters and acts', () => {
   expect(scenes.getAllWithDetailsForNovel(novel.id).map((scene) => scene.subtitle)).toEqual(['c', 'd']);
 });
 
-it('records what a page changes, but not the text', () => {
+it('records changes from a page for undo, except those of the text', () => {
   const { scenes, undo, ids, novel } = createStory();
   const steps = () => undo.list().map(({ actionType, before, after }) => [actionType, before, after]);
   const content = { type: 'doc', content: [{ type: 'paragraph' }] };
@@ -61,7 +61,7 @@ it('records what a page changes, but not the text', () => {
   expect(undo.list()[0]).toMatchObject({ entityId: ids.b, novelId: novel.id, source: 'ui' });
 });
 
-it('brings the novel to the front in which a scene was written', () => {
+it('lists the novel first after one of its scenes was changed', () => {
   const { scenes, novels, novel, ids } = createStory();
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 1000 });
   const newer = novels.create({ title: 'Newer' });
@@ -72,7 +72,7 @@ it('brings the novel to the front in which a scene was written', () => {
   vi.useRealTimers();
 });
 
-it('stores a text also when its mentions cannot be found', () => {
+it('saves a text even if the search for mentions fails', () => {
   const handles = createTestDatabase();
   insertSmallNovel(handles.db, { weir: 'Low tide.' });
   const { scenes, mentions } = buildStory(handles);

@@ -38,7 +38,7 @@ const listRules: ListRules = {
   maxPerPage: 500,
 };
 
-/** Without the text, which is long, and known where it was just written. */
+/** All columns except the text, which is long and often known already. */
 const { content: _, ...columnsBesideContent } = getTableColumns(scenesTable);
 
 type Pov = Scene['pov'];
@@ -51,7 +51,7 @@ interface Collaborators {
   textKeeper: SceneTextKeeper;
 }
 
-/** The manuscript: its scenes, and what stands before and after each of them. */
+/** The scenes of the manuscript. */
 export class ScenesModel {
   private readonly visibility: SceneVisibility;
   private readonly saving;
@@ -85,7 +85,7 @@ export class ScenesModel {
     return this.db.select({ id, content, updatedAt }).from(scenesTable).where(inArray(id, ids)).all();
   }
 
-  /** The visible scenes of a novel in story order, each with its chapter, its act and its labels. `texts` reads what they say. */
+  /** The visible scenes of a novel in story order, with chapter, act and labels but without the texts. */
   getAllWithDetailsForNovel(novelId: string) {
     const scenes = this.db
       .select({ scene: columnsBesideContent, chapter: chaptersTable, act: actsTable })
@@ -112,7 +112,7 @@ export class ScenesModel {
     }));
   }
 
-  /** The scene with its mentions, labels and lore, and with the novel's whole codex. */
+  /** The scene with its mentions, labels and linked lore, and with the codex of its novel. */
   getWithNovelAndLore(id: string) {
     const withFields = {
       loreEntriesToLoreFields: { with: { loreField: { with: { selectOptions: true } } } },
@@ -161,8 +161,8 @@ export class ScenesModel {
   }
 
   /**
-   * The scenes of a whole outline. Their mentions and search documents take longer: the caller starts `indexTexts` when
-   * the scenes are stored.
+   * Creates many scenes at once, as for an outline. The caller then runs `indexTexts`, which adds mentions and search documents
+   * in slices.
    */
   createAll(payloads: SceneInput[], options: MutationOptions = {}) {
     const scenes = payloads.length ? this.db.transaction((tx) => this.insert(tx, payloads, options)) : [];
@@ -171,7 +171,7 @@ export class ScenesModel {
     return { ids, indexTexts: () => writeInSlices(this.db, ids, index) };
   }
 
-  /** Each comes to the end of its chapter. */
+  /** Adds each scene at the end of its chapter. */
   private insert(tx: Connection, payloads: SceneInput[], options: MutationOptions): SceneRow[] {
     const now = new Date().toISOString();
     const nextPlace = placesAtEnd(tx, sceneLevel);
@@ -236,7 +236,7 @@ export class ScenesModel {
     });
   }
 
-  /** What is found in a text can be found again at the next save. It never keeps the text from being stored. */
+  /** Updates mentions and search. A failure is only logged, so that the text is saved in any case. */
   private indexTexts(id: string, content: unknown): void {
     try {
       this.db.transaction((part) => this.visibility.indexTexts(part, id, content));
@@ -245,7 +245,7 @@ export class ScenesModel {
     }
   }
 
-  /** The text's own history lies in the scene's revisions; here it leaves no step of undo. */
+  /** Records all changes except that of the text, whose revisions are recorded by `SceneRevisionsModel`. */
   private recordEdits(
     connection: Connection,
     before: Omit<SceneRow, 'content'>,
@@ -296,7 +296,7 @@ export class ScenesModel {
     return Scene.parse({ ...scene, state: 'deleted', updatedAt: now });
   }
 
-  /** Puts the scenes in this order under the chapter; a scene of another chapter moves over. */
+  /** Sorts the scenes of a chapter. Listed scenes of other chapters move to this one. */
   reorder(chapterId: string, order: string[], options: MutationOptions = {}): { success: true } {
     this.db.transaction((tx) => {
       const before = arrange(tx, sceneLevel, [{ parentId: chapterId, order }]);
@@ -340,7 +340,7 @@ export class ScenesModel {
     return connection.select().from(scenesTable).where(eq(scenesTable.id, id)).get();
   }
 
-  /** The nearest fitting scene before or after a scene that the writer sees. */
+  /** The nearest visible scene before or after this one for which `fits` returns true. */
   private neighbour(id: string, step: 1 | -1, fits: (one: Pov, other: Pov) => boolean): SceneRow | null {
     const chapter = this.db
       .select({ id: scenesTable.chapterId })
@@ -368,7 +368,7 @@ export class ScenesModel {
   }
 }
 
-/** A save follows every pause in the writing, and building its statements would take longer than running them. */
+/** Prepared, because saves are frequent and building these statements takes longer than running them. */
 function prepareSaving(db: Database) {
   const isScene = eq(scenesTable.id, sql.placeholder('id'));
   const updatedAt = sql.placeholder('updatedAt');
@@ -385,7 +385,7 @@ function prepareSaving(db: Database) {
       .set({ content: sql.placeholder('content'), updatedAt } as never)
       .where(isScene)
       .prepare(),
-    /** The shelf shows when a novel was last written in. */
+    /** Updates the date of the novel, which the list of novels shows. */
     dateNovel: db
       .update(novelsTable)
       .set({ updatedAt } as never)

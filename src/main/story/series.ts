@@ -7,7 +7,7 @@ import { seriesTable } from '../storage/schema';
 export class SeriesModel {
   constructor(private readonly db: Database) {}
 
-  /** Always the whole shelf. */
+  /** Lists all series, without pages. */
   list(): ListResult<Series> {
     const rows = this.db.select().from(seriesTable).orderBy(asc(seriesTable.title)).all();
     return { data: rows.map((row) => Series.parse(row)), total: rows.length };
@@ -30,7 +30,7 @@ export class SeriesModel {
     return Series.parse(row);
   }
 
-  /** Fails as long as a novel or lore belongs to the series. */
+  /** Throws if a novel or lore still belongs to the series. */
   remove(id: string): Series {
     return Series.parse(this.db.delete(seriesTable).where(eq(seriesTable.id, id)).returning().get());
   }

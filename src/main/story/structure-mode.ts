@@ -5,9 +5,8 @@ import { actLevel, chapterLevel, type Place, sceneLevel, visibleUnder, writePlac
 import { visibleScene } from './structure';
 
 /*
- * A novel without acts, or without chapters, still has one of them, which holds everything visible. What such a
- * change leaves empty is deleted. An act or chapter that still holds something the writer had deleted is
- * archived: out of sight, so that this deletion can be undone later.
+ * A novel in a mode without acts or chapters still has one of them in the database, which contains all visible scenes. A change
+ * of mode deletes the others. Those that still contain something deleted are archived, so that its deletion can be undone.
  */
 
 export function countStructure(connection: Connection, novelId: string) {
@@ -26,7 +25,7 @@ export function countStructure(connection: Connection, novelId: string) {
     .get()!;
 }
 
-/** A novel has no more acts or chapters than its mode shows. */
+/** Merges acts and chapters that the structure mode of the novel does not show. */
 export function keepToStructureMode(connection: Connection, novelId: string): void {
   const novel = connection.select().from(novelsTable).where(eq(novelsTable.id, novelId)).get();
   const { acts, chapters } = countStructure(connection, novelId);

@@ -37,7 +37,7 @@ beforeEach(() => {
   world = setUp();
 });
 
-/** Undoes the deletion of something. */
+/** Undoes the deletion of a record. */
 function bringBack(id: string) {
   const { undo, undoHistory } = world;
   const deletion = undo
@@ -46,7 +46,7 @@ function bringBack(id: string) {
   return undoHistory.undo({ id: deletion!.id });
 }
 
-/** The visible scenes of a chapter, acts of the novel …, as `name:position`. */
+/** The visible rows of a parent in the form `name:position`. */
 const places = (table: typeof actsTable | typeof chaptersTable | typeof scenesTable) =>
   world.db
     .select()
@@ -56,7 +56,7 @@ const places = (table: typeof actsTable | typeof chaptersTable | typeof scenesTa
     .sort((one, other) => one.position - other.position)
     .map((row) => `${'title' in row ? row.title : row.subtitle}:${row.position}`);
 
-test('an outline holds the novel without its texts, which are read by id', () => {
+test('the outline contains no texts, which are read by id', () => {
   const { acts, scenes, novel, scene } = world;
   const { updatedAt } = scenes.update(scene.id, { content: text('Low tide.') });
   const [act] = acts.outline(novel.id);
@@ -72,7 +72,7 @@ describe('positions', () => {
   const addScenes = (...names: string[]) =>
     names.map((subtitle) => world.scenes.create({ chapterId: world.chapter.id, subtitle }).id);
 
-  it('follow what is deleted and brought back', async () => {
+  it('are updated when a row is deleted or restored', async () => {
     const { scenes, scene } = world;
     scenes.update(scene.id, { subtitle: 'a' });
     const [b, c] = addScenes('b', 'c', 'd');
@@ -108,7 +108,7 @@ describe('positions', () => {
     });
   });
 
-  it('change by a list, with one step of undo when the order differs', () => {
+  it('are set by a list, which is recorded for undo only if the order differs', () => {
     const { scenes, chapters, chapter, scene, act, undo, novel } = world;
     const [b, c] = addScenes('b', 'c');
     const order = [scene.id, b!, c!];
@@ -140,7 +140,7 @@ describe('positions', () => {
     });
   });
 
-  it('of acts leave the acts of other novels alone', () => {
+  it('of acts are separate in each novel', () => {
     const { acts, novels, act, novel } = world;
     const other = novels.create({ title: 'Other' });
     const [foreign] = acts.list({ filter: { novelId: other.id } }).data;
@@ -150,8 +150,8 @@ describe('positions', () => {
   });
 });
 
-describe('what is hidden with an act', () => {
-  it('returns with it, and only that', async () => {
+describe('the contents of a deleted act', () => {
+  it('are restored with it, except those deleted before', async () => {
     const { db, acts, chapters, scenes, novel, act, chapter, scene } = world;
     const { createdAt, updatedAt } = novel;
     const entry = { novelId: novel.id, createdAt, updatedAt };
@@ -204,7 +204,7 @@ describe('what is hidden with an act', () => {
     expect(scenes.getOne(lostScene.id)).not.toBeNull();
   });
 
-  it('stays hidden when the write around it fails', () => {
+  it('stay hidden if the transaction fails', () => {
     const { acts, act, undo, sqlite } = world;
     const before = sqlite.serialize();
     vi.spyOn(undo, 'record').mockImplementation(() => {
@@ -215,7 +215,7 @@ describe('what is hidden with an act', () => {
   });
 });
 
-it('merges quick renames into one step of undo, and keeps the group that a page names', () => {
+it('merges quick renames into one entry, and stores the group that a page sends', () => {
   const { acts, act, undo } = world;
   acts.update(act.id, { title: 'One', numerate: false });
   acts.update(act.id, { title: 'Two', __undoGroupId: 'burst' });
@@ -227,7 +227,7 @@ it('merges quick renames into one step of undo, and keeps the group that a page 
   expect(acts.getOne(act.id)).toMatchObject({ title: 'Two', numerate: true });
 });
 
-it('names what it cannot find', () => {
+it('names missing records in errors', () => {
   const { acts, chapters, scenes } = world;
   for (const [name, model] of Object.entries({ Act: acts, Chapter: chapters, Scene: scenes })) {
     expect(() => model.update('none', {})).toThrow(`${name} to update not found`);
@@ -236,7 +236,7 @@ it('names what it cannot find', () => {
   }
 });
 
-it('hides a damaged scene alone', () => {
+it('leaves out only the damaged scene', () => {
   const handles = createTestDatabase();
   const { db } = handles;
   insertSmallNovel(db, { dawn: 'Ann rows.', noon: 'Tom waits.' });

@@ -12,14 +12,14 @@ import {
 } from '../storage/schema';
 import { actLevel, chapterLevel, sceneLevel, siblingOrder, visibleUnder } from './positions';
 
-/** In a query that joins scenes with their chapters and acts: what the writer sees of a novel … */
+/** The condition for visible scenes, in a query that joins scenes with their chapters and acts. */
 export const visibleScene: SQL = and(
   eq(scenesTable.state, 'active'),
   eq(chaptersTable.state, 'active'),
   eq(actsTable.state, 'active'),
 )!;
 
-/** … in the order in which it is read. */
+/** The order of the scenes in the story, for the same query. */
 export const storyOrder: SQL[] = [
   asc(actsTable.position),
   asc(chaptersTable.position),
@@ -28,7 +28,7 @@ export const storyOrder: SQL[] = [
   asc(scenesTable.id),
 ];
 
-/** The scenes that the writer sees of a novel. */
+/** The ids of all visible scenes of a novel. */
 export function sceneIdsOfNovel(connection: Connection, novelId: string): string[] {
   return connection
     .select({ id: scenesTable.id })
@@ -71,8 +71,8 @@ export function novelIdOfScene(connection: Connection, sceneId: string): string 
 }
 
 /**
- * The act to which a chapter returns: its own, or the novel's first one when a change of structure mode has
- * retired its own.
+ * The act for a chapter that is restored: its own, or the first one of the novel if a change of structure mode has archived its
+ * own. Null if its act is deleted.
  */
 export function placeForChapter(connection: Connection, actId: string): string | null {
   const act = connection.select().from(actsTable).where(eq(actsTable.id, actId)).get();
@@ -86,7 +86,7 @@ export function placeForChapter(connection: Connection, actId: string): string |
   return first?.id ?? null;
 }
 
-/** The chapter to which a scene returns, found in the same way. */
+/** The chapter for a scene that is restored, chosen in the same way. */
 export function placeForScene(connection: Connection, chapterId: string): string | null {
   const chapter = connection.select().from(chaptersTable).where(eq(chaptersTable.id, chapterId)).get();
   if (chapter?.state !== 'archived') return chapter?.state === 'active' ? chapterId : null;
@@ -106,7 +106,7 @@ export function placeForScene(connection: Connection, chapterId: string): string
   return first?.id ?? null;
 }
 
-/** The chapter and the act in which something lies, whatever their state. */
+/** The chapter and the act that contain a record, even if they are deleted. */
 export function containersOf(connection: Connection, { entityType, entityId }: ChangedThing): ChangedThing[] {
   if (entityType === 'scene') {
     const ofScene = eq(scenesTable.id, entityId);
@@ -132,7 +132,7 @@ export function visibleSceneIds(connection: Connection, chapterIds: string[]): s
     .map((scene) => scene.id);
 }
 
-/** The writer can no longer be taken back to these rows. */
+/** Clears the remembered view positions at deleted rows. */
 export function forgetViewPositions(
   connection: Connection,
   entryType: ViewPositionEntryType,
@@ -159,7 +159,7 @@ export function scenesOfChapters(connection: Connection, chapterIds: string[]) {
     .all();
 }
 
-/** The same, each with its labels and its lore entries. */
+/** The visible scenes of the chapters with their labels and lore entries. */
 export function linkedScenesOfChapters(connection: Connection, chapterIds: string[]) {
   return connection.query.scenesTable
     .findMany({
@@ -173,7 +173,7 @@ export function linkedScenesOfChapters(connection: Connection, chapterIds: strin
     .sync();
 }
 
-/** The same without the texts, and with the lore entries' ids alone. */
+/** The visible scenes of the chapters without their texts, and with only the ids of their lore entries. */
 export function outlinedScenesOfChapters(connection: Connection, chapterIds: string[]) {
   return connection.query.scenesTable
     .findMany({
@@ -189,7 +189,7 @@ export function outlinedScenesOfChapters(connection: Connection, chapterIds: str
     .sync();
 }
 
-/** The visible chapters of the acts in their order, with the scenes that the reader finds for them. */
+/** The visible chapters of the acts in their order, with the scenes that `readScenes` returns. */
 export function chaptersOfActs<SceneRow extends { chapterId: string }>(
   connection: Connection,
   actIds: string[],

@@ -23,8 +23,8 @@ const versions = (sceneId = 'dawn') =>
 const text = () =>
   story.sceneRevisions.create({ sceneId: 'dawn', content: story.scenes.getOne('dawn')!.content });
 
-/** A writer who knows the text that stands there when they begin. */
-function sitDown(sceneId = 'dawn') {
+/** Returns a function that saves text as the editor of a page does, based on the current text. */
+function openEditor(sceneId = 'dawn') {
   let __basedOn = story.scenes.getOne(sceneId)!.updatedAt;
   return (words: string) => {
     const saved = story.scenes.update(sceneId, { content: paragraph(words), __basedOn });
@@ -33,8 +33,8 @@ function sitDown(sceneId = 'dawn') {
   };
 }
 
-test('who types goes on from their own text, and keeps what somebody else has put there', () => {
-  const [write, writeElsewhere] = [sitDown(), sitDown()];
+test('typing stores no revisions of the writer’s own text, but one of a text that it replaces', () => {
+  const [write, writeElsewhere] = [openEditor(), openEditor()];
   expect(['Ann rows home.', 'Ann rows home, sings.'].map(write)).toEqual([false, false]);
   expect(versions()).toEqual(['Ann rows.']);
   expect(writeElsewhere('Ann sinks.')).toBe(true);
@@ -42,9 +42,9 @@ test('who types goes on from their own text, and keeps what somebody else has pu
   expect(versions()).toEqual(['Ann sinks.', 'Ann rows home, sings.', 'Ann rows.']);
 });
 
-test('the first words of a scene can be undone after the next start, however the last run has ended', async () => {
+test('the first words of a scene can be undone after a crash', async () => {
   const { id } = story.scenes.create({ chapterId: 'chapter' });
-  sitDown(id)('Ann rows.');
+  openEditor(id)('Ann rows.');
   story = buildStory(handles);
   expect(story.undoHistory.list()[0]).toMatchObject({ entityId: id, actionType: 'scene.content.revision' });
   const words = () => docToPlainText(story.scenes.getOne(id)!.content);
@@ -54,7 +54,7 @@ test('the first words of a scene can be undone after the next start, however the
   expect(words()).toBe('Ann rows.');
 });
 
-test('what an editor has undone to the first word stays undone, whenever it was saved on the way', async () => {
+test('a text that was undone completely in the editor stays undone, even if it was saved in between', async () => {
   const { id: sceneId } = story.scenes.create({ chapterId: 'chapter' });
   let { updatedAt: __basedOn } = story.scenes.getOne(sceneId)!;
   const document = (words: string) =>
@@ -78,22 +78,22 @@ test('what an editor has undone to the first word stays undone, whenever it was 
   expect(docToPlainText(story.scenes.getOne(sceneId)!.content)).toBe('One.');
 });
 
-test('a damaged text is set aside before its writer, who sees none, begins anew', () => {
+test('a damaged text is kept in a revision before the writer replaces it', () => {
   const { db } = handles;
   db.run(sql`update scenes set content = '{"type":"doc","content":[{"text":"Ann rows ho' where id = 'dawn'`);
-  sitDown()('Ann.');
+  openEditor()('Ann.');
   expect(versions()).toEqual([expect.stringContaining('Ann rows ho')]);
 });
 
-test('a text that no editor can open is refused, and leaves the one that stands', () => {
+test('a text that no editor can open is refused', () => {
   const content = { type: 'doc', content: [{ type: 'listItem', content: paragraph('Ann sinks.').content }] };
   const options = { source: 'chat_tool', undoGroupId: 'chat_message:1' } as const;
   expect(() => story.scenes.update('dawn', { content }, options)).toThrow('cannot open');
   expect([text().contentText, versions()]).toEqual(['Ann rows.', ['Ann rows.']]);
 });
 
-test('one undo takes back what a reply has written, and leads to the words that stood there', async () => {
-  sitDown()('Ann rows home.');
+test('one undo takes back all changes of a reply', async () => {
+  openEditor()('Ann rows home.');
   const options = { source: 'chat_tool', undoGroupId: 'chat_message:1' } as const;
   story.scenes.update('dawn', { content: paragraph('Ann flies.') }, options);
   story.scenes.update('dawn', { content: paragraph('Ann flies home.') }, options);
@@ -108,7 +108,6 @@ const withBlocks = (...blocks: DocumentNode[]) => {
   return { ...document, content: [...content!, ...blocks] };
 };
 
-/** How a text that a model has written in a scene stops waiting for the writer. */
 test.each<[how: string, meet: () => unknown, left: string]>([
   ['nobody', () => undefined, 'Ann rows. Rain.'],
   [
@@ -119,30 +118,33 @@ test.each<[how: string, meet: () => unknown, left: string]>([
     },
     'Ann rows home. Rain.',
   ],
-])('what waits in a scene is no step of its history until %s meets it there', async (_, meet, left) => {
-  story.undoHistory.list();
-  sitDown()('Ann rows home.');
-  const waiting = addMarkToNodes(paragraph('Rain.').content!, { type: 'aiInteraction' });
-  const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
-  story.scenes.update('dawn', { content: withBlocks(...waiting), __basedOn });
-  const words = () => docToPlainText(story.scenes.getOne('dawn')!.content).replaceAll('\n\n', ' ');
-  expect([words(), text().contentText]).toEqual(['Ann rows home. Rain.', 'Ann rows home.']);
-  meet();
-  const whole = words();
-  await story.undoHistory.undo();
-  expect(words()).toBe(left);
-  await story.undoHistory.redo();
-  expect(words()).toBe(whole);
-});
+])(
+  'text that the writer has not accepted yet stays out of the history until %s changes the scene',
+  async (_, meet, left) => {
+    story.undoHistory.list();
+    openEditor()('Ann rows home.');
+    const waiting = addMarkToNodes(paragraph('Rain.').content!, { type: 'aiInteraction' });
+    const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
+    story.scenes.update('dawn', { content: withBlocks(...waiting), __basedOn });
+    const words = () => docToPlainText(story.scenes.getOne('dawn')!.content).replaceAll('\n\n', ' ');
+    expect([words(), text().contentText]).toEqual(['Ann rows home. Rain.', 'Ann rows home.']);
+    meet();
+    const whole = words();
+    await story.undoHistory.undo();
+    expect(words()).toBe(left);
+    await story.undoHistory.redo();
+    expect(words()).toBe(whole);
+  },
+);
 
 test.each(['dawn', 'noon'])(
-  'one undo takes a reply back from every scene and leaves what was typed in %s meanwhile, one redo brings it again',
+  'one undo takes a reply back from all scenes and keeps the words typed in %s meanwhile',
   async (typedIn) => {
     const options = { source: 'chat_tool', undoGroupId: 'chat_message:1' } as const;
     const texts = () => story.scenes.texts(['dawn', 'noon']).map(({ content }) => docToPlainText(content));
     const before = texts();
     for (const id of ['dawn', 'noon']) story.scenes.update(id, { content: paragraph('Rain.') }, options);
-    sitDown(typedIn)('Rain. It stops.');
+    openEditor(typedIn)('Rain. It stops.');
     const typed = texts();
     const left =
       typedIn === 'dawn' ? ['Ann rows. It stops.', before[1]] : [before[0], 'Tom waits. It stops.'];
@@ -170,30 +172,33 @@ test.each<[where: string, reply: string[], typed: string, left: string]>([
   ['behind its words', ['Ann rows.|Rain.'], 'Ann rows.|Rain. Tom came', 'Ann rows.|Tom came'],
   ['in a word of it', ['Ann rows.|Rain.'], 'Ann rows.|Rains.', 'Ann rows.'],
   ['before it goes on', ['Bea rows.', 'Bea rows.|Rain.'], 'Bea rows. Far.', 'Ann rows. Far.'],
-])('what the writer types %s is theirs when a reply is undone', async (_, [first, second], typed, left) => {
-  for (const kind of ['scenes', 'notes'] as const) {
-    const id =
-      kind === 'scenes' ? 'dawn' : story.notes.create({ novelId: 'novel', content: lines('Ann rows.') }).id;
-    const options = { source: 'chat_tool', undoGroupId: `chat_message:${kind}` } as const;
-    const words = () =>
-      docToPlainText(story[kind].getOne(id)!.content as EditorDocument).replace(/\n+/g, '|');
-    const write = (text: string, author?: typeof options) =>
-      story[kind].update(id, { content: lines(text) }, author);
-    write(first!, options);
-    write(typed);
-    if (kind === 'scenes') story.sceneRevisions.create({ sceneId: id, content: lines(typed) });
-    write(`${typed}|${second ?? 'The end.'}`, options);
-    const end = words();
-    const change = story.undoHistory.list().find(({ groupId }) => groupId === options.undoGroupId)!;
-    await story.undoHistory.undo({ id: change.id });
-    expect(words()).toBe(left);
-    await story.undoHistory.redo();
-    expect(words()).toBe(end);
-  }
-});
+])(
+  'words that the writer types %s stay when the reply is undone',
+  async (_, [first, second], typed, left) => {
+    for (const kind of ['scenes', 'notes'] as const) {
+      const id =
+        kind === 'scenes' ? 'dawn' : story.notes.create({ novelId: 'novel', content: lines('Ann rows.') }).id;
+      const options = { source: 'chat_tool', undoGroupId: `chat_message:${kind}` } as const;
+      const words = () =>
+        docToPlainText(story[kind].getOne(id)!.content as EditorDocument).replace(/\n+/g, '|');
+      const write = (text: string, author?: typeof options) =>
+        story[kind].update(id, { content: lines(text) }, author);
+      write(first!, options);
+      write(typed);
+      if (kind === 'scenes') story.sceneRevisions.create({ sceneId: id, content: lines(typed) });
+      write(`${typed}|${second ?? 'The end.'}`, options);
+      const end = words();
+      const change = story.undoHistory.list().find(({ groupId }) => groupId === options.undoGroupId)!;
+      await story.undoHistory.undo({ id: change.id });
+      expect(words()).toBe(left);
+      await story.undoHistory.redo();
+      expect(words()).toBe(end);
+    }
+  },
+);
 
-test('what is typed is a version when the writer pauses, and before they do something else', () => {
-  const write = sitDown();
+test('typed text gets a revision when the writer pauses or changes something else', () => {
+  const write = openEditor();
   for (const words of ['Ann rows h', 'Ann rows home.']) write(words);
   expect(versions()).toEqual(['Ann rows.']);
   story.scenes.update('noon', { subtitle: 'Noon' });
@@ -209,9 +214,9 @@ test('what is typed is a version when the writer pauses, and before they do some
   expect(versions()).toEqual(['Ann rows home. Rain.', 'Ann rows home.', 'Ann rows.']);
 });
 
-test('a text of the AI that the writer takes is a step of its own, also beside what a reply has changed meanwhile', async () => {
+test('an accepted text of the AI is undone in one step, even if a reply has changed the scene meanwhile', async () => {
   const { content, updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
-  sitDown()('Ann rows.');
+  openEditor()('Ann rows.');
   const reply = { source: 'chat_tool', undoGroupId: 'chat_message:1' } as const;
   story.scenes.update('dawn', { content: lines('Bea rows.') }, reply);
   const textBefore = lines('Ann rows. Slowly.');

@@ -6,7 +6,7 @@ import { novelViewPositionsTable as positions } from '../storage/schema';
 
 const log = logger.child('STORY');
 
-/** Where the writer last was in each novel. */
+/** The writer's last position in each novel. */
 export class NovelViewPositionsModel {
   constructor(private readonly db: Database) {}
 

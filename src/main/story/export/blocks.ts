@@ -1,7 +1,7 @@
 import type { z } from 'zod';
 import type { NovelExportRequest } from '#shared/records/export';
 
-/** The export as a list of paragraphs, each of one kind; every format writes the same list. */
+/** A paragraph of the export. All formats are written from the same list of blocks. */
 export interface ExportBlock {
   kind: 'title' | 'author' | 'act' | 'chapter' | 'scene' | 'divider' | 'prose';
   text: string;

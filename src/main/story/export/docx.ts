@@ -23,7 +23,7 @@ const TOP_AND_BOTTOM_MARGIN = 1440;
 
 type Typography = { [Setting in keyof typeof MEASURES]: number | string };
 
-/** The measures that the novel's look stands for; each setting falls back to its first value on its own. */
+/** Converts the novel's format settings to measures. An invalid setting is replaced with its first value. */
 function resolveTypography(settings: NovelFormatSettings | null): Typography {
   return Object.fromEntries(
     Object.entries(MEASURES).map(([setting, measures]) => {
@@ -71,7 +71,7 @@ function paragraph({ kind, text }: ExportBlock, type: Typography): string {
   );
 }
 
-/** XML has no way to write most control characters; a text that was pasted with one must not spoil the file. */
+/** Removes control characters too, since XML cannot contain them and pasted text may. */
 function escapeXml(text: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to drop
   return escapeHtml(text.replace(/[\u0000-\u0008\u000b-\u001f\ufffe\uffff]|\p{Surrogate}/gu, ''));

@@ -95,7 +95,7 @@ describe('exporting a novel', () => {
     expect(suggestedFileName).toMatch(/^Tides & Salt - \d{4}-\d\d-\d\d \d\d-\d\d-\d\d\.md$/);
   });
 
-  it('writes its own words in the language of the book', async () => {
+  it('writes headings in the language of the novel', async () => {
     db.update(novelsTable).set({ language: 'uk', title: 'Сіль', author: 'Ада' }).run();
     db.update(actsTable).set({ title: 'Untitled Act' }).run();
     const { content } = await prepare({
@@ -126,7 +126,7 @@ describe('exporting a novel', () => {
     expect(String(content)).not.toContain('<h2>');
   });
 
-  it('writes a Word document with the novel’s own look', async () => {
+  it('writes a Word document with the format settings of the novel', async () => {
     const { content } = await prepare({ format: 'docx' });
     const xml = readEntry(content as Buffer, 'word/document.xml');
     expect(xml).toContain('Tides &amp; &lt;Salt&gt; - ');
@@ -136,7 +136,7 @@ describe('exporting a novel', () => {
     expect(xml).toContain('w:ascii="Roboto Serif"');
   });
 
-  it('says what is missing', async () => {
+  it('refuses a missing novel and an empty selection', async () => {
     await expect(prepare({ novelId: 'x' })).rejects.toThrow('Novel not found.');
     await expect(prepare({ sceneIds: ['s4'] })).rejects.toThrow('Select at least one scene to export.');
   });

@@ -33,7 +33,7 @@ interface SceneInOrder {
   chapter: Heading & { id: string };
 }
 
-/** What the program writes into a book itself; one in a language of the writer's own gets the English words. */
+/** The words for headings that the program adds. Languages without an entry below use these too. */
 const english = { act: 'Act', chapter: 'Chapter', scene: 'Scene' };
 const wordsOfLanguages: Record<string, typeof english> = {
   de: { act: 'Akt', chapter: 'Kapitel', scene: 'Szene' },
@@ -48,7 +48,7 @@ const wordsOfLanguages: Record<string, typeof english> = {
 
 const EXTENSIONS: Record<ExportFormat, string> = { docx: 'docx', markdown: 'md', html: 'html' };
 
-/** Turns a novel, or some of its scenes, into the content of one file. */
+/** Exports a novel, or some of its scenes, to a file. */
 export class NovelExportService {
   constructor(
     private readonly db: Database,
@@ -116,7 +116,7 @@ export class NovelExportService {
       .all();
   }
 
-  /** Read scene by scene, so that a long novel never stands in memory as documents. */
+  /** Reads one scene at a time, so that a long novel does not fill the memory with documents. */
   private prose(sceneId: string, { includedSectionColors }: ExportOptions): ExportBlock[] {
     const scene = this.db
       .select({ content: scenesTable.content })
@@ -132,10 +132,10 @@ export class NovelExportService {
   }
 }
 
-/** No text holds this character: it cannot be typed, and a stored text ends there. */
+/** A character that no text can contain. */
 const DIVIDER = '\0';
 
-/** What stands before a scene's text: its act's and chapter's heading where it opens them, a divider, its own. */
+/** The blocks before a scene's text: the headings of an act or chapter that begins here, a divider and the scene's heading. */
 function openingBlocks(
   scene: SceneInOrder,
   before: SceneInOrder | undefined,
@@ -161,7 +161,7 @@ function formatHeading(
   kind: 'act' | 'chapter',
   { position, title, numerate }: Heading,
 ): string {
-  // Nobody has named it yet, and the name that it is stored with is English.
+  // Acts and chapters without a title are stored with an English one, which is translated here.
   const isUnnamed = words !== english && title === `Untitled ${english[kind]}`;
   const name = isUnnamed ? '' : (title?.trim() ?? '');
   if (numerate === false) return name || words[kind];
@@ -176,7 +176,7 @@ function sceneHeading(word: string, scene: SceneInOrder, options: ExportOptions)
   return options.includeProse ? undefined : numbered;
 }
 
-/** The local time, as in "2024-05-02 14:03:09". */
+/** The local time, such as "2024-05-02 14:03:09". */
 function formatExportTimestamp(time: Date): string {
   const local = new Date(time.getTime() - time.getTimezoneOffset() * 60_000);
   return local.toISOString().slice(0, 19).replace('T', ' ');
@@ -187,7 +187,7 @@ export function buildFileName(heading: string): string {
     heading
       .replace(/\d\d:\d\d:\d\d$/, (time) => time.replaceAll(':', '-'))
       .normalize('NFKD')
-      // Accents fall away; the marks that make letters of their own in other scripts stay.
+      // Accents are removed from Latin letters only. In other scripts, such marks make different letters.
       .replace(/(\p{Script=Latin})\p{Mn}+/gu, '$1')
       .normalize('NFC')
       // biome-ignore lint/suspicious/noControlCharactersInRegex: file systems refuse them

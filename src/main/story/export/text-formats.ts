@@ -7,7 +7,7 @@ const markdownBlocks: Record<ExportBlock['kind'], (text: string) => string> = {
   chapter: (text) => `\n### ${text}`,
   scene: (text) => `\n#### ${text}`,
   divider: () => '\n***',
-  // A dash that opens a line of dialogue would begin a list.
+  // The dash at the start of a line of dialogue would begin a list in Markdown.
   prose: (text) => `\n${text.replace(/^[-+*>#](?= )/gm, '\\$&')}`,
 };
 

@@ -5,11 +5,11 @@ const deflate = promisify(deflateRaw);
 
 const UTF8_NAMES = 0x0800;
 const DEFLATED = 8;
-/** The first moment that the format can name: the same content gives the same file. */
+/** A fixed date for all files, so that the same content always gives the same archive. */
 const MIDNIGHT = 0;
 const FIRST_OF_JANUARY_1980 = 0x21;
 
-/** A zip archive of the given files, compressed off the main loop. */
+/** Creates a zip archive. The compression does not block other requests. */
 export async function zip(files: { name: string; content: Buffer }[]): Promise<Buffer> {
   const entries: Buffer[] = [];
   const directory: Buffer[] = [];
@@ -54,7 +54,7 @@ export async function zip(files: { name: string; content: Buffer }[]): Promise<B
   return Buffer.concat([...entries, index, end]);
 }
 
-/** Numbers of the given widths in bytes, lowest byte first. */
+/** Encodes numbers in little-endian order. The widths are in bytes. */
 function uint(...fields: [width: number, value: number][]): Buffer {
   const buffer = Buffer.alloc(fields.reduce((sum, [width]) => sum + width, 0));
   let at = 0;

@@ -5,12 +5,12 @@ import type { LoreAiContextMode, LoreAiVisibility } from '#shared/records/lore';
 import type { PointOfView, StructureMode } from '#shared/records/novels';
 import { isMapping, parseSampleDirectives, type SampleDirectiveBlock } from './directives';
 
-/** Where the bundles lie among the program's resources: a folder for each, and in it one for each locale. */
+/** The folder of the sample novels. Each has a folder there, with one folder for each language. */
 export const SAMPLE_DATA_FOLDER = 'sample-data';
 
 /**
- * A novel as its files describe it. Records refer to each other by keys of the bundle's own. What the files leave
- * out or get wrong shows when the database is asked to take it.
+ * The files of a sample novel. Their records refer to each other by keys. Missing or wrong values are not checked here, but
+ * refused by the database.
  */
 export interface SampleBundle {
   novel: {
@@ -62,7 +62,7 @@ interface SampleLoreEntry {
   promptInclusions?: string[];
   aliases?: string[];
   tags?: string[];
-  /** A text, or chosen options, for each field that the entry fills. */
+  /** The values of the custom fields: a text or selected options. */
   details?: Record<string, { markdown?: string; select?: string[] }>;
   relations?: string[];
 }
@@ -99,7 +99,7 @@ export function readSampleBundle(dataFolder: string, bundleId: string, locale: s
   };
 }
 
-/** A page asks for a bundle by its name. A path is the name of none. */
+/** Checks the name of a bundle, which a page has sent. It must not be a path. */
 function folderName(name: string): string {
   if (name !== '.' && name !== '..' && !/[/\\\0]/.test(name)) return name;
   throw new Error(`ENOENT: no such sample bundle, '${name}'`);
@@ -113,7 +113,7 @@ function readYaml<Contents>(path: string): Contents {
 
 type WithBody<Fields> = Fields & { body: string; path: string };
 
-/** The Markdown files of a folder and of those in it, in the order of their names. */
+/** Reads the Markdown files of a folder and its subfolders, sorted by name. */
 function readRecords<Fields>(folder: string): WithBody<Fields>[] {
   if (!existsSync(folder)) return [];
   return readdirSync(folder, { withFileTypes: true })

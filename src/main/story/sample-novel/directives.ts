@@ -1,7 +1,7 @@
 import { parse } from 'yaml';
 import { type FilledDocument, markdownTextToDoc } from '#shared/documents/index';
 
-/** A piece of a sample scene: text, or a block that the editor knows and Markdown does not. */
+/** A part of a sample scene: Markdown text, or a block of the editor that Markdown does not have. */
 export type SampleDirectiveBlock =
   | { kind: 'markdown'; markdown: string }
   | { kind: 'beat'; metadata: BeatMetadata; markdown: string }
@@ -29,7 +29,7 @@ export function isMapping(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-/** Blocks do not nest. */
+/** Splits a scene into text and blocks. Blocks cannot be nested. */
 export function parseSampleDirectives(body: string, path: string): SampleDirectiveBlock[] {
   const lines = body.replace(/\r\n?/g, '\n').trim().split('\n');
   const blocks: SampleDirectiveBlock[] = [];

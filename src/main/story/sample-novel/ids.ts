@@ -14,7 +14,7 @@ type EntityKind =
 
 export type SampleIds = (kind: EntityKind, ...keys: string[]) => string;
 
-/** A record of a bundle has the same id in every database, so that the novel is found and never copied twice. */
+/** Creates the ids for a sample novel. They are always the same, so that a second import finds the existing novel. */
 export function sampleIds(bundleId: string, locale: string): SampleIds {
   const bundle = `sample__${bundleId.replaceAll('-', '_')}__${locale}`;
   return (kind, ...keys) => [bundle, kind, ...keys].join('__');

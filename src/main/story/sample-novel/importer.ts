@@ -15,11 +15,11 @@ type SampleNovelImportRequest = z.infer<typeof SampleNovelImportRequest>;
 
 export interface SampleNovelImportResult {
   novelId: string;
-  /** False when the novel was there already. */
+  /** False if the novel existed already. */
   created: boolean;
 }
 
-/** Puts a finished novel into the writer's database, to look around in and to take apart. */
+/** Imports the sample novel, with which the writer can try the program. */
 export class SampleNovelImporter {
   constructor(
     private readonly db: Database,
@@ -42,7 +42,7 @@ export class SampleNovelImporter {
     return { novelId, created: !novel };
   }
 
-  /** The novel is there with everything that is kept about its texts, or not at all. */
+  /** Imports the novel with its mentions, search documents and revision in one transaction. */
   importBundle(bundleId: string, locale: string): void {
     const bundle = readSampleBundle(this.dataFolder, bundleId, locale);
     const idOf = sampleIds(bundleId, locale);
@@ -65,7 +65,7 @@ export class SampleNovelImporter {
     });
   }
 
-  /** The writer's prompts for the beats, by the library prompts that they were made from. */
+  /** The writer's prompts for the beats, by the id of their library prompt. */
   private findPrompts({ scenes }: SampleBundle): Map<string, string> {
     const beats = scenes.flatMap(({ blocks }) => blocks.filter((block) => block.kind === 'beat'));
     const libraryPromptIds = new Set(beats.map(({ metadata }) => metadata.promptLibraryId));

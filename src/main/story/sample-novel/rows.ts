@@ -26,7 +26,7 @@ import type { SampleBundle } from './bundle';
 import { buildSampleSceneDocument } from './directives';
 import type { SampleIds } from './ids';
 
-/** Writes a sample novel table by table. All its rows are as old as the import. */
+/** Inserts the rows of a sample novel, all with the date of the import. */
 export class SampleNovelRows {
   private readonly novelId: string;
   private readonly times;
@@ -42,7 +42,7 @@ export class SampleNovelRows {
     this.novelId = idOf('novel');
   }
 
-  /** In an order in which every row finds those that it refers to. */
+  /** Inserts the tables in an order that keeps references valid. */
   insertAll(): void {
     this.insertNovel();
     this.insertLabels();
@@ -78,7 +78,7 @@ export class SampleNovelRows {
     ]);
   }
 
-  /** Labels belong to all novels. Those of an earlier import may still be there. */
+  /** Skips labels that exist from an earlier import, since they stay when the novel is deleted. */
   private insertLabels(): void {
     for (const { id, label, color = null, position = 0 } of this.bundle.labels.labels ?? []) {
       const fields = { label, color, position };

@@ -60,7 +60,7 @@ const sampleFolder = join(resources, 'sample-data');
 const rowsOf = (table: typeof novelsTable | typeof notesTable | typeof loreMatchesTable) =>
   db.select({ rows: count() }).from(table).get()!.rows;
 
-test('the sample novel opens like one that has been written here', () => {
+test('the sample novel is imported with structure, texts, codex and mentions', () => {
   const importer = importerOf(sampleFolder);
   expect(importer.importOrOpen(neonVale)).toEqual({ novelId, created: true });
   expect(story.novels.getOne(novelId)).toMatchObject({
@@ -92,11 +92,11 @@ test('the sample novel opens like one that has been written here', () => {
   );
 });
 
-test('a novel that is there is opened; a deleted one comes back with its labels as they were', async () => {
+test('an existing sample novel is opened, and a deleted one is imported again', async () => {
   const importer = importerOf(sampleFolder);
   importer.importOrOpen(neonVale);
   const mentions = rowsOf(loreMatchesTable);
-  // The bundle is not read again.
+  // The missing folder shows that the files are not read again.
   expect(importerOf('/nowhere').importOrOpen(neonVale)).toEqual({ novelId, created: false });
 
   story.novels.remove(novelId);
@@ -108,7 +108,7 @@ test('a novel that is there is opened; a deleted one comes back with its labels 
   expect(rowsOf(loreMatchesTable)).toBe(mentions);
 });
 
-/** The sample novel with one of its files written anew. */
+/** A copy of the sample novel with one changed file. */
 function importWith(file: string, text: string) {
   const folder = mkdtempSync(join(tmpdir(), 'sample-'));
   try {
@@ -138,7 +138,7 @@ test.each([
     beat('id: b\npromptLibraryId: prompt_lib_gone'),
     'Missing prompt library id "prompt_lib_gone" required by sample content.',
   ],
-  // These the database refuses, after other rows have been written.
+  // The database refuses these after other rows were inserted.
   ['en/notes/new.md', '---\nid: welcome\n---\n', 'UNIQUE'],
   ['en/scenes/new.md', '---\nid: new\nchapterId: gone\n---\n', 'FOREIGN KEY'],
 ])('%s with %j is refused and leaves nothing behind', (file, text, message) => {
@@ -146,11 +146,14 @@ test.each([
   expect([rowsOf(novelsTable), rowsOf(notesTable), rowsOf(loreMatchesTable)]).toEqual([0, 0, 0]);
 });
 
-test.each(['..', '../sample-data/neon-vale', 'C:\\neon-vale', 'gone'])('%s is no bundle', (bundleId) => {
-  expect(() => importerOf(sampleFolder).importOrOpen({ bundleId, locale: 'en' })).toThrow('ENOENT');
-});
+test.each(['..', '../sample-data/neon-vale', 'C:\\neon-vale', 'gone'])(
+  '%s is refused as a name',
+  (bundleId) => {
+    expect(() => importerOf(sampleFolder).importOrOpen({ bundleId, locale: 'en' })).toThrow('ENOENT');
+  },
+);
 
-test('a label named twice is linked once, and chosen options go by the ids of their field', () => {
+test('a repeated label is linked once, and selected options get the ids of their field', () => {
   importWith(
     'en/scenes/new.md',
     '---\nid: sun-parting-2\nchapterId: bread\nlabels: [status-finished, status-finished]\n---\n',
@@ -170,7 +173,7 @@ test('a label named twice is linked once, and chosen options go by the ids of th
   });
 });
 
-test('beats and sections stand where the text has them', () => {
+test('beats and sections keep their places in the text', () => {
   const body = `One
  :::beat
 stays text

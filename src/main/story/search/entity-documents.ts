@@ -14,10 +14,10 @@ import {
   notesTable,
 } from '../../storage/schema';
 
-/** One searchable piece of a record, under a key that stays the same for as long as the piece exists. */
+/** A searchable part of a record. Its key never changes. */
 export type EntityDocument = Omit<typeof entitySearchDocumentsTable.$inferSelect, 'id' | 'updatedAt'>;
 
-/** The pieces of the records that can be found now, by their kind. */
+/** Functions that read the searchable parts of records, by record type. Deleted records have none. */
 export const readDocuments: Record<
   EntitySearchDocumentKind,
   (connection: Connection, ids: string[]) => EntityDocument[]
@@ -97,7 +97,7 @@ function buildLoreEntryDocuments(entry: ReturnType<typeof readLoreEntries>[numbe
   ]);
 }
 
-/** Older values are the text itself. */
+/** Old values are stored as plain text. */
 function detailText(content: unknown): string {
   const contents = (content as { textarea?: { contents?: unknown } } | null)?.textarea?.contents;
   const text = [content, contents].find((value) => typeof value === 'string');

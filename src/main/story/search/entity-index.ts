@@ -14,10 +14,10 @@ import {
 import { type EntityDocument, readDocuments } from './entity-documents';
 import { SearchIndexState } from './index-state';
 
-/** So many records are read together. */
-const PORTION = 10;
+/** The number of records that are read together. */
+const BATCH_SIZE = 10;
 
-/** Keeps the searchable pieces of notes, lore entries and chats, each as one document of the full-text table. */
+/** The full-text index of notes, lore entries and chats. */
 export class EntitySearchIndexService {
   private readonly state: SearchIndexState;
 
@@ -33,7 +33,7 @@ export class EntitySearchIndexService {
     this.sync(connection, 'lore_entry', entryIds);
   }
 
-  /** The entries that hold a value of one of the fields. */
+  /** Updates all entries with a value in one of the fields. */
   syncLoreEntriesByFieldIds(connection: Connection, fieldIds: string[]): void {
     const entries = connection
       .selectDistinct({ id: loreEntriesToLoreFields.loreEntryId })
@@ -51,7 +51,7 @@ export class EntitySearchIndexService {
     this.sync(connection, 'chat_message', messageIds);
   }
 
-  /** The conversations with the messages of all their branches. */
+  /** Updates conversations with the messages of all branches. */
   syncChatConversationTree(connection: Connection, conversationIds: string[]): void {
     this.syncChatConversations(connection, conversationIds);
     const messages = connection
@@ -67,21 +67,21 @@ export class EntitySearchIndexService {
   }
 
   /**
-   * Other requests are served meanwhile. Each record is read and written in one go, so that one that changes under
-   * way is never overwritten with its older text.
+   * Rebuilds the index in slices. Each record is read and written in the same slice, so that a change made in between is not
+   * overwritten with old text.
    */
   async rebuildAllDocuments(): Promise<void> {
     await this.state.runRebuild(async () => {
       const now = new Date().toISOString();
       for (const kind of Object.keys(recordTables) as EntitySearchDocumentKind[]) {
-        await writeInSlices(this.db, portions(this.knownIds(kind)), (ids) =>
-          this.syncPortion(this.db, kind, ids, now),
+        await writeInSlices(this.db, batches(this.knownIds(kind)), (ids) =>
+          this.syncBatch(this.db, kind, ids, now),
         );
       }
     });
   }
 
-  /** The records that have documents, which may be gone, and those that may need some. */
+  /** The ids of all records and of those that have documents, including deleted ones. */
   private knownIds(kind: EntitySearchDocumentKind): string[] {
     const found = this.db
       .selectDistinct({ id: documentsTable.entityId })
@@ -96,14 +96,14 @@ export class EntitySearchIndexService {
   private sync(connection: Connection, kind: EntitySearchDocumentKind, entityIds: string[]): void {
     const ids = [...new Set(entityIds)].filter((id) => id);
     const now = new Date().toISOString();
-    for (const portion of portions(ids))
-      onceWritten(`${kind} ${portion}`, (isLater) =>
-        this.syncPortion(isLater ? this.db : connection, kind, portion, now),
+    for (const batch of batches(ids))
+      onceWritten(`${kind} ${batch}`, (isLater) =>
+        this.syncBatch(isLater ? this.db : connection, kind, batch, now),
       );
   }
 
-  /** Writes what differs: an unchanged record writes nothing, and a document keeps its id while its key exists. */
-  private syncPortion(
+  /** Writes only the documents that have changed. Documents with the same key keep their id. */
+  private syncBatch(
     connection: Connection,
     kind: EntitySearchDocumentKind,
     ids: string[],
@@ -131,7 +131,7 @@ export class EntitySearchIndexService {
   }
 }
 
-/** In the order in which the index is built. */
+/** The tables of the records, in the order in which they are indexed. */
 const recordTables = {
   note: notesTable,
   lore_entry: loreEntriesTable,
@@ -147,7 +147,9 @@ function idsOf<Id>(rows: { id: Id }[]): Id[] {
   return rows.map(({ id }) => id);
 }
 
-function portions<Item>(items: Item[]): Item[][] {
-  const count = Math.ceil(items.length / PORTION);
-  return Array.from({ length: count }, (_, index) => items.slice(index * PORTION, (index + 1) * PORTION));
+function batches<Item>(items: Item[]): Item[][] {
+  const count = Math.ceil(items.length / BATCH_SIZE);
+  return Array.from({ length: count }, (_, index) =>
+    items.slice(index * BATCH_SIZE, (index + 1) * BATCH_SIZE),
+  );
 }

@@ -69,7 +69,7 @@ const texts = () =>
   );
 
 describe('the documents', () => {
-  test('of a lore entry are its names, tags, description and texts, each under its own key', () => {
+  test('of a lore entry contain its names, tags, description and texts under separate keys', () => {
     const aliases = ['Kat', ' ', 'Kat'];
     const description = '<p>Of the&nbsp;mill</p>';
     addEntry('e', { name: 'Katherine', aliases, tags: ['miller'], description });
@@ -98,7 +98,7 @@ describe('the documents', () => {
     expect(rewritten.filter((document) => document.updatedAt !== 'earlier')).toHaveLength(1);
   });
 
-  test('go and come with their note, also in the full-text table', () => {
+  test('are deleted and restored with their note, also in the full-text table', () => {
     addNote('n', 'Weather', 'Rain at noon');
     const setState = (state: 'active' | 'deleted') => {
       db.update(notesTable).set({ state }).run();
@@ -111,7 +111,7 @@ describe('the documents', () => {
     expect(search('rain').notes).toHaveLength(1);
   });
 
-  test('are all made anew by a rebuild, with what changes meanwhile', async () => {
+  test('are all replaced by a rebuild, including changes made meanwhile', async () => {
     for (let number = 0; number < 120; number += 1) addNote(`n${number}`, `Note ${number}`);
     db.update(entitySearchDocumentsTable).set({ text: 'spoilt', entityId: 'nobody' }).run();
     expect(index.isBackgroundRebuildRequired()).toBe(true);
@@ -126,7 +126,7 @@ describe('the documents', () => {
 });
 
 describe('the search', () => {
-  test.each(['say "no" OR', '(never) AND *', 'a:b -c', 'no\0w'])('takes %j for text', (query) => {
+  test.each(['say "no" OR', '(never) AND *', 'a:b -c', 'no\0w'])('searches for %j as plain text', (query) => {
     addNote('n', `They ${query} more`);
     expect(search(query, { mode: 'exact_phrase' }).notes).toHaveLength(1);
   });
@@ -208,7 +208,7 @@ describe('the search', () => {
     expect(search(query, options).notes.map((hit) => hit.entityId)).toEqual(found);
   });
 
-  test('a record that is gone gives no hit, whatever its documents say', () => {
+  test('finds no deleted records, even if their documents still exist', () => {
     addNote('n', 'Rain');
     db.update(notesTable).set({ state: 'deleted' }).run();
     expect(search('rain').notes).toEqual([]);
@@ -247,7 +247,7 @@ describe('chats', () => {
       hit.updatedAt.slice(0, 10),
     ]);
 
-  test('are found in their active branch, or in every branch', () => {
+  test('are searched in their active branch or in all branches', () => {
     expect(Object.keys(texts())).toEqual([
       'chat:chat:title',
       'chat_message:m1:message',
@@ -260,7 +260,7 @@ describe('chats', () => {
     ]);
   });
 
-  test('whose active branch is unknown count for their oldest; deleted ones are gone', () => {
+  test('without an active branch are searched in their oldest one, and deleted ones are not found', () => {
     db.update(chatConversationsTable).set({ activeBranchId: 'lost' }).run();
     expect(hits()).toEqual([['Branch 1 of 3', 2, '2026-01-05']]);
     db.delete(chatConversationsTable).run();

@@ -13,7 +13,7 @@ import { collapseWhitespace } from '#shared/text-occurrences';
 import { type Candidate, HitList, type HitSubject, scoreDocument } from './hits';
 import { analyzeSearchMatch, hasChangingEnd } from './matching';
 
-/** How much a match in each place weighs. */
+/** The weight of a match by its place in the record. */
 const ENTITY_SEARCH_SCOPE_WEIGHTS: Record<EntitySearchScope, number> = {
   'lore.name': 60,
   'lore.alias': 45,
@@ -33,14 +33,14 @@ interface Conversation {
   title: string;
   updatedAt: string;
   activeBranchId: string | null;
-  /** The oldest first. */
+  /** Sorted by date, oldest first. */
   branches: Branch[];
 }
 
 interface Branch {
   id: string;
   conversationId: string;
-  /** The time of the branch's newest message. */
+  /** The date of the newest message. */
   updatedAt: string | null;
 }
 
@@ -95,7 +95,7 @@ export class EntitySearchService {
     );
   }
 
-  /** Only active ones: a document may have outlived its record. */
+  /** Leaves out deleted records, whose documents may still exist. */
   private fetchTitled(table: 'notes' | 'lore_entries', ids: string[]) {
     const rows = this.rows<{ entityId: string; title: string; updatedAt: string }>(
       `SELECT id AS entityId, coalesce(name, '') AS title, updated_at AS updatedAt
@@ -134,10 +134,10 @@ export class EntitySearchService {
   }
 }
 
-/** The writer's words in quotes, so that none of them acts as full-text syntax. A query ends at its first NUL. */
+/** Puts the words in quotes, so that none of them acts as full-text syntax. NUL is removed, since it would end the query. */
 function buildFtsMatchQuery(query: string, mode: EntitySearchMode): string {
   const literal = (text: string) => `"${text.replaceAll('"', '""').replaceAll('\0', ' ')}"`;
-  // The index takes the Ukrainian apostrophe for a letter, and the others for the end of a word.
+  // The index treats the Ukrainian apostrophe as a letter, but other apostrophes as the end of a word.
   const quote = (text: string) => {
     const plain = plainApostrophes(text);
     const end = hasChangingEnd(plain) ? '*' : '';
@@ -155,7 +155,7 @@ function entityIds(candidates: Candidate[], prefix: string): string[] {
   return [...new Set(ids)];
 }
 
-/** The branch for which a match in a chat counts, or null when the search leaves it out. */
+/** The branch to which a match in a chat belongs, or null if the search excludes it. */
 function placeInChat(
   { scope, branchId }: Candidate,
   conversation: Conversation | undefined,

@@ -8,17 +8,17 @@ import { buildSearchSnippets, type SearchMatchAnalysis } from './matching';
 
 const SNIPPETS = 3;
 
-/** What a hit is before anything was found in it. */
+/** The fields of a hit that describe its record. */
 export type HitSubject<Hit extends EntitySearchHit> = Omit<Hit, 'occurrenceCount' | 'snippets' | 'score'>;
 
-/** A document that the full-text table offers. Whether it matches is decided by its text. */
+/** A document found by the full-text table. Its text then decides whether it matches. */
 export interface Candidate {
   scope: EntitySearchScope;
   entityId: string;
   conversationId: string | null;
   branchId: string | null;
   text: string;
-  /** The lower, the better. */
+  /** The full-text rank. Lower is better. */
   bm25: number;
 }
 
@@ -30,7 +30,7 @@ interface Findings<Hit extends EntitySearchHit> {
   snippets: (SearchSnippet & { documentScore: number })[];
 }
 
-/** Folds the matching documents of one kind into one hit for each record. */
+/** Combines the matching documents of each record into one hit. */
 export class HitList<Hit extends EntitySearchHit> {
   private readonly findings = new Map<string, Findings<Hit>>();
 
@@ -73,7 +73,7 @@ export class HitList<Hit extends EntitySearchHit> {
   }
 }
 
-/** The kind of match counts most, then its place, then the full-text rank. */
+/** Scores a document by the kind of match first, then by its place and then by the full-text rank. */
 export function scoreDocument(matchBucket: number, scopeWeight: number, bm25: number): number {
   return Math.round(matchBucket * 1_000_000 + scopeWeight * 10_000 - bm25 * 100);
 }

@@ -2,10 +2,10 @@ import type { SearchIndexMetaStatus } from '#shared/records/search';
 import type { Database } from '../../storage/database';
 import type { entitySearchIndexMetaTable, novelSearchIndexMetaTable } from '../../storage/schema';
 
-/** Raise it when documents are made differently: every index is then rebuilt at the next start. */
+/** Increase this when the documents change their form. All indexes are then rebuilt at the next start. */
 const INDEX_VERSION = 1;
 
-/** Whether a whole index was last rebuilt to its end, kept with the index. */
+/** The stored state of an index, which tells whether its last rebuild was completed. */
 export class SearchIndexState {
   constructor(
     private readonly db: Database,
@@ -17,7 +17,7 @@ export class SearchIndexState {
     return state?.version !== INDEX_VERSION || state.status !== 'complete';
   }
 
-  /** Runs a rebuild and keeps how it ended; a program that ends meanwhile leaves it to be done again. */
+  /** Runs a rebuild and stores its result. If the program ends before, the next start repeats it. */
   async runRebuild(rebuild: () => Promise<void>): Promise<void> {
     this.write('running');
     try {

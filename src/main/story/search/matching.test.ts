@@ -62,7 +62,7 @@ describe('excerpts', () => {
       marks: highlightRanges.map(({ from, to }) => text.slice(from, to)),
     }));
 
-  test('show every match that falls into them and say where they are cut', () => {
+  test('contain all matches within them and mark where they are cut', () => {
     const [one, two, six, ...more] = marked('ONE', 'TWO', 'SIX', 'TEN');
     expect(one).toEqual({
       text: `…${'a'.repeat(32)}ONE${'b'.repeat(10)}TWO${'c'.repeat(19)}…`,
@@ -74,7 +74,7 @@ describe('excerpts', () => {
     expect(marked('TEN')[0]!.text).toBe(`…${'d'.repeat(32)}TEN`);
   });
 
-  test('cut no character in two', () => {
+  test('never split a character', () => {
     const text = `😀${'a'.repeat(31)}ONE${'b'.repeat(31)}😀`;
     expect(buildSearchSnippets(text, [{ from: 33, to: 36 }])).toEqual([
       { text: `…${text.slice(2)}`, highlightRanges: [{ from: 32, to: 35 }] },

@@ -13,7 +13,7 @@ export interface SearchMatchOptions {
   query: string;
   mode: EntitySearchMode;
   caseSensitive: boolean;
-  /** How many words apart the query's words still count as near. */
+  /** The largest distance, in words, at which the query's words count as near each other. */
   proximityWindow?: number;
 }
 
@@ -21,16 +21,16 @@ export interface SearchMatchAnalysis {
   normalizedQuery: string;
   queryTokens: string[];
   phraseMatches: TextOccurrence[];
-  /** The query's words where they stand as words, as ranges apart from each other. */
+  /** The places of the query's words. They do not overlap. */
   tokenMatches: TextOccurrence[];
-  /** Those of the two that count for the mode. */
+  /** The phrase or word matches, depending on the search mode. */
   matches: TextOccurrence[];
   occurrenceCount: number;
-  /** 4 the phrase, 3 all words near each other, 2 all words, 1 some word, 0 no match. */
+  /** 4 for the phrase, 3 for all words near each other, 2 for all words, 1 for some words, 0 for no match. */
   matchBucket: number;
 }
 
-/** Ukrainian declines every name: "Марко" is to be found in "Маркові" too. */
+/** Whether the end of a word is ignored. Ukrainian names are declined, so that "Марко" must also find "Маркові". */
 export const hasChangingEnd = (query: string) =>
   /[\p{Script=Cyrillic}'-]{2}\p{Script=Cyrillic}$/u.test(query);
 
@@ -80,7 +80,7 @@ function mergeRanges(occurrences: TextOccurrence[]): TextOccurrence[] {
   return merged;
 }
 
-/** Whether some run of so many words holds every token. */
+/** Whether all tokens occur within the given number of words. */
 function areNear(text: string, found: TextOccurrence[][], proximityWindow: number): boolean {
   const tokenAt = new Map(found.flatMap((places, token) => places.map(({ from }) => [from, token] as const)));
   const lastSeen = new Map<number, number>();
@@ -96,7 +96,7 @@ function areNear(text: string, found: TextOccurrence[][], proximityWindow: numbe
   return false;
 }
 
-/** Short pieces of the text around the first matches, each with every match that falls into it. */
+/** Short excerpts around the first matches, each with all matches inside it. */
 export function buildSearchSnippets(
   text: string,
   matches: TextRange[],

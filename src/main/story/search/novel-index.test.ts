@@ -37,7 +37,7 @@ function save(id: string, scene: Partial<typeof scenesTable.$inferInsert>) {
   index.syncSceneDocuments(db, id);
 }
 
-test('finds a word in story order, in the places and the way asked for', () => {
+test('hits are sorted in story order and filtered by place, case and whole words', () => {
   expect(find(' dry ')).toEqual([3, 'first manuscript 1', 'second manuscript 2']);
   expect(find('Dry', { caseSensitive: true })).toEqual([1, 'second manuscript 1']);
   expect(find('eave', { wholeWord: true })).toEqual([0]);
@@ -49,7 +49,7 @@ test('finds a word in story order, in the places and the way asked for', () => {
   expect(() => find('dry', { novelId: '' })).toThrow();
 });
 
-test('beats are apart from the manuscript, also inside sections', () => {
+test('beats are indexed separately from the manuscript, also inside sections', () => {
   const beats = [block('beat', words('They  cross')), block('collapsible', block('beat', words('and fall')))];
   const content = { type: 'doc', content: beats } as EditorDocument;
   save('first', { content, subtitle: ' Night ' });
@@ -62,7 +62,7 @@ test('beats are apart from the manuscript, also inside sections', () => {
   expect(find('night')).toEqual([0]);
 });
 
-test('a scene that has not changed is not written, a changed one keeps its document', () => {
+test('only changed scenes are written, and their documents keep their ids', () => {
   const [before] = stored();
   db.update(novelSearchDocumentsTable).set({ updatedAt: 'earlier' }).run();
   index.syncSceneDocuments(db, 'first');
@@ -72,7 +72,7 @@ test('a scene that has not changed is not written, a changed one keeps its docum
   expect(find('new')).toEqual([1, 'first manuscript 1']);
 });
 
-test('the documents go back with the change that they belong to', () => {
+test('the documents are rolled back with the transaction', () => {
   const change = () =>
     db.transaction((tx) => {
       tx.update(scenesTable).set({ subtitle: 'Flood' }).run();
@@ -85,14 +85,14 @@ test('the documents go back with the change that they belong to', () => {
   expect(find('leaves')).toEqual([1, 'second manuscript 1']);
 });
 
-test('hidden scenes are neither found nor kept', () => {
+test('hidden scenes have no documents', () => {
   db.update(actsTable).set({ state: 'deleted' }).run();
   expect(find('dry')).toEqual([0]);
   index.syncSceneDocuments(db, 'first');
   expect(stored().map(({ sceneId }) => sceneId)).toEqual(['second']);
 });
 
-test('a rebuild reports every novel and is due until it has succeeded', async () => {
+test('a rebuild reports each novel, and is repeated until it succeeds', async () => {
   const times = { createdAt: '2026-01-01T00:00:00.000Z', updatedAt: '2025-01-01T00:00:00.000Z' };
   db.insert(novelsTable)
     .values({ id: 'empty', title: 'Older', tense: 'past', language: 'en', ...times })

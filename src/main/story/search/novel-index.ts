@@ -26,12 +26,12 @@ const DEFAULT_SCOPES: NovelSearchScope[] = ['manuscript', 'beat', 'subtitle'];
 
 const isIndexed = and(visibleScene, eq(novelsTable.state, 'active'))!;
 
-/** Keeps the plain texts of every visible scene and finds words in them. */
+/** The search index of a novel's visible scenes. */
 export class NovelSearchIndexService {
   private readonly state: SearchIndexState;
   private readonly readScene;
   private readonly documents;
-  /** The texts of the last search, ready for the next one: who looks for something searches with every few keys. */
+  /** The texts of the last search, cached because the search runs again while the writer types. */
   private texts = new Map<string, ReturnType<typeof searchText>>();
 
   constructor(private readonly db: Database) {
@@ -60,7 +60,7 @@ export class NovelSearchIndexService {
     return result;
   }
 
-  /** Reads from the database only what the search before did not read. */
+  /** Reads only documents that are not in the cache. */
   private readTexts(documents: { id: number; contentHash: string }[], caseSensitive: boolean) {
     const keys = documents.map(({ contentHash }) => keyOf(contentHash, caseSensitive));
     const unread = documents.filter((_, index) => !this.texts.has(keys[index]!)).map(({ id }) => id);
@@ -77,10 +77,7 @@ export class NovelSearchIndexService {
     return this.texts;
   }
 
-  /**
-   * Brings the documents in step with the scene as it is now; what has not changed is not written. Reads the scene's
-   * texts if they are not given.
-   */
+  /** Writes the changed documents of a scene. `texts` are read from the database by default. */
   syncSceneDocuments(
     connection: Connection,
     sceneId: string,
@@ -152,7 +149,7 @@ export class NovelSearchIndexService {
 
 const keyOf = (contentHash: string, caseSensitive: boolean) => `${contentHash} ${caseSensitive}`;
 
-/** Built once, because building a statement takes longer than running it. */
+/** Prepared once, because building a statement takes longer than running it. */
 function prepareDocuments(db: Database) {
   const { id, sceneId, scope, contentHash, novelId } = documentsTable;
   const value = (name: string) => sql.placeholder(name);
@@ -190,7 +187,7 @@ function prepareDocuments(db: Database) {
   };
 }
 
-/** Completes a query of scenes with the chapters, acts and novels that they stand in. */
+/** Joins a query of scenes with their chapters, acts and novels. */
 function inNovels<Query extends SQLiteSelect>(scenes: Query) {
   return scenes
     .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))

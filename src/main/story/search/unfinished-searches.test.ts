@@ -6,9 +6,9 @@ import { createTestDatabase } from '../../../../test/support/database';
 import { insertSmallNovel } from '../../../../test/support/small-novel';
 import { buildStory } from '../../app/story';
 import { type DatabaseHandles, openDatabase } from '../../storage/database';
-import { takeUpSearches } from './unfinished-searches';
+import { resumeSearches } from './unfinished-searches';
 
-/** The database as a power cut would leave it now. */
+/** A copy of the database as a crash would leave it now. */
 function afterPowerCut({ sqlite }: DatabaseHandles): DatabaseHandles {
   const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-test-'));
   const file = join(folder, 'app.db');
@@ -27,7 +27,7 @@ const found = ({ sqlite }: DatabaseHandles) => ({
   left: sqlite.prepare('select count(*) from unfinished_searches').pluck().get(),
 });
 
-test('what a power cut keeps from being searched is searched after the next start', async () => {
+test('a search that a crash has interrupted is completed after the next start', async () => {
   const handles = createTestDatabase();
   insertSmallNovel(handles.db, { dawn: 'Ann rows.', noon: 'Ann waits.' });
   const story = buildStory(handles);
@@ -37,7 +37,7 @@ test('what a power cut keeps from being searched is searched after the next star
   story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
   const named = afterPowerCut(handles);
   expect(found(named).mentions).toEqual([]);
-  await takeUpSearches(named.db, buildStory(named));
+  await resumeSearches(named.db, buildStory(named));
   expect(found(named)).toEqual(whole);
 
   await story.mentions.whenSearched();
@@ -46,7 +46,7 @@ test('what a power cut keeps from being searched is searched after the next star
   const undoing = story.undoHistory.undo();
   const restored = afterPowerCut(handles);
   expect(found(restored).texts).toEqual(['dawn']);
-  await takeUpSearches(restored.db, buildStory(restored));
+  await resumeSearches(restored.db, buildStory(restored));
   expect(found(restored)).toEqual(whole);
   await undoing;
   expect(found(handles)).toEqual(whole);

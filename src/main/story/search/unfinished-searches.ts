@@ -9,8 +9,11 @@ import type { NovelSearchIndexService } from './novel-index';
 
 const { cause } = unfinishedSearchesTable;
 
-/** Within `writeTogether`, when the changes have told what they bring about: the novel is noted until all of that is done. */
-export function noteUntilSearched(db: Database, novelIds: (string | null)[]): void {
+/**
+ * Notes novels whose search index is updated after the current `writeTogether`. The note is deleted when that is done. Call it
+ * last, since the follow-up work runs in order.
+ */
+export function noteUnfinishedSearches(db: Database, novelIds: (string | null)[]): void {
   const rows = [...new Set(novelIds)]
     .filter((id) => id !== null)
     .map((novelId) => ({ novelId, cause: generateUniqueString() }));
@@ -28,8 +31,8 @@ interface Indexes {
   mentions: LoreMentionService;
 }
 
-/** After a crash, or an end in the middle of a search. */
-export async function takeUpSearches(db: Database, indexes: Indexes): Promise<void> {
+/** Completes the searches that were not finished when the program last ended. */
+export async function resumeSearches(db: Database, indexes: Indexes): Promise<void> {
   const left = db.select().from(unfinishedSearchesTable).all();
   if (!left.length) return;
   for (const id of new Set(left.map((search) => search.novelId))) {

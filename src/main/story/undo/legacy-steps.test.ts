@@ -8,7 +8,7 @@ import { openDatabase } from '../../storage/database';
 import { applyMigrations } from '../../storage/migrations';
 import { notesTable, undoHistoryTable } from '../../storage/schema';
 
-test('a database from before steps knew their rows opens, and its history is undone as far as it tells', async () => {
+test('changes recorded by an old version without their rows can still be undone', async () => {
   const migrations = resolve(import.meta.dirname, '../../../../resources/migrations');
   const folder = mkdtempSync(join(tmpdir(), 'old-history-'));
   mkdirSync(join(folder, 'migrations'));
@@ -66,7 +66,7 @@ test('a database from before steps knew their rows opens, and its history is und
     db.insert(undoHistoryTable).values(row).run();
   }
 
-  // Rows that an early version has left there.
+  // Damaged entries that an early version has left.
   sqlite.exec(`
     insert into undo_history (id, entity_type, entity_id, action_type, before_json, after_json, undone_at) values
       ('twice', 'chapter', 'chapter', 'scene.reorder', '{"order":["dawn","dusk","dawn"]}', '{"order":["dusk","dawn","dawn"]}', ''),

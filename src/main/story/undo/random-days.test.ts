@@ -9,7 +9,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-/** `DAYS=500` tries more of them, `FROM=77 DAYS=1` the one that has failed. */
+/** The seeds. `DAYS=500` runs more of them, `FROM=77 DAYS=1` only the one that has failed. */
 const from = Number(process.env.FROM ?? 1);
 const seeds = Array.from({ length: Number(process.env.DAYS ?? 20) }, (_, index) => from + index);
 
@@ -42,7 +42,7 @@ async function undoAll(day: ReturnType<typeof openRandomDay>) {
   return steps;
 }
 
-test.each(seeds)('what was done on day %i is undone to its start and made again to its end', (seed) =>
+test.each(seeds)('all changes of day %i can be undone and redone', (seed) =>
   tryDay(seed, async (day, { sqlite }) => {
     const start = readStoryRows(sqlite);
     await work(day, 40);
@@ -57,7 +57,7 @@ test.each(seeds)('what was done on day %i is undone to its start and made again 
   }),
 );
 
-/** Whatever is visible stands in something visible, and the rows under one parent count from 1. */
+/** Visible records must have a visible parent, and the rows of a parent must be numbered from 1. */
 function expectOrder({ sqlite }: DatabaseHandles) {
   const positions = sqlite
     .prepare(
@@ -87,7 +87,7 @@ async function lookThrough({ story }: ReturnType<typeof openRandomDay>) {
   await story.entitySearchIndex.rebuildAllDocuments();
 }
 
-/** What the texts say of themselves is found in them, and nothing else. */
+/** The mentions and the search index must match the texts. */
 async function expectFound(day: ReturnType<typeof openRandomDay>, { sqlite }: DatabaseHandles) {
   const read = () => [
     sqlite
@@ -109,7 +109,7 @@ async function expectFound(day: ReturnType<typeof openRandomDay>, { sqlite }: Da
   expect(found).toEqual(read());
 }
 
-test.each(seeds)('steps picked from the history leave the novel of day %i whole', (seed) =>
+test.each(seeds)('undoing any entries of the history keeps the novel of day %i consistent', (seed) =>
   tryDay(seed, async (day, handles) => {
     const start = readStoryRows(handles.sqlite);
     await lookThrough(day);

@@ -24,7 +24,7 @@ const lines = (...texts: string[]): EditorDocument => ({
   })),
 });
 
-/** How a text is read and written. Only that of a scene has a date. */
+/** Functions that read and write each kind of text. Only scenes have a date. */
 const texts = {
   scene: (story: Story) => ({
     read: () => toEditorDocument(story.scenes.getOne('dawn')!.content as EditorDocument),
@@ -70,7 +70,7 @@ const texts = {
 const walks = Array.from({ length: Number(process.env.WALKS ?? 10) }, (_, index) => index + 1);
 
 test.each(walks.flatMap((seed) => Object.keys(texts).map((kind) => [kind, seed] as const)))(
-  'an undone reply leaves all that was typed in the %s meanwhile, and comes back whole: walk %i',
+  'the undo of a reply keeps everything typed in the %s meanwhile, and redo restores the reply: walk %i',
   async (kind, seed) => {
     const { below, pick } = createDice(seed);
     const handles = createTestDatabase();
@@ -87,13 +87,13 @@ test.each(walks.flatMap((seed) => Object.keys(texts).map((kind) => [kind, seed] 
     const stored = texts[kind as keyof typeof texts](story) as ReturnType<(typeof texts)['scene']>;
     const done: string[] = [];
 
-    /** What should stand there, whatever the name. */
+    /** The expected text, with `@` in place of the name that replies change. */
     const expected = ['@ woke.', 'It rained on @.', '@ slept.'];
     const names = ['Pell'];
     const textWith = (name: string) => expected.join('\n\n').replaceAll('@', name);
     const present = () => docToPlainText(stored.read());
 
-    // The page.
+    // The state of the page.
     let known = stored.read();
     let own = known;
     let basedOn = stored.date?.();

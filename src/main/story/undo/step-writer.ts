@@ -8,7 +8,7 @@ import type { Database } from '../../storage/database';
 import { notesTable } from '../../storage/schema';
 import type { SceneRevisionsModel } from '../scene-revisions';
 import type { ScenesModel } from '../scenes';
-import { noteUntilSearched } from '../search/unfinished-searches';
+import { noteUnfinishedSearches } from '../search/unfinished-searches';
 import { keepToStructureMode } from '../structure-mode';
 import { rowsOfLegacyStep } from './legacy-steps';
 import { type IndexServices, indexRestored } from './restored-indexes';
@@ -56,7 +56,7 @@ export class StepWriter {
         else this.undoLog.markRedone(id);
       }
       indexRestored(this.db, this.services, written);
-      noteUntilSearched(
+      noteUnfinishedSearches(
         this.db,
         entries.map(({ novelId }) => novelId),
       );

@@ -14,7 +14,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** A scene open in an editor, which saves, keeps versions and undoes as the page does. */
+/** An editor with a scene, which saves, stores revisions and undoes as the page does. */
 function openEditor(story: ReturnType<typeof buildStory>, sceneId: string) {
   const read = () => story.scenes.getOne(sceneId)!;
   let { updatedAt: __basedOn } = read();
@@ -50,7 +50,7 @@ function openEditor(story: ReturnType<typeof buildStory>, sceneId: string) {
       save();
     },
     keep,
-    /** Undoes or redoes in the text until it stops there. Who takes their time is saved on the way. */
+    /** Undoes or redoes several steps in the editor. A slow writer is saved in between. */
     walk(direction: 'undo' | 'redo', steps: number, isSavedOnTheWay = () => false) {
       let gone = 0;
       while (gone < steps && step(direction)) {
@@ -66,7 +66,7 @@ function openEditor(story: ReturnType<typeof buildStory>, sceneId: string) {
 const walks = Number(process.env.WALKS ?? 12);
 
 test.each(Array.from({ length: walks }, (_, index) => index + 1))(
-  'no text gets out of reach, and as many redos as undos lead back to it: walk %i',
+  'every replaced text stays in a revision, and redo reverses undo exactly: walk %i',
   async (seed) => {
     const { pick, below } = createDice(seed);
     const handles = createTestDatabase();
@@ -135,11 +135,11 @@ test.each(Array.from({ length: walks }, (_, index) => index + 1))(
         for (const id of ['dawn', 'noon'].filter(isVisible)) {
           story.scenes.update(id, { content: paragraph(word()), summary: word() }, options);
         }
-        // The page takes the new text in.
+        // The page shows the new text.
         if (editor?.sceneId === 'dusk') leave();
         else editor = null;
       },
-      /** The writer goes on in one scene while the reply has come to the next. */
+      /** The writer types in one scene while the model changes the next. */
       longReply() {
         const options = { source: 'chat_tool', undoGroupId: `chat_message:${word()}` } as const;
         leave();
@@ -153,7 +153,7 @@ test.each(Array.from({ length: walks }, (_, index) => index + 1))(
         }
       },
       restart() {
-        // A power cut.
+        // The program crashes and starts again.
         story = buildStory(handles);
         editor = null;
       },

@@ -37,7 +37,7 @@ function record(draft: UndoDraft, options = merge) {
 
 const titles = () => log.list().map(({ before, after }) => `${before?.title}>${after?.title}`);
 
-test('changes of one thing grow into one entry while each follows the last within the window', () => {
+test('changes of the same scope are merged while each follows the last within the merge window', () => {
   record(rename('A', 'B'));
   vi.advanceTimersByTime(1500);
   record(rename('B', 'C'));
@@ -49,7 +49,7 @@ test('changes of one thing grow into one entry while each follows the last withi
   expect(titles()).toEqual(['D>E', 'A>D']);
 });
 
-test('the last change stays the last when the clock is set back', () => {
+test('the newest change stays first in the list when the clock is set back', () => {
   record(rename('A', 'B'));
   vi.setSystemTime(Date.now() - 7_200_000);
   record(rename('B', 'C'));
@@ -57,7 +57,7 @@ test('the last change stays the last when the clock is set back', () => {
   expect(titles()).toEqual(['C>D', 'B>C', 'A>B']);
 });
 
-test('a group merges without a time limit, and only with itself', () => {
+test('changes of a group are merged without a time limit, but not with other groups', () => {
   record(rename('A', 'B', { groupId: 'typing' }));
   vi.advanceTimersByTime(3_600_000);
   record(rename('B', 'C', { groupId: 'typing', source: 'chat_tool' }));
@@ -65,7 +65,7 @@ test('a group merges without a time limit, and only with itself', () => {
   expect(titles()).toEqual(['C>D', 'A>C']);
   expect(log.list()[1]).toMatchObject({ groupId: 'typing', performedByChatTool: true });
 
-  // Without a group the newest standing entry absorbs the change and keeps its own group.
+  // A change without a group is merged into the newest entry, which keeps its group.
   record(rename('D', 'E'));
   expect(log.list()[0]).toMatchObject({ after: { title: 'E' }, groupId: 'other' });
   expect(titles()).toHaveLength(2);
@@ -80,7 +80,7 @@ test('the shortest merge window is a tenth of a second', () => {
   expect(titles()).toEqual(['C>D', 'A>C']);
 });
 
-test('entries of one millisecond keep the order in which they were written', () => {
+test('entries of the same millisecond are sorted in the order of recording', () => {
   const [first, second, third] = ['a', 'b', 'c'].map((id) => record(rename('', id, { entityId: id })));
   expect(titles()).toEqual(['>c', '>b', '>a']);
   expect(log.getLatestUndoable()?.id).toBe(third?.id);
@@ -92,7 +92,7 @@ test('entries of one millisecond keep the order in which they were written', () 
   expect(log.listUndoableScopeRange(log.getLatestUndoable()!)).toHaveLength(1);
 });
 
-test('a new change makes what was undone of the same thing impossible to redo', () => {
+test('a new change makes undone changes of the same scope impossible to redo', () => {
   const mine = record(rename('A', 'B'));
   const other = record(rename('A', 'B', { entityId: 'act-2' }));
   log.markUndone(mine.id);
@@ -106,7 +106,7 @@ test('a new change makes what was undone of the same thing impossible to redo', 
   expect(log.getById(mine.id)).toMatchObject({ undoneAt: null, invalidatedAt: null });
 });
 
-test('an entry vanishes with the transaction that recorded it', () => {
+test('an entry is rolled back with its transaction', () => {
   expect(() =>
     handles.db.transaction(() => {
       log.record(rename('A', 'B'));
@@ -116,7 +116,7 @@ test('an entry vanishes with the transaction that recorded it', () => {
   expect(log.list()).toEqual([]);
 });
 
-test('the lists keep to a novel, to their limits and to what can be undone', () => {
+test('lists are filtered by novel, limited in length and leave out ignored actions', () => {
   for (let count = 0; count < 205; count++) record(rename('', `${count}`, { entityId: `${count}` }));
   record(rename('', 'elsewhere', { novelId: 'novel-2' }));
   record({ entityType: 'labels', entityId: 'global', actionType: 'label.reorder' });
@@ -132,7 +132,7 @@ test('the lists keep to a novel, to their limits and to what can be undone', () 
   expect(log.getLatestUndoable()?.actionType).toBe('label.reorder');
 });
 
-test('the history calls things by their present names, also hidden ones', () => {
+test('the history shows the current names of records, including deleted ones', () => {
   const { db } = handles;
   db.insert(novelsTable).values({ id: 'n', title: 'The Weir', tense: 'past', language: 'en' }).run();
   db.insert(actsTable).values({ id: 'a', title: 'One', novelId: 'n' }).run();

@@ -40,7 +40,7 @@ const rows = (visibleOnly = true) => readStoryRows(handles.sqlite, visibleOnly);
 const standing = () =>
   handles.sqlite.prepare('select count(*) from undo_history where undone_at is null').pluck().get() as number;
 
-test('a day of work is undone step by step to its start, and made again to its end', async () => {
+test('every kind of change can be undone and redone step by step', async () => {
   const ids: Record<string, string> = {};
   const s = () => story;
   const day: (() => unknown)[] = [
@@ -128,7 +128,7 @@ test('a day of work is undone step by step to its start, and made again to its e
 const titles = () =>
   ['act', 'chapter'].map((id) => (id === 'act' ? story.acts : story.chapters).getOne(id)?.title);
 
-test('undoing an entry takes back what was done to the same thing since, and redo makes it again in order', async () => {
+test('the undo of an older entry includes later changes of the same scope, and redo repeats them in order', async () => {
   for (const title of ['B', 'C', 'D']) {
     story.acts.update('act', { title });
     pause();
@@ -149,7 +149,7 @@ test('undoing an entry takes back what was done to the same thing since, and red
   expect(titles()).toEqual(['D', 'Rain']);
 });
 
-test('a group is undone and made again as one', async () => {
+test('a group is undone and redone as a whole', async () => {
   const options = { undoGroupId: 'chat_message:1', source: 'chat_tool' } as const;
   story.acts.update('act', { title: 'Flood' }, options);
   const { id } = story.notes.create({ novelId: 'novel' }, options);
@@ -160,7 +160,7 @@ test('a group is undone and made again as one', async () => {
   await story.undoHistory.redo();
   expect([titles(), story.notes.getOne(id)?.id]).toEqual([['Flood', 'Rain'], id]);
 
-  // Once one part of it has been changed anew, the whole can no longer be made again.
+  // After a new change of one of its records, the group can no longer be redone.
   await story.undoHistory.undo();
   story.acts.update('act', { title: 'Drought' });
   expect(await story.undoHistory.redo()).toBeNull();
@@ -168,7 +168,7 @@ test('a group is undone and made again as one', async () => {
   expect(titles()).toEqual(['Drought', 'Water']);
 });
 
-test('what is found in texts goes back and forth with them', async () => {
+test('mentions and search follow the texts in undo and redo', async () => {
   const inCodex = {
     novelId: 'novel',
     mode: 'any_word',
@@ -207,7 +207,7 @@ test('what is found in texts goes back and forth with them', async () => {
   expect(found()).toEqual(after);
 });
 
-test('what is renamed before and after a change of structure gets its first title back', async () => {
+test('renames before and after a change of structure mode are both undone', async () => {
   const options = { undoGroupId: 'chat_message:4' };
   story.chapters.update('chapter', { title: 'Rain' }, options);
   story.novels.update('novel', { structureMode: 'chapters_scenes' }, options);
@@ -221,7 +221,7 @@ test.each([
   ['act', 'scenes_only'],
   ['chapter', 'scenes_only'],
 ] as const)(
-  'a novel without any %s is as it was when a change to %s is undone',
+  'a novel without any %s can be changed to %s, and the change can be undone completely',
   async (kind, structureMode) => {
     story[`${kind}s`].remove(kind);
     pause();
@@ -240,7 +240,7 @@ test.each([
   },
 );
 
-test('two reorderings stay two steps when a scene has left the chapter in between', async () => {
+test('two reorderings are not merged if a scene has left the chapter in between', async () => {
   const { id: other } = story.chapters.create({ actId: 'act' });
   pause();
   const before = rows();
@@ -258,7 +258,7 @@ test('two reorderings stay two steps when a scene has left the chapter in betwee
   expect(rows()).toEqual(before);
 });
 
-test('a link to something that was undone before it stands in nobody’s way', async () => {
+test('a redo skips links to records that are still undone', async () => {
   const { id } = story.labels.create({ label: 'Draft' });
   story.scenesToLabels.create({ sceneId: 'dawn', labelId: id });
   const [, creation] = story.undoHistory.list();
@@ -268,7 +268,7 @@ test('a link to something that was undone before it stands in nobody’s way', a
   expect(story.labels.getOne(id)?.label).toBe('Draft');
 });
 
-test('a scene that comes back is linked again to an entry that was archived, once that is in use', async () => {
+test('a restored scene is linked again to an archived entry when the entry becomes active', async () => {
   const { id } = story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
   story.scenesToLoreEntries.create({ sceneId: 'dawn', loreEntryId: id });
   const linked = () => story.scenes.getWithNovelAndLore('dawn')!.scenesToLoreEntries.length;
@@ -287,7 +287,7 @@ test('a scene that comes back is linked again to an entry that was archived, onc
   }
 });
 
-test('a group of which one part cannot be undone stays as it is', async () => {
+test('a group stays unchanged if a part of it cannot be undone', async () => {
   const groupId = 'chat_message:2';
   const broken = { entityType: 'scene', entityId: 'dawn', actionType: 'scene.content', groupId } as never;
   story.undoLog.record(broken);
@@ -297,7 +297,7 @@ test('a group of which one part cannot be undone stays as it is', async () => {
   expect(story.undoHistory.list()).toHaveLength(1);
 });
 
-test('undoing the rename of a deleted act brings the act back, in every structure mode', async () => {
+test('the undo of a rename restores a deleted act in every structure mode', async () => {
   const { id } = story.acts.create({ novelId: 'novel', title: 'Two' });
   story.acts.update(id, { title: 'Flood' });
   pause();
@@ -315,7 +315,7 @@ test('undoing the rename of a deleted act brings the act back, in every structur
   expect(story.acts.getOne(id)?.title).toBe('Two');
 });
 
-test('the text of a scene goes back and forth between its revisions, here or in the editor', async () => {
+test('undo and redo move a scene between its revisions, and so does the undo of the editor', async () => {
   const write = (text: string) => {
     story.scenes.update('dawn', { content: paragraph(text) });
     story.sceneRevisions.create({ sceneId: 'dawn', content: paragraph(text) });
@@ -365,7 +365,7 @@ test.each([
   expect(service.getOne(id)).toMatchObject(change);
 });
 
-test('an old rename that is picked brings a deleted label back to all its scenes', async () => {
+test('the undo of an old rename restores a deleted label on all its scenes', async () => {
   const { id: labelId } = story.labels.create({ label: 'Draft' });
   story.scenesToLabels.create({ sceneId: 'dawn', labelId });
   pause();
@@ -381,7 +381,7 @@ test('an old rename that is picked brings a deleted label back to all its scenes
   });
 });
 
-test('an old rename that is picked brings a deleted field back with its options', async () => {
+test('the undo of an old rename restores a deleted field with its options', async () => {
   const { id } = story.loreFields.create({ novelId: 'novel', name: 'Side', type: 'dropdown' });
   story.loreFieldSelectOptions.create({ loreFieldId: id, label: 'North' });
   story.loreFields.update(id, { name: 'Bank' });
@@ -391,7 +391,7 @@ test('an old rename that is picked brings a deleted field back with its options'
   expect(story.loreFields.getOne(id)).toMatchObject({ name: 'Side', selectOptions: [{ label: 'North' }] });
 });
 
-test('a creation that is made again takes nothing from an entry that has come back before', async () => {
+test('the redo of a creation keeps the later changes of an entry that is restored already', async () => {
   const { id } = story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
   story.loreEntries.update(id, { description: 'Rows.' });
   story.loreEntries.remove(id);
@@ -402,7 +402,7 @@ test('a creation that is made again takes nothing from an entry that has come ba
   expect(story.loreEntries.getOne(id)?.description).toBe('Rows.');
 });
 
-test('an old order that is picked fetches no chapter back from where it has moved since', async () => {
+test('the undo of an old order does not move chapters back from another act', async () => {
   const [two, three] = ['Two', 'Three'].map((title) => story.chapters.create({ actId: 'act', title }).id);
   const { id: other } = story.acts.create({ novelId: 'novel' });
   story.chapters.reorder('act', [three!, two!, 'chapter']);
@@ -447,7 +447,7 @@ test.each<[picked: string, work: (() => unknown)[]]>([
       },
     ],
   ],
-])('no text is lost when %s is picked before what came after it is undone', async (picked, work) => {
+])('no text is lost when %s is undone before later changes', async (picked, work) => {
   const before = rows();
   for (const step of work) {
     step();
@@ -459,7 +459,7 @@ test.each<[picked: string, work: (() => unknown)[]]>([
   expect(rows()).toEqual(before);
 });
 
-test('a change of structure mode that is made again can be undone with all that has come since', async () => {
+test('a redone change of structure mode can be undone together with later changes', async () => {
   story.novels.update('novel', { structureMode: 'chapters_scenes' });
   await story.undoHistory.undo();
   const { id: actId } = story.acts.create({ novelId: 'novel', title: 'Two' });
@@ -472,7 +472,7 @@ test('a change of structure mode that is made again can be undone with all that 
   expect(rows()).toEqual(before);
 });
 
-test('what the writer has done while a reply changed the structure mode still stands when both are made again', async () => {
+test('the writer’s changes during a reply that changed the structure mode survive undo and redo', async () => {
   const ofReply = { source: 'chat_tool', undoGroupId: 'reply' } as const;
   story.novels.update('novel', { structureMode: 'chapters_scenes' }, ofReply);
   story.chapters.update('chapter', { title: 'Rain' }, ofReply);
@@ -485,7 +485,7 @@ test('what the writer has done while a reply changed the structure mode still st
   expect(rows()).toEqual(end);
 });
 
-test('what is gone for good does not stand in the way of what was done before', async () => {
+test('permanently deleted records do not prevent the undo of earlier changes', async () => {
   story.chapters.update('chapter', { title: 'Rain' });
   story.acts.create({ novelId: 'novel' });
   pause();
@@ -497,7 +497,7 @@ test('what is gone for good does not stand in the way of what was done before', 
   expect(titles()).toEqual(['One', 'Water']);
 });
 
-test('what an undo has put there is the newest state for every page, also after the clock was set back', async () => {
+test('an undo gives records a newer date even after the clock was set back', async () => {
   const note = story.notes.create({ novelId: 'novel', name: 'Oars' });
   const entry = story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
   const dates = () =>
@@ -515,7 +515,7 @@ test('what an undo has put there is the newest state for every page, also after 
   expect(dates().map((date, index) => date > shown[index]!)).toEqual([true, true, true]);
 });
 
-test('the redo key brings back what was undone after the clock was set back, until something else is done', async () => {
+test('redo works after the clock was set back, until another change is made', async () => {
   story.scenes.update('dawn', { summary: 'Fog.' });
   pause();
   story.scenes.update('noon', { summary: 'Rain.' });
@@ -534,7 +534,7 @@ test('the redo key brings back what was undone after the clock was set back, unt
   expect(summaries()).toEqual(['Mist.', null]);
 });
 
-test('what was undone and written over does not come back on the way to what stood before', async () => {
+test('an undone text that was overwritten does not return in further undos', async () => {
   const { id } = story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
   for (const summary of ['One.', 'Two.', 'Three.']) {
     pause();
@@ -552,7 +552,7 @@ test('what was undone and written over does not come back on the way to what sto
   expect(standing()).toBe(1);
 });
 
-test('a column that is new to a table is undone like the others', async () => {
+test('changes of a new column can be undone', async () => {
   handles.sqlite.exec('drop trigger written_lore_entries_update; drop trigger written_lore_entries_delete');
   handles.sqlite.exec("alter table lore_entries add column voice text default ''");
   story = buildStory(handles);
