@@ -11,7 +11,7 @@ import {
 } from '../src/main/llm/errors/service-error';
 import { ALL_DISABLED, NO_CONNECTIONS } from '../src/main/llm/missing-settings';
 import { createTexts } from '../src/ui/i18n';
-import { inWritersLanguage } from '../src/ui/i18n/failures';
+import { translateFailure } from '../src/ui/i18n/failures';
 
 const ukrainian = createTexts('uk');
 const names = /LM Studio|Ollama|OpenAI|Anthropic|Google Gemini|http:\S+|llama3/g;
@@ -36,12 +36,12 @@ test('whatever fails at a model, the writer reads it in their language', () => {
     ),
   );
   for (const failure of [...failures, NO_CONNECTIONS, ALL_DISABLED])
-    expect(inWritersLanguage(failure, ukrainian).replace(names, '')).not.toMatch(/[a-z]{3}/i);
+    expect(translateFailure(failure, ukrainian).replace(names, '')).not.toMatch(/[a-z]{3}/i);
 });
 
 test('what a service itself says stays as it was said', () => {
   const error = new ServiceError('Incorrect API key provided.');
   const { message } = toUserFacingError({ providerKey: 'openai', error });
-  expect(inWritersLanguage(message, ukrainian)).toMatch(/^Запит до OpenAI .* Incorrect API key provided\.$/);
-  expect(inWritersLanguage('Nobody knows this sentence.', ukrainian)).toBe('Nobody knows this sentence.');
+  expect(translateFailure(message, ukrainian)).toMatch(/^Запит до OpenAI .* Incorrect API key provided\.$/);
+  expect(translateFailure('Nobody knows this sentence.', ukrainian)).toBe('Nobody knows this sentence.');
 });

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { FloaterSettings } from '#shared/records/preferences';
 import { bridge } from '../kit/bridge';
-import { takePins } from '../lore/pinned-entries';
+import { sendWaitingPins } from '../lore/pinned-entries';
 import { headerBottom } from '../manuscript/view-position';
 import { useIsDialogOpen } from './use-is-dialog-open';
 
@@ -24,8 +24,8 @@ export function FloaterOverlaySync({ novelId }: { novelId: string }) {
   useEffect(() => push.current(), [novelId, settings, suspended]);
   useEffect(() => {
     if (!isKnown) return;
-    takePins(novelId);
-    return () => takePins(null);
+    sendWaitingPins(novelId);
+    return () => sendWaitingPins(null);
   }, [novelId, isKnown]);
   useEffect(() => {
     const observer = new ResizeObserver(() => push.current());

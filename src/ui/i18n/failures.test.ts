@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { Template } from '#shared/prompts/language/index';
-import { inWritersLanguage } from './failures';
+import { translateFailure } from './failures';
 import { createTexts } from './index';
 
 const ukrainian = createTexts('uk');
@@ -29,12 +29,12 @@ test.each([
   '{)}',
   '{message.1}',
   '{message ~ 1}',
-])('in Ukrainian nothing English is said of %j', async (text) => {
+])('%j is completely translated into Ukrainian', async (text) => {
   const promptResolver = (name: string) => (name === 'Itself' ? '{include("Itself")}' : undefined);
   const failure = await Promise.resolve()
     .then(() => new Template(text).renderAsync({ message: 'Rain', nothing: null }, { promptResolver }))
     .then(String, ({ message }: Error) => `System message 1: ${message}`);
-  const said = inWritersLanguage(failure, ukrainian);
+  const said = translateFailure(failure, ukrainian);
   expect(said).toMatch(/^Системне повідомлення 1: /);
   expect(said.replace(/«.*?»|include\(.*?\)/g, '')).not.toMatch(/[a-z]/i);
 });

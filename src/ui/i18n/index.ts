@@ -12,7 +12,7 @@ export const availableLocales: { locale: Language; name: string }[] = [
   { locale: 'uk', name: 'Українська' },
 ];
 
-/** One file per family of keys: `chat.composer.send` stands in `chat.json`. */
+/** The texts, in one file per first part of their keys: `chat.composer.send` is in `chat.json`. */
 const families = import.meta.glob<Texts>('./locales/*/*.json', { eager: true, import: 'default' });
 
 function textsOf(language: Language): Texts {
@@ -24,7 +24,7 @@ function textsOf(language: Language): Texts {
 export const enMessages = { app: textsOf('en') };
 export const ukMessages = { app: textsOf('uk') };
 
-/** The frame's own messages, which exist in English only. */
+/** The texts of react-admin, which exist only in English. */
 const adminMessages = convertRaTranslationsToI18next(englishMessages) as { ra: Texts };
 
 const resourcesOf = (messages: { app: Texts }) => ({
@@ -46,8 +46,8 @@ export const i18nOptions: InitOptions = {
 };
 
 /**
- * Looks every text of the pages up: in the writer's language, then in English. All texts are part of the page, so
- * that they are there before its first screen.
+ * Looks up the texts of the pages, in the given language or else in English. All texts are part of the page, because
+ * its first screen already needs them.
  */
 export function createTexts(language: string): I18nProvider {
   const i18next = createInstance();
@@ -56,7 +56,7 @@ export function createTexts(language: string): I18nProvider {
     const { _: defaultValue, smart_count: count, ...values } = options as Record<string, unknown>;
     return String(i18next.t(key, { defaultValue, count, smart_count: count, ...values }));
   };
-  /** A screen asks for the same words hundreds of times. */
+  /** A cache, because a screen asks for the same texts hundreds of times. */
   const words = new Map<string, string>();
   return {
     translate: (key, options) => {

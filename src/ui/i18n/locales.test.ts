@@ -34,12 +34,12 @@ describe.each([
   ['English', english],
   ['Ukrainian', ukrainian],
 ])('%s texts', (_, texts) => {
-  test('say something', () => {
+  test('are not empty', () => {
     expect(texts.size).toBeGreaterThan(0);
     expect([...texts].filter(([, text]) => text.trim() === '')).toEqual([]);
   });
 
-  test('have every plural form once they have one', () => {
+  test('have either no plural forms or all of them', () => {
     const counted = new Set(
       [...texts.keys()].filter((key) => plural.test(key)).map((key) => key.replace(plural, '')),
     );
@@ -51,7 +51,7 @@ describe.each([
 });
 
 test('a Ukrainian text translates an English one and keeps its placeholders', () => {
-  // Ukrainian says 21 as it says 1: what English leaves out for a single thing has to be told there.
+  // The Ukrainian form for 1 is also used for 21, so it needs the number that English may leave out.
   const original = (key: string) => english.get(key.replace(plural, '_other')) ?? '{{no English text}}';
   const strays = [...ukrainian].filter(
     ([key, text]) => `${placeholders(text)}` !== `${placeholders(original(key))}`,
@@ -59,17 +59,17 @@ test('a Ukrainian text translates an English one and keeps its placeholders', ()
   expect(strays).toEqual([]);
 });
 
-test('every text that a page asks for by name exists', () => {
+test('every key in the code exists', () => {
   const families = [...new Set([...english.keys()].map((key) => key.split('.')[0]))].filter(
     (name) => name !== 'ra',
   );
-  // Names of other things look alike: a storage key says so, and an action of the history leads a table somewhere.
+  // Storage keys and the actions of the history look like keys of texts.
   const actions = new Set(
     Object.values(sources).flatMap((source) => [...source.matchAll(/'([\w.]+)':/g)].map((match) => match[1])),
   );
   const asked = new RegExp(`(?<!storageKey = )['"]((?:${families.join('|')})\\.[\\w.-]+)['"]`, 'g');
   const keys = [...english.keys()];
-  // A key may stand without the ending that its context or count adds.
+  // The code may use a key without the suffix for its context or count.
   const known = new Set(
     keys.flatMap((key) => key.split('_').map((_, end, parts) => parts.slice(0, end + 1).join('_'))),
   );

@@ -10,7 +10,7 @@ test.each([
   [5, '5 слів', '5 Words'],
   [11, '11 слів', '11 Words'],
   [21, '21 слово', '21 Words'],
-])('%d words are counted as each language counts', (smart_count, uk, en) => {
+])('the plural form for %d is right in each language', (smart_count, uk, en) => {
   expect(ukrainian.translate('editor.bubbleMenu.wordCount', { smart_count })).toBe(uk);
   expect(english.translate('editor.bubbleMenu.wordCount', { smart_count })).toBe(en);
 });
@@ -32,7 +32,7 @@ test.each([
   expect(ukrainian.translate(key, options)).toContain(text);
 });
 
-test('another language is spoken at once', async () => {
+test('a change of the language takes effect at once', async () => {
   const texts = createTexts('en');
   await texts.changeLocale('uk');
   expect(texts.getLocale()).toBe('uk');

@@ -1,5 +1,5 @@
 import { toError } from '#shared/errors';
-import { inWritersLanguage } from '../i18n/failures';
+import { translateFailure } from '../i18n/failures';
 
 /** What the program says of a failure, without the line that carried it. */
 export function wordsOf(reason: unknown): string {
@@ -7,4 +7,4 @@ export function wordsOf(reason: unknown): string {
 }
 
 /** What the writer is told. */
-export const messageOf = (reason: unknown) => inWritersLanguage(wordsOf(reason));
+export const messageOf = (reason: unknown) => translateFailure(wordsOf(reason));

@@ -7,11 +7,11 @@ import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { SideMenuItem } from '../prompts/choices/SideMenuItem';
 import { detailTypeIcon } from './custom-detail-types';
 import { missingDetails } from './custom-details';
-import { useOpenEntry } from './entry-writing';
+import { useOpenEntry } from './entry-saving';
 
 interface AddDetailsMenuProps {
   details: readonly LoreField[];
-  /** Until then the menu waits: its items would move away from under the mouse. */
+  /** False while the details are loading. The menu opens after that, so that its items do not move under the mouse. */
   areDetailsKnown: boolean;
   onAdd: (contents: Record<string, LoreFieldValueContent>) => void;
   /** Opens the settings of one detail, or of all. */
@@ -20,7 +20,7 @@ interface AddDetailsMenuProps {
 
 const menuId = 'add-details-menu';
 
-/** Offers the details that the open entry does not have yet. */
+/** The menu with the details that the open entry does not have yet. */
 export function AddDetailsMenu({ details, areDetailsKnown, onAdd, onManage }: AddDetailsMenuProps) {
   const translate = useTranslate();
   const text = (key: string) => translate(`lore.tabDetails.${key}`);

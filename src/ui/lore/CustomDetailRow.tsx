@@ -11,7 +11,7 @@ import { useSameValue } from '../kit/records/same-value';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useLoreByName } from '../novel/lore-of-novel';
 import { choiceIn, type DetailContent, detailsOf, entriesIn, lineIn, textIn } from './custom-details';
-import { historyOfEntry, useDetailField, useOpenEntry } from './entry-writing';
+import { entryUndoScope, useDetailField, useOpenEntry } from './entry-saving';
 import { useReadByAi } from './LoreDetailsTab';
 import { LoreRichTextField } from './LoreRichTextField';
 
@@ -22,7 +22,7 @@ interface CustomDetailRowProps {
   onEdit: () => void;
 }
 
-/** One detail of the open entry, under its name, which opens a menu. */
+/** One detail of the open entry. A click on its name opens a menu. */
 export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDetailRowProps) {
   const translate = useTranslate();
   const { ensureSaved } = useSavingRegister();
@@ -36,13 +36,13 @@ export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDet
   };
   const value = { detail, content };
   const choose = (action: () => void) => () => {
-    // Then the label has the focus again.
+    // The menu closes first and returns the focus to the label. The action can then move it.
     flushSync(() => setAnchor(null));
     action();
   };
   const remove = async () => {
     goOnBeside(document.activeElement);
-    // An undo brings back what is stored: the last words belong to it.
+    // The last words are saved first, because an undo restores what is stored.
     await ensureSaved().catch(() => undefined);
     onDelete();
   };
@@ -94,7 +94,7 @@ function Line({ detail, content }: ValueProps) {
       onChange={(event) => line.change(event.target.value)}
       slotProps={{
         htmlInput: {
-          ...historyOfEntry,
+          ...entryUndoScope,
           'aria-label': translate('lore.customDetailRow.lineAria', { name: detail.name }),
         },
       }}
@@ -147,7 +147,7 @@ function Choice({ detail, content, onEdit }: ValueProps & Pick<CustomDetailRowPr
   );
 }
 
-/** Other entries that this one has to do with. */
+/** The field for references to other entries. */
 function References({ detail, content }: ValueProps) {
   const translate = useTranslate();
   const { entry } = useOpenEntry();
@@ -157,7 +157,7 @@ function References({ detail, content }: ValueProps) {
     contentOf: (entryIds: string[]) => ({ reference: { entryIds } }),
   });
   const nameOf = ({ name }: LoreEntryOutline) => name || translate('lore.unnamedEntry');
-  // The field takes a new list for a new choice, and forgets what the writer types for the next one.
+  // The list must stay the same object. For a new one, the field clears what the writer types for the next choice.
   const chosen = useSameValue(
     references.value.flatMap((id) => entries.find((other) => other.id === id) ?? []),
   );

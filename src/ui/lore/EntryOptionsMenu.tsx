@@ -13,9 +13,9 @@ import { colorOptions } from '../kit/look/label-colors';
 import { DeletionDialog } from '../kit/notices/DeletionDialog';
 import { type Change, useChange, withFields, without } from '../kit/records/pending-changes';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
-import { useEntryField, useOpenEntry } from './entry-writing';
+import { useEntryField, useOpenEntry } from './entry-saving';
 
-/** Colours the open entry, puts it out of use and back, and deletes it. */
+/** The menu of the open entry: colour, archive or restore, and delete. */
 export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
   const translate = useTranslate();
   const text = (key: string) => translate(`lore.entryDetail.${key}`);
@@ -27,12 +27,12 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
   const closeMenu = () => setAnchor(null);
   const isArchived = entry.state === 'archived';
   const choose = (action: () => unknown) => () => {
-    // Then the button has the focus again.
+    // The menu closes first and returns the focus to its button. The action can then move it.
     flushSync(closeMenu);
     action();
   };
-  /** Leaves it before it leaves its place in the list: the writer goes on beside that. */
-  const putAway = (...action: Parameters<typeof act>) => {
+  /** Closes the entry before it disappears from the list, so that the focus moves to the next one there. */
+  const closeThen = (...action: Parameters<typeof act>) => {
     onClose();
     return act(...action);
   };
@@ -41,9 +41,9 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
       withFields<LoreEntry>(entry.id, { state }),
       () => bridge.loreEntries.update(entry.id, { state }),
     ] as const;
-  const archive = () => putAway('archive', ...setState('archived'));
+  const archive = () => closeThen('archive', ...setState('archived'));
   const restore = () => act('restore', ...setState('active'));
-  const remove = () => putAway('delete', without(entry.id), () => bridge.loreEntries.delete(entry.id));
+  const remove = () => closeThen('delete', without(entry.id), () => bridge.loreEntries.delete(entry.id));
   return (
     <>
       <IconButton
@@ -104,7 +104,7 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
 
 const menuId = 'lore-entry-menu';
 
-/** What is not saved yet goes first: an undo brings back what is stored. */
+/** Runs an action on the whole entry. Unsaved changes are saved first, because an undo restores what is stored. */
 function useEntryActions() {
   const translate = useTranslate();
   const notify = useNotify();

@@ -6,20 +6,20 @@ import { newId, useChange, withFields } from '../kit/records/pending-changes';
 import { AddDetailsMenu } from './AddDetailsMenu';
 import { CustomDetailRow } from './CustomDetailRow';
 import { detailsOf, useCustomDetails } from './custom-details';
-import { useEntryFailure, useOpenEntry } from './entry-writing';
+import { useEntryFailure, useOpenEntry } from './entry-saving';
 import { LoreSettingsModal } from './settings/LoreSettingsModal';
 
 const fieldOf = (detailId: string) =>
   `[data-lore-detail="${detailId}"] :is([role=combobox], input, .ProseMirror)`;
 
-/** What the open entry says in the details of its novel, and the way to more of them. */
+/** The custom details of the open entry, and the menu to add more. */
 export function LoreCustomDetails() {
   const { entry, save } = useOpenEntry();
   const reportFailure = useEntryFailure();
   const { data: details = [], isPending } = useCustomDetails();
   const locale = useLocale();
   const changeEntries = useChange<LoreEntry[]>('loreEntries');
-  /** The detail whose settings are shown; empty for all of them. */
+  /** The id of the detail whose settings are open. An empty string opens the settings of all. */
   const [managed, setManaged] = useState<string | null>(null);
   const contents = detailsOf(entry);
   const { compare } = new Intl.Collator(locale);
@@ -38,7 +38,7 @@ export function LoreCustomDetails() {
     const { loreEntriesToLoreFields: known = [] } = entry;
     const show = withFields<LoreEntry>(entry.id, { loreEntriesToLoreFields: [...known, ...said] });
     const send = () => changeEntries(show, () => change({ changedFields }));
-    // Whoever adds one that says nothing yet goes on with it.
+    // A single empty detail gets the focus, because the writer will fill it in next.
     if (said.length === 1 && !said[0]!.content) drawAndEnter(fieldOf(said[0]!.loreFieldId), send);
     else send();
   };

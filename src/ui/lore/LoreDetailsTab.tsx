@@ -6,12 +6,12 @@ import { useTranslate } from 'react-admin';
 import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditorToolbar } from '../editor/field/SteadyEditorToolbar';
 import { LabeledField } from '../kit/fields/LabeledField';
-import { historyOfEntry, useEntryField, useOpenEntry } from './entry-writing';
+import { entryUndoScope, useEntryField, useOpenEntry } from './entry-saving';
 import { LoreCustomDetails } from './LoreCustomDetails';
 import { LoreRichTextField } from './LoreRichTextField';
-import { SharedToolbarContext, useSharedToolbar } from './rich-fields';
+import { SharedToolbarContext, useSharedToolbar } from './shared-toolbar';
 
-/** What there is to know of an entry: its other names, its description, and the details that the writer has made up. */
+/** The tab with the aliases, the description and the custom details of an entry. */
 export function LoreDetailsTab() {
   const toolbar = useSharedToolbar();
   return (
@@ -43,7 +43,7 @@ function SharedToolbar({ toolbar: { active, bar, hide } }: { toolbar: ReturnType
         borderRadius: 1,
         boxShadow: 3,
         '& [role=toolbar]': { borderBottom: 0 },
-        // A line of its own, always there: the texts below shall not move under the mouse that enters them.
+        // The label has a line of its own that is always there, so that the texts below do not move under the mouse.
         '& [role=toolbar] > .MuiTypography-root': { flexBasis: '100%', maxWidth: 'none' },
       }}
     >
@@ -70,7 +70,7 @@ function SharedToolbar({ toolbar: { active, bar, hide } }: { toolbar: ReturnType
   );
 }
 
-/** Marks a field that goes to the models. */
+/** The icon for fields that are sent to models. */
 export function useReadByAi() {
   const translate = useTranslate();
   return {
@@ -92,7 +92,7 @@ const namesIn = (text: string) =>
     .map((name) => name.trim())
     .filter(Boolean);
 
-/** Enter ends a name, as it does in the tags above. */
+/** Enter begins the next alias with a comma, as it does in the field for tags. */
 function startNextName(event: KeyboardEvent<HTMLDivElement>) {
   if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
   event.preventDefault();
@@ -104,7 +104,7 @@ function Aliases() {
   const translate = useTranslate();
   const text = (key: string) => translate(`lore.tabDetails.aliases${key}`);
   const aliases = useEntryField('aliases');
-  /** With the commas and blanks of a name that is still to come. */
+  /** The text as typed, including the comma and spaces before an alias that is not typed yet. */
   const [typed, setTyped] = useState('');
   const isTyped = namesIn(typed).join() === aliases.value.join();
   return (
@@ -140,7 +140,7 @@ function Aliases() {
         onKeyDown={startNextName}
         onBlur={() => setTyped('')}
         placeholder={text('Placeholder')}
-        slotProps={{ htmlInput: { ...historyOfEntry, 'aria-label': text('AriaLabel') } }}
+        slotProps={{ htmlInput: { ...entryUndoScope, 'aria-label': text('AriaLabel') } }}
       />
     </LabeledField>
   );

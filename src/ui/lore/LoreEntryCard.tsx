@@ -9,19 +9,18 @@ interface LoreEntryCardProps {
   entry: LoreEntryOutline;
   isActive: boolean;
   onSelect: (id: string) => void;
-  /** Whether the Tab key stops here; the arrows do anyway. */
+  /** Whether the Tab key reaches this card. The arrow keys reach every card. */
   isStop: boolean;
   showFloaterPin?: boolean;
   onPinEntry?: (entry: LoreEntryOutline) => void;
   isFloaterPinned?: boolean;
 }
 
-/** In characters. */
-const previewLength = 80;
-/** A text that may have to be cut off at the card's edge costs the browser time at every key; a short one always fits. */
+const PREVIEW_CHARACTERS = 80;
+/** A long text may need an ellipsis, whose layout slows down every key. A short text always fits and needs none. */
 const lengthOf = (text: string) => (text.length > 20 ? 'long' : 'short');
 
-/** One of hundreds: its look stands in the sheet of the list. */
+/** One card of the list. There may be hundreds, so their styles are in one sheet in `LoreEntryGroupedList`. */
 export const LoreEntryCard = memo(function LoreEntryCard({
   entry,
   isActive,
@@ -61,7 +60,7 @@ export const LoreEntryCard = memo(function LoreEntryCard({
         </span>
         {description && (
           <span className={`lore-card-text ${lengthOf(description)}`}>
-            {description.slice(0, previewLength)}
+            {description.slice(0, PREVIEW_CHARACTERS)}
           </span>
         )}
         {tags.length + shownDetails.length > 0 && (

@@ -9,7 +9,7 @@ import { Waiting } from '../kit/lists/Waiting';
 import { offerNewTitle } from '../novel/heading-title';
 import { useOpenRecord } from '../novel/open-record';
 import { EntryOptionsMenu } from './EntryOptionsMenu';
-import { draftOf, historyOfEntry, OpenEntryContext, useEntryField, useEntryWriter } from './entry-writing';
+import { draftOf, entryUndoScope, OpenEntryContext, useEntryField, useEntrySaving } from './entry-saving';
 import { LoreDetailsTab } from './LoreDetailsTab';
 import { LoreMentionsTab } from './LoreMentionsTab';
 import { LoreResearchTab } from './LoreResearchTab';
@@ -17,12 +17,12 @@ import { LoreTrackingTab } from './LoreTrackingTab';
 import { LoreTypeSelector } from './LoreTypeSelector';
 
 interface LoreEntryDetailProps {
-  /** A stored entry, or one that the writer has just begun. */
+  /** The id of a stored entry or of a new draft. */
   activeEntryId: string;
   onClose: () => void;
 }
 
-/** One entry of the codex, in the writer's hands. */
+/** The editor of one lore entry. */
 export const LoreEntryDetail = (props: LoreEntryDetailProps) => (
   <EntryEditor key={props.activeEntryId} {...props} />
 );
@@ -30,7 +30,7 @@ export const LoreEntryDetail = (props: LoreEntryDetailProps) => (
 function EntryEditor({ activeEntryId, onClose }: LoreEntryDetailProps) {
   const draft = draftOf(activeEntryId);
   const { record, error, saved } = useOpenRecord('loreEntries', activeEntryId, draft !== undefined);
-  const writer = useEntryWriter(activeEntryId, saved);
+  const writer = useEntrySaving(activeEntryId, saved);
   const isGone = record === null && !draft;
   useEffect(() => {
     if (isGone) onClose();
@@ -71,7 +71,7 @@ function NameField() {
       onChange={(event) => name.change(event.target.value)}
       placeholder={translate('lore.unnamedEntry')}
       inputProps={{
-        ...historyOfEntry,
+        ...entryUndoScope,
         'aria-label': translate('lore.entryDetail.nameAriaLabel'),
         onClick: offerNewTitle,
       }}

@@ -3,7 +3,7 @@ import { useNovelSidebar } from '../kit/frame/NovelSidebarProvider';
 import { backToList, CardBesideSidebar } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
 
-/** The entry that the writer has chosen, beside the sidebar. */
+/** The chosen entry in a card beside the sidebar. */
 export function LoreEntryDialog() {
   const translate = useTranslate();
   const { activeLoreEntryId, setActiveLoreEntryId } = useNovelSidebar();

@@ -7,8 +7,8 @@ import type { LoreEntryOutline } from '#shared/records/lore';
 import { useListStops } from '../kit/lists/arrow-key-list';
 import { stretchesOf } from '../kit/lists/chunks';
 import { stripeColor } from '../kit/look/label-colors';
+import { iconStyles } from './card-icons';
 import { useCardParts } from './card-parts';
-import { picturesOf } from './card-pictures';
 import { loreEntryTypes, typeOf } from './entry-types';
 import { LoreEntryCard } from './LoreEntryCard';
 
@@ -22,11 +22,11 @@ interface LoreEntryGroupedListProps {
 }
 
 const nobody: readonly string[] = [];
-/** In pixels, of a card that nobody has seen yet. */
-const cardHeight = 76;
+/** The estimated height of a card that has not been drawn yet, in pixels. */
+const ESTIMATED_CARD_HEIGHT = 76;
 const groups = [...loreEntryTypes, 'archived'] as const;
 
-/** Characters, places and all the others, each under a title of their own. What is out of use stands last. */
+/** The entries grouped by type, each group with its title. Archived entries come last. */
 export function LoreEntryGroupedList({
   entries,
   activeEntryId,
@@ -45,7 +45,7 @@ export function LoreEntryGroupedList({
   }, [entries]);
   const ids = useMemo(() => grouped.flatMap(({ members }) => members.map(({ id }) => id)), [grouped]);
   const { list, stopOf } = useListStops(ids, activeEntryId);
-  // The first cards are there at once, and hundreds of others a moment later.
+  // The first cards are drawn at once, and the others a moment later.
   const drawn = useDeferredValue(ids.length, 40);
   const isDrawn = useMemo(() => new Set(ids.slice(0, drawn)), [ids, drawn]);
   const select = useEventCallback(onSelectEntry);
@@ -65,7 +65,7 @@ export function LoreEntryGroupedList({
             <div
               key={key}
               className="lore-cards"
-              style={{ containIntrinsicBlockSize: `auto ${items.length * cardHeight}px` }}
+              style={{ containIntrinsicBlockSize: `auto ${items.length * ESTIMATED_CARD_HEIGHT}px` }}
             >
               {items.map((entry) => (
                 <LoreEntryCard
@@ -95,7 +95,7 @@ const stripesOf = (theme: Theme): Record<string, { borderLeftColor: string }> =>
     ]),
   );
 
-/** One sheet for hundreds of cards. */
+/** The styles for all cards. One sheet is faster than styles on each of hundreds of cards. */
 const look: SxProps<Theme> = (theme) => ({
   h2: {
     display: 'flex',
@@ -132,10 +132,10 @@ const look: SxProps<Theme> = (theme) => ({
   ...stripesOf(theme),
   '.lore-card > button.with-pin[data-stop]': { pr: 5.5 },
   '.lore-card > .MuiIconButton-root': { placeSelf: 'start end', m: 0.5 },
-  // Until somebody presses it, it needs no layer, which would cost the browser time at every key.
+  // The button gets a layer of its own only when it is pressed, because layers slow down every key.
   '.lore-card > .MuiIconButton-root:not(:has(> .MuiTouchRipple-root))': { position: 'static' },
   '.lore-card-name': { display: 'flex', alignItems: 'center', gap: 0.75 },
-  ...picturesOf(theme.palette),
+  ...iconStyles(theme.palette),
   '.lore-card-name > :is(b, i)': { fontWeight: 500 },
   '.lore-card-text': { display: 'block', color: 'text.secondary' },
   '.lore-card-tags': { display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 0.75 },

@@ -8,7 +8,7 @@ import { useLink } from '../kit/link';
 interface LoreMentionCardProps {
   passage: LorePassage;
   sourceTitle: string;
-  /** The way to the source. */
+  /** The address of the source. */
   editUrl?: string;
 }
 

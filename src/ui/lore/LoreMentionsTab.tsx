@@ -12,7 +12,7 @@ import { Waiting } from '../kit/lists/Waiting';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { chaptersOf } from '../novel/novel-structure';
 import { usePartName } from '../novel/part-names';
-import { useOpenEntry } from './entry-writing';
+import { useOpenEntry } from './entry-saving';
 import { LoreMentionCard } from './LoreMentionCard';
 
 const sources: { type: LoreMatchSourceType; label: string; nothing: string }[] = [
@@ -22,7 +22,7 @@ const sources: { type: LoreMatchSourceType; label: string; nothing: string }[] =
   { type: 'note', label: 'notesTab', nothing: 'inNotes' },
 ];
 
-/** Where the open entry is named in the novel. */
+/** The places in the novel that mention the open entry. */
 export function LoreMentionsTab() {
   const translate = useTranslate();
   const text = (key: string, values = {}) => translate(`lore.tabMentions.${key}`, values);
@@ -75,8 +75,8 @@ function LoreMentionsEmpty({ type }: { type: string }) {
   );
 }
 
-/** They fill the window. The main character of a long novel has thousands. */
-const passagesAtOnce = 30;
+/** The number of passages drawn at once, which fill the window. A main character may have thousands. */
+const PASSAGES_PER_STEP = 30;
 
 function Passages({ passages }: { passages: readonly LorePassage[] }) {
   const translate = useTranslate();
@@ -86,7 +86,7 @@ function Passages({ passages }: { passages: readonly LorePassage[] }) {
     const found = passages.filter(({ before }) => before !== undefined);
     return found.sort((one, other) => placeOf(one) - placeOf(other));
   }, [passages, scenes]);
-  return useGradually(inOrder, passagesAtOnce).map((passage) => {
+  return useGradually(inOrder, PASSAGES_PER_STEP).map((passage) => {
     const scene = scenes.get(passage.sourceId);
     const unnamed = passage.sourceType === 'note' ? 'notes.unnamed' : 'lore.unnamedEntry';
     return (
@@ -100,7 +100,7 @@ function Passages({ passages }: { passages: readonly LorePassage[] }) {
   });
 }
 
-/** What each scene is called, and the way to it. */
+/** The title and the address of each scene. */
 function useSceneTitles() {
   const { novelStructure } = useNovelEditor();
   const nameOf = usePartName();

@@ -7,7 +7,7 @@ import { backToList } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
 import { LoreSidebarList } from './LoreSidebarList';
 
-/** The codex with a page to itself. */
+/** The codex on a page of its own. */
 export function LorePage() {
   const translate = useTranslate();
   const [entryId, setEntryId] = useState<string | null>(null);
@@ -41,9 +41,9 @@ export function LorePage() {
   );
 }
 
-/** What stands in it stays where it is when it grows longer than the window. */
+/** Reserves room for the scroll bar, so that the content does not move when it becomes taller than the window. */
 const scrolled = { overflowY: 'auto', scrollbarGutter: 'stable' };
-/** Where both beside each other would leave no room to write in. */
+/** A narrow page shows the list above the entry, because side by side there would be no room to write. */
 const oneColumn = '@container (max-width: 600px)';
 
 function NothingChosen() {

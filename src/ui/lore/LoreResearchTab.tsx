@@ -1,9 +1,9 @@
 import { TextField, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { LabeledField } from '../kit/fields/LabeledField';
-import { historyOfEntry, useEntryField } from './entry-writing';
+import { entryUndoScope, useEntryField } from './entry-saving';
 
-/** The writer's own notes about an entry. No model ever reads them. */
+/** The writer's own notes about an entry, which are never sent to models. */
 export function LoreResearchTab() {
   const translate = useTranslate();
   const text = (key: string) => translate(`lore.researchTab.${key}`);
@@ -19,7 +19,7 @@ export function LoreResearchTab() {
         value={notes.value ?? ''}
         onChange={(event) => notes.change(event.target.value)}
         placeholder={text('notesPlaceholder')}
-        slotProps={{ htmlInput: { ...historyOfEntry, 'aria-label': text('notesAria') } }}
+        slotProps={{ htmlInput: { ...entryUndoScope, 'aria-label': text('notesAria') } }}
       />
       <Typography variant="body2" color="text.secondary" sx={{ mt: 1 }}>
         {text('notesDescription')}

@@ -13,24 +13,23 @@ import { useOpenNovelId } from '../kit/records/refreshers';
 import type { RewriteTarget } from '../kit/window-events';
 import { useMarkedLore } from '../novel/lore-of-novel';
 import { Rewriting } from '../writing/rewrite/Rewriting';
-import { type EntryChange, useEntryFailure, useOpenEntry } from './entry-writing';
-import { type RichField, useToolbarOfDetails } from './rich-fields';
+import { type EntryChange, useEntryFailure, useOpenEntry } from './entry-saving';
+import { type RichField, useDetailsToolbar } from './shared-toolbar';
 
 interface LoreRichTextFieldProps extends Omit<LabeledFieldProps, 'source' | 'children' | 'headerActions'> {
   /** The text as it is stored: a document's JSON, or older HTML or plain text. */
   stored: string;
   changeTo: (stored: string | null) => EntryChange;
-  /** Finds the same text in the entry as it is by now. */
+  /** Finds this text in a newer version of the entry. */
   textOf: (entry: LoreEntry) => string;
   fieldKind: 'description' | 'custom_text';
   fieldId?: string;
   fieldLabel: string;
   placeholder?: string;
-  /** In pixels. */
   minHeight: number;
 }
 
-/** A formatted text of the open entry. Its toolbar is that of the whole tab. */
+/** A rich-text field of the open entry. All fields of the tab share one toolbar. */
 export function LoreRichTextField({
   stored,
   changeTo,
@@ -44,7 +43,7 @@ export function LoreRichTextField({
 }: LoreRichTextFieldProps) {
   const { entry, save, unsent } = useOpenEntry();
   const loreEntries = useMarkedLore(useOpenNovelId());
-  const toolbar = useToolbarOfDetails();
+  const toolbar = useDetailsToolbar();
   const key = fieldId ? `custom:${fieldId}` : fieldKind;
   const changeOf = (text: EditorValue) => changeTo(isEmptyText(text) ? null : JSON.stringify(text));
   const document = useMemo(() => toEditorDocument(stored), [stored]);
@@ -92,7 +91,7 @@ export function LoreRichTextField({
         placeholder={placeholder}
         minHeight={minHeight}
         showToolbar={false}
-        onToolbarKey={toolbar.goThere}
+        onToolbarKey={toolbar.showAndFocus}
         isActive={isActive}
         onFocus={(focused) => toolbar.enter({ key, label: fieldLabel, target, editor: focused })}
       />
@@ -107,7 +106,7 @@ export function LoreRichTextField({
 
 function FormatButton({ label, field }: { label: string; field: RichField | null }) {
   const translate = useTranslate();
-  const { active, isShown, toggle } = useToolbarOfDetails();
+  const { active, isShown, toggle } = useDetailsToolbar();
   const name = translate('lore.sharedToolbar.openField', { fieldName: label });
   const isPressed = isShown && Boolean(field) && active?.key === field?.key;
   return (

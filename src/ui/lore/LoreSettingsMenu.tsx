@@ -10,7 +10,7 @@ import { useCodexExport } from './codex-export';
 import { loreEntryTypes } from './entry-types';
 import { LoreSettingsModal } from './settings/LoreSettingsModal';
 
-/** The last part of each name's key, and what goes into the file. */
+/** The exports: the last part of the name's key, and the types of entries in the file. */
 const exports: [name: string, types: readonly LoreEntryType[]][] = [
   ['allEntries', loreEntryTypes],
   ['characters', ['character']],
@@ -72,7 +72,7 @@ export function LoreSettingsMenu() {
             {text(name)}
           </MenuItem>
         ))}
-        {/* There are no categories yet. */}
+        {/* Categories do not exist yet. */}
         <MenuItem disabled>{text('byCategory')}</MenuItem>
       </Menu>
       {tab !== null && <LoreSettingsModal open initialTab={tab} onClose={() => setTab(null)} />}

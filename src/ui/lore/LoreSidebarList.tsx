@@ -17,7 +17,7 @@ interface LoreSidebarListProps {
   onSelectEntry: (id: string | null) => void;
 }
 
-/** The codex of the open novel: everybody and everything in it, to look up and to open. */
+/** The searchable list of the codex, with buttons to add and export entries. */
 export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarListProps) {
   const translate = useTranslate();
   const novelId = useOpenNovelId();
@@ -58,7 +58,7 @@ export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarLis
   );
 }
 
-/** Where the buttons leave the search no room they stand below it. */
+/** The search field needs 120 pixels. In a narrower sidebar, the buttons move below it. */
 const fieldWithRoom = { flex: '1 1 120px', width: 'auto' };
 
 function EmptyState() {

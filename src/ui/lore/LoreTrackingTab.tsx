@@ -2,11 +2,11 @@ import { Radio, RadioGroup } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { LoreAiVisibility } from '#shared/records/lore';
 import { LabeledField } from '../kit/fields/LabeledField';
-import { Described } from './Described';
+import { DescribedOption } from './DescribedOption';
+import { useEntryField } from './entry-saving';
 import { visibilities } from './entry-types';
-import { useEntryField } from './entry-writing';
 
-/** When an entry is found in the text, and when a model hears of it. */
+/** The setting that decides when an entry is sent to models. */
 export function LoreTrackingTab() {
   const translate = useTranslate();
   const text = (key: string) => translate(`lore.entryDetail.tabTracking.${key}`);
@@ -22,7 +22,7 @@ export function LoreTrackingTab() {
         }}
       >
         {visibilities.map((value) => (
-          <Described
+          <DescribedOption
             key={value}
             value={value}
             control={<Radio />}

@@ -7,14 +7,14 @@ import { bridge } from '../kit/bridge';
 import { drawAndEnter } from '../kit/keys/draw-at-once';
 import { useCreation, withNew } from '../kit/records/pending-changes';
 import { useOpenNovelId } from '../kit/records/refreshers';
+import { createDraft, newEntry } from './entry-saving';
 import { loreEntryTypeIcon } from './entry-type-icon';
 import { loreEntryTypes, typeNames } from './entry-types';
-import { beginEntry, newEntry } from './entry-writing';
 
-/** Entries that many novels have. They tell of the whole story, so models always read them. */
-const common = ['globalEntry', 'styleGuide', 'storyGenre'];
+/** Entries that many novels have. They concern the whole story, so they are always sent to models. */
+const QUICK_CREATE = ['globalEntry', 'styleGuide', 'storyGenre'];
 
-/** Begins an entry. It is stored with the first word that the writer puts into it. */
+/** The menu for new entries. An entry is stored when the writer fills in its first field. */
 export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
   const translate = useTranslate();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
@@ -24,7 +24,7 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
     onCreate(id);
   };
   const begin = (type: LoreEntryType) => {
-    const id = beginEntry(type);
+    const id = createDraft(type);
     drawAndEnter(nameOf(id), () => open(id));
   };
   return (
@@ -54,7 +54,7 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
         })}
         <Divider />
         <ListSubheader sx={{ lineHeight: 2.5 }}>{translate('lore.sidebar.quickCreateLabel')}</ListSubheader>
-        {common.map((key) => {
+        {QUICK_CREATE.map((key) => {
           const name = translate(`lore.sidebar.quickCreate.${key}`);
           return (
             <MenuItem key={key} onClick={() => createCommon(name, open)}>

@@ -1,10 +1,10 @@
 import { useStore } from 'react-admin';
 
-/** What a card of the codex shows below the name, as long as the writer wants to see it. */
+/** The parts of a card below the name, which the writer can hide. */
 export const cardParts = ['description', 'details', 'tags'] as const;
 type CardPart = (typeof cardParts)[number];
 
-/** The same for every list of entries on the page, and after the next start. */
+/** The hidden parts, which are the same in every list of entries and are remembered. */
 export function useCardParts() {
   const [hidden, setHidden] = useStore<CardPart[]>('hiddenOnLoreCards', []);
   const toggle = (part: CardPart) =>

@@ -7,7 +7,7 @@ import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { codexText } from './codex-text';
 
-/** Writes the entries of some types into a file of the writer's choice, and says how it went. */
+/** Exports entries of some types to a file that the writer chooses, and reports the result. */
 export function useCodexExport() {
   const translate = useTranslate();
   const notify = useNotify();

@@ -37,7 +37,7 @@ const entries = [
 ];
 const translate = (key: string, values = {}) => [key.split('.').at(-1), ...Object.values(values)].join(' ');
 
-test('an entry is written out with all that it says, in its group; what is archived or not asked for is not', () => {
+test('an export has the entries of the chosen types with all their fields, but no archived ones', () => {
   const text = codexText({ title: 'The Weir', entries, types: ['character'], details }, translate);
   expect(text.split('\n\n')).toEqual([
     '# The Weir',

@@ -5,7 +5,7 @@ import { typeOf } from './entry-types';
 
 interface Codex {
   title: string;
-  /** All of them, by name; those that are asked for are written out. */
+  /** All entries, sorted by name. References need those of other types too. */
   entries: readonly LoreEntry[];
   types: readonly LoreEntryType[];
   details: readonly LoreField[];
@@ -13,7 +13,7 @@ interface Codex {
 
 type Translate = (key: string, options?: object) => string;
 
-/** Entries as a text that other programs can read: under the title of their group, each with all that it says. */
+/** Writes entries as Markdown, grouped by type. */
 export function codexText({ title, entries, types, details }: Codex, translate: Translate): string {
   const nameOf = ({ name }: LoreEntry) => name?.trim() || translate('lore.unnamedEntry');
 

@@ -7,12 +7,12 @@ import type { LoreFieldType } from '#shared/records/lore';
 
 interface DetailType {
   type: LoreFieldType;
-  /** The last part of its name's key. */
+  /** The last part of the name's key. */
   name: string;
   icon: typeof SvgIcon;
 }
 
-/** What a custom detail can hold. */
+/** The types of custom details. */
 export const detailTypes: readonly DetailType[] = [
   { type: 'text', name: 'text', icon: Notes },
   { type: 'line', name: 'line', icon: ShortText },

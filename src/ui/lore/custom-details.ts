@@ -6,7 +6,7 @@ import { typeOf } from './entry-types';
 
 export type DetailContent = LoreFieldValueContent | undefined;
 
-/** The details that the open novel has made up, with those of its series, by name. */
+/** The custom details of the open novel and its series, sorted by name. */
 export function useCustomDetails() {
   const { novelStructure } = useNovelEditor();
   const filter = { novelId: novelStructure?.id, seriesId: novelStructure?.seriesId ?? undefined };
@@ -17,11 +17,11 @@ export function useCustomDetails() {
   );
 }
 
-/** What an entry says in its details, by their ids. */
+/** The contents of an entry's details, by the id of the detail. */
 export const detailsOf = ({ loreEntriesToLoreFields = [] }: LoreEntry): Map<string, DetailContent> =>
   new Map(loreEntriesToLoreFields.map(({ loreFieldId, content }) => [loreFieldId, content as DetailContent]));
 
-/** The details that could still be said of an entry of its type. */
+/** The details that an entry of this type can have and does not have yet. */
 export function missingDetails(details: readonly LoreField[], entry: LoreEntry): LoreField[] {
   const known = detailsOf(entry);
   return details.filter(

@@ -1,6 +1,6 @@
 const start = (text: string, length: number) => [...text].slice(0, length).join('').toUpperCase();
 
-/** Two letters or digits, in whatever script, that stand for an entry where there is no room for its name. */
+/** Two letters or digits in any script, for places without room for the name of an entry. */
 export function entryInitials(name: string | null | undefined, fallback: string): string {
   const [first = '', second] = (name?.trim() || fallback).normalize('NFC').match(/[\p{L}\p{M}\d]+/gu) ?? [];
   if (second) return start(first, 1) + start(second, 1);

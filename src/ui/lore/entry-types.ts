@@ -1,6 +1,6 @@
 import type { LoreAiVisibility, LoreEntryType } from '#shared/records/lore';
 
-/** In the order in which they are offered and shown. */
+/** The types in the order of menus and lists. */
 export const loreEntryTypes: readonly LoreEntryType[] = [
   'character',
   'location',
@@ -10,7 +10,7 @@ export const loreEntryTypes: readonly LoreEntryType[] = [
   'other',
 ];
 
-/** The keys of what one entry of each type is called, and several. */
+/** The translation keys of the types' names. */
 export const typeNames: Record<LoreEntryType, string> = {
   character: 'lore.sidebar.entryTypes.character',
   location: 'lore.sidebar.entryTypes.location',
@@ -23,11 +23,11 @@ export const typeNames: Record<LoreEntryType, string> = {
 export const isLoreEntryType = (type: string | null | undefined): type is LoreEntryType =>
   loreEntryTypes.some((known) => known === type);
 
-/** An entry that nobody has given a type is something else. */
+/** The type of an entry; 'other' if it has none. */
 export const typeOf = ({ type }: { type?: string | null }) => type || 'other';
 
 export const visibilities: readonly LoreAiVisibility[] = ['visible', 'always', 'manual', 'hidden'];
 
-/** When the AI hears of an entry: whenever it is named, unless the writer has said something else. */
+/** When an entry is sent to models. By default it is when the text mentions it. */
 export const visibilityOf = ({ aiVisibility }: { aiVisibility?: string | null }) =>
   visibilities.find((known) => known === aiVisibility) ?? 'visible';

@@ -9,19 +9,19 @@ const nobody: string[] = [];
 
 type Pin = Parameters<typeof bridge.floaterOverlay.setPinnedSource>[0];
 
-/** The novel whose floaters show. */
+/** The novel whose floaters are shown. */
 let shownNovelId: string | null = null;
-/** Until they do, nothing can be pinned: what the writer has pinned by then follows. */
+/** Pins set before the floaters are shown. They are sent afterwards. */
 let waiting: { novelId: string; pin: Pin }[] = [];
 
 function setPinned(novelId: string, pin: Pin) {
   if (novelId !== shownNovelId) waiting.push({ novelId, pin });
-  // The card changes when every window is told.
+  // The card is updated by the event that all windows receive.
   else bridge.floaterOverlay?.setPinnedSource(pin).catch(() => undefined);
 }
 
-/** Called once the overlay has been told to show the floaters of this novel, and with null before it shows none. */
-export function takePins(novelId: string | null) {
+/** Sends the waiting pins after the overlay shows the floaters of a novel. Null means that it will show none. */
+export function sendWaitingPins(novelId: string | null) {
   shownNovelId = novelId;
   if (!novelId) return;
   const pins = waiting.filter((wanted) => wanted.novelId === novelId);
@@ -29,7 +29,9 @@ export function takePins(novelId: string | null) {
   for (const { pin } of pins) setPinned(novelId, pin);
 }
 
-/** Which entries float over the manuscript, and what lets another one float. Elsewhere none can. */
+/**
+ * The pinned entries, which float over the manuscript, and the function to pin one. Only the manuscript has floaters.
+ */
 export function usePinnedEntries() {
   const translate = useTranslate();
   const novelId = useMatch('/novels/:novelId/manuscript/*')?.params.novelId;

@@ -56,11 +56,11 @@ function useDeletion({ id, novelId }: Note, leave: () => void) {
   const translate = useTranslate();
   const { ensureSaved } = useSavingRegister();
   return async () => {
-    // Before the note leaves its place in the list: the writer goes on beside that.
+    // The note closes before it disappears from the list, so that the focus moves to the next one there.
     leave();
     try {
       await changeNotes(without(id), async () => {
-        // An undo brings back what is stored: the last words belong to it.
+        // The last words are saved first, because an undo restores what is stored.
         await ensureSaved().catch(() => undefined);
         await bridge.notes.delete(id);
       });

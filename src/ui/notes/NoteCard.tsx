@@ -13,8 +13,7 @@ interface NoteCardProps {
   stop: ListStop;
 }
 
-/** In characters. */
-const previewLength = 80;
+const PREVIEW_CHARACTERS = 80;
 
 export function NoteCard({ note, isActive, onSelect, stop }: NoteCardProps) {
   const translate = useTranslate();
@@ -39,7 +38,7 @@ export function NoteCard({ note, isActive, onSelect, stop }: NoteCardProps) {
       </Typography>
       {preview && (
         <Typography component="span" variant="body2" color="text.secondary" noWrap sx={{ display: 'block' }}>
-          {preview.slice(0, previewLength)}
+          {preview.slice(0, PREVIEW_CHARACTERS)}
         </Typography>
       )}
     </ButtonBase>

@@ -21,7 +21,7 @@ interface NoteDetailProps {
   onClose: () => void;
 }
 
-/** One note, saved while the writer is at it. Another note needs another component (`key`). */
+/** The editor of one note. Another note needs a new `key`. */
 export function NoteDetail({ activeNoteId, onClose }: NoteDetailProps) {
   const translate = useTranslate();
   const { record: note, error, saved } = useOpenRecord('notes', activeNoteId);
@@ -56,7 +56,7 @@ export function NoteDetail({ activeNoteId, onClose }: NoteDetailProps) {
 
 export interface OpenNoteProps {
   note: Note;
-  /** Shows what the program answers to a save. */
+  /** Shows the answer of a save on the page. */
   saved: (save: Promise<Note>) => Promise<void>;
 }
 
@@ -90,7 +90,7 @@ function NoteName({ note: { id, novelId, name }, saved, onEnter }: OpenNoteProps
       onChange={(event) => saving.change(event.target.value)}
       {...saving.visit}
       onKeyDown={(event) => {
-        // The menu in between is reached from the text, the way back.
+        // Enter and Tab skip the menu between the name and the text. Shift+Tab in the text reaches it.
         const leadsOn = event.key === 'Enter' || (event.key === 'Tab' && !event.shiftKey);
         if (!leadsOn || event.nativeEvent.isComposing) return;
         event.preventDefault();

@@ -3,7 +3,7 @@ import { useNovelSidebar } from '../kit/frame/NovelSidebarProvider';
 import { backToList, CardBesideSidebar } from '../novel/CardBesideSidebar';
 import { NoteDetail } from './NoteDetail';
 
-/** The note that the writer has chosen, beside the sidebar. */
+/** The chosen note in a card beside the sidebar. */
 export function NoteDialog() {
   const translate = useTranslate();
   const { activeNoteId, setActiveNoteId } = useNovelSidebar();

@@ -80,7 +80,7 @@ export function NotesSidebar({ activeNoteId, onSelectNote }: NotesSidebarProps) 
 function useOrdered(notes: readonly Note[], order: Order): Note[] {
   const nameOf = useNoteName();
   const locale = useLocale();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: unnamed notes are called otherwise only in another language
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the name for unnamed notes changes only with the language
   return useMemo(() => {
     const { compare } = new Intl.Collator(locale);
     const byId = (one: Note, other: Note) => (one.id < other.id ? -1 : 1);

@@ -1,7 +1,7 @@
 import { useTranslate } from 'react-admin';
 import type { Note } from '#shared/records/notes';
 
-/** What a note is called wherever it is named. */
+/** Returns the name of a note, or the text for an unnamed one. */
 export function useNoteName() {
   const translate = useTranslate();
   return ({ name }: Pick<Note, 'name'>) => name?.trim() || translate('notes.unnamed');

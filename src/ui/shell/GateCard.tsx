@@ -2,7 +2,7 @@ import { Box, Button, CircularProgress, LinearProgress, Typography } from '@mui/
 import { createTheme, ThemeProvider } from '@mui/material/styles';
 import type { SearchIndexStatus } from '#shared/records/search';
 import { texts } from '../i18n';
-import { inWritersLanguage } from '../i18n/failures';
+import { translateFailure } from '../i18n/failures';
 import { bridge } from '../kit/bridge';
 import { darkTheme } from '../kit/look/themes';
 
@@ -57,7 +57,7 @@ function Failure(props: GateCardProps) {
   return (
     <>
       <Typography sx={{ mb: 3, color: '#fca5a5' }}>
-        {inWritersLanguage(status.error || t('search.index.unknownError'))}
+        {translateFailure(status.error || t('search.index.unknownError'))}
       </Typography>
       <Box sx={{ display: 'flex', justifyContent: 'flex-end', gap: 1 }}>
         <Button color="inherit" onClick={() => bridge.windowControls.confirmClose()}>

@@ -3,7 +3,7 @@ import { Box, Button, TextField } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { NothingHere, SettingsColumns } from './SettingsColumns';
 
-/** The room that categories will have. There is nothing to search or to create in it yet. */
+/** The tab for categories, which do not exist yet. Its controls are disabled. */
 export function CategoriesTab() {
   const translate = useTranslate();
   const text = (key: string, context?: string) => translate(`lore.categoriesTab.${key}`, { context });

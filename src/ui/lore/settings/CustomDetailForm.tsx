@@ -33,18 +33,18 @@ import { useAutosave } from '../../kit/saving/autosave';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { requestOf } from '../../kit/saving/unsent-requests';
 import { detailTypes } from '../custom-detail-types';
-import { Described } from '../Described';
+import { DescribedOption } from '../DescribedOption';
 import { loreEntryTypes } from '../entry-types';
 import { DropdownOptionsManager } from './DropdownOptionsManager';
 
 interface CustomDetailFormProps {
   detail: LoreField;
-  /** Just made: the writer gives it a name first. */
+  /** True for a new detail, whose name gets the focus. */
   isNew?: boolean;
   onDeleteSuccess: () => void;
 }
 
-/** The settings of one detail, stored as they are chosen. Another detail needs another form (`key`). */
+/** The settings of one detail, which are saved at once. Another detail needs a new `key`. */
 export function CustomDetailForm({ detail, isNew = false, onDeleteSuccess }: CustomDetailFormProps) {
   const translate = useTranslate();
   const text = (key: string) => translate(`lore.customDetailForm.${key}`);
@@ -186,7 +186,7 @@ function DetailMenu({ detail, onDeleted }: { detail: LoreField; onDeleted: () =>
   );
 }
 
-/** The keys of the types' names, as they stand in the texts. */
+/** The last part of the keys of the types' names in this form. */
 const collectedNames: Record<LoreEntryType, string> = {
   character: 'characters',
   location: 'locations',
@@ -223,7 +223,7 @@ function GeneralSettings({ value: { type, showInList, collects }, set }: Form) {
         </ToggleButtonGroup>
       </LabeledField>
       {(type === 'line' || type === 'dropdown') && (
-        <Described
+        <DescribedOption
           control={<Switch checked={showInList} onChange={(_, checked) => set({ showInList: checked })} />}
           label={text('showInListViews')}
           description={text('showInListViewsDescription')}
@@ -275,7 +275,7 @@ function AiSettings({ value: { aiContext }, set, name }: Form & { name: string }
         onChange={(_, chosen) => set({ aiContext: LoreAiContextMode.parse(chosen) })}
       >
         {LoreAiContextMode.options.map((mode) => (
-          <Described
+          <DescribedOption
             key={mode}
             value={mode}
             control={<Radio />}

@@ -17,7 +17,7 @@ import { CustomDetailForm } from './CustomDetailForm';
 import { NewDetailMenu } from './NewDetailMenu';
 import { NothingHere, SettingsColumns } from './SettingsColumns';
 
-/** All details that the entries of the novel can have, and the settings of one of them. */
+/** The tab with all custom details of the novel and the settings of the chosen one. */
 export function CustomDetailsTab({ initialDetailId }: { initialDetailId?: string }) {
   const translate = useTranslate();
   const text = (key: string, context?: string) => translate(`lore.customDetailsTab.${key}`, { context });

@@ -19,7 +19,7 @@ export const optionNameOf = (id: string) => `input[name="lore-option-${id}"]`;
 
 interface DropdownOptionRowProps {
   option: LoreFieldSelectOption;
-  /** Just added: the writer names it first. */
+  /** True for a new option, whose name gets the focus. */
   isNew: boolean;
 }
 

@@ -17,7 +17,7 @@ interface DropdownOptionsManagerProps {
   options: readonly LoreFieldSelectOption[];
 }
 
-/** What can be chosen in a dropdown, in the writer's order. */
+/** The options of a dropdown, which the writer can sort. */
 export function DropdownOptionsManager({ loreFieldId, options }: DropdownOptionsManagerProps) {
   const translate = useTranslate();
   const text = (key: string, context?: string) =>

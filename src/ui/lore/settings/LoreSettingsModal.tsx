@@ -13,7 +13,7 @@ interface LoreSettingsModalProps {
   initialDetailId?: string;
 }
 
-/** What the entries of the open novel can say of themselves. It starts anew each time it opens. */
+/** The settings of the codex. They begin in their initial state whenever they open. */
 export function LoreSettingsModal({ open, ...dialog }: LoreSettingsModalProps) {
   return open && <OpenModal {...dialog} />;
 }

@@ -9,8 +9,8 @@ import { useOpenNovelId } from '../../kit/records/refreshers';
 import { detailTypes } from '../custom-detail-types';
 import { nameFieldOf } from './CustomDetailForm';
 
-/** Details that many novels have, with what they hold best. */
-const common: Record<string, LoreFieldType> = {
+/** Details that many novels have, with the best type for each. */
+const QUICK_CREATE: Record<string, LoreFieldType> = {
   storyRole: 'line',
   backstory: 'text',
   fightingStyle: 'text',
@@ -69,7 +69,7 @@ export function NewDetailMenu({ onCreated }: { onCreated: (id: string) => void }
         ))}
         <Divider />
         <ListSubheader sx={{ lineHeight: 2.5 }}>{text('quickCreate')}</ListSubheader>
-        {Object.entries(common).map(([key, type]) => {
+        {Object.entries(QUICK_CREATE).map(([key, type]) => {
           const name = text(`quickCreateOptions.${key}`);
           return (
             <MenuItem key={key} onClick={() => begin(type, name)}>

@@ -1,7 +1,7 @@
 import { Box, Typography } from '@mui/material';
 import type { ReactNode } from 'react';
 
-/** A list in the left third, and what is chosen in it beside. */
+/** A list in the left third, and the chosen item beside it. */
 export const SettingsColumns = ({ list, children }: { list: ReactNode; children: ReactNode }) => (
   <>
     <Box
@@ -15,7 +15,7 @@ export const SettingsColumns = ({ list, children }: { list: ReactNode; children:
 
 interface NothingHereProps {
   title: string;
-  /** A paragraph each. */
+  /** Each text is a paragraph. */
   texts: string[];
 }
 

@@ -3,7 +3,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useTranslate } from 'react-admin';
 import type { PromptRenderResult } from '#shared/records/ai-requests';
 import type { ModelConfig } from '#shared/records/models';
-import { inWritersLanguage } from '../../i18n/failures';
+import { translateFailure } from '../../i18n/failures';
 import { bridge } from '../../kit/bridge';
 import { wordsOf } from '../../kit/errors';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
@@ -55,11 +55,11 @@ export function PromptPreviewPanel(request: PreviewRequest) {
 function Failure({ words }: { words: string }) {
   const translate = useTranslate();
   const at = words.indexOf(COMPONENT_ERROR_PREFIX);
-  const reason = inWritersLanguage(words) || translate('prompts.preview.unknownError');
+  const reason = translateFailure(words) || translate('prompts.preview.unknownError');
   return (
     <Alert severity="error">
       {at >= 0
-        ? inWritersLanguage(words.slice(at))
+        ? translateFailure(words.slice(at))
         : `${translate('prompts.preview.previewError')}: ${reason}`}
     </Alert>
   );
@@ -74,7 +74,7 @@ function Rendered({ messages, missingComponents, warnings }: PromptRenderResult)
           <AlertTitle>{translate('prompts.preview.validationWarnings')}</AlertTitle>
           <Box component="ul" sx={{ m: 0, pl: 2 }}>
             {warnings.map((warning) => (
-              <li key={warning}>{inWritersLanguage(warning)}</li>
+              <li key={warning}>{translateFailure(warning)}</li>
             ))}
           </Box>
         </Alert>
@@ -88,7 +88,7 @@ function Rendered({ messages, missingComponents, warnings }: PromptRenderResult)
       {messages.map(({ role, content }, index) => (
         <PromptPreviewMessage
           key={index}
-          message={{ role, content: content.replace(renderErrorLine, (reason) => inWritersLanguage(reason)) }}
+          message={{ role, content: content.replace(renderErrorLine, (reason) => translateFailure(reason)) }}
         />
       ))}
     </Stack>

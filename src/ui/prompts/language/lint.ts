@@ -3,7 +3,7 @@ import type { Diagnostic } from '@codemirror/lint';
 import type { EditorState } from '@codemirror/state';
 import { IterMode, type SyntaxNode } from '@lezer/common';
 import { ExpressionParser } from '#shared/prompts/language/expression-parser';
-import { inWritersLanguage } from '../../i18n/failures';
+import { translateFailure } from '../../i18n/failures';
 import { knownTamberPromptFunctions } from './functions';
 import { isVariables, type TamberPromptEditorSchema, type Translate, variableOf } from './schema';
 
@@ -62,7 +62,7 @@ export function findProblems(
     try {
       new ExpressionParser(textOf(node)).parse();
     } catch (error) {
-      const message = inWritersLanguage((error as Error).message);
+      const message = translateFailure((error as Error).message);
       problems.push({ from: node.from, to: node.to, severity: 'error', message });
     }
   };

@@ -2,7 +2,7 @@ import { Button, Dialog, DialogActions, DialogContent, DialogTitle, Typography }
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { UpdateStatus } from '#shared/records/windows';
-import { inWritersLanguage } from '../../i18n/failures';
+import { translateFailure } from '../../i18n/failures';
 import { CornerNotice, ProgressNotice } from '../../kit/notices/CornerNotice';
 import { formatBytes } from '../../kit/update-status';
 import { useUpdateStatus } from './UpdateStatusProvider';
@@ -68,7 +68,7 @@ export function UpdateNotice() {
       <CornerNotice
         isOpen={isOpen && phase === 'error'}
         onClose={hide}
-        message={error ? inWritersLanguage(error) : t('error.fallback')}
+        message={error ? translateFailure(error) : t('error.fallback')}
       >
         <Button size="small" onClick={hide}>
           {t('actions.dismiss')}

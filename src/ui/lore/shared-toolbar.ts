@@ -4,7 +4,7 @@ import { flushSync } from 'react-dom';
 import { enterToolbar } from '../editor/field/SteadyEditor';
 import type { RewriteTarget } from '../kit/window-events';
 
-/** A text of the details tab, for the toolbar that all of them share. */
+/** A text of the details tab, as the shared toolbar needs it. */
 export interface RichField {
   key: string;
   label: string;
@@ -12,15 +12,15 @@ export interface RichField {
   editor: Editor;
 }
 
-const ownPlaces = [
+const TOOLBAR_AREAS = [
   '[data-steady-rich-text-editor-root]',
   '[data-lore-shared-rich-text-toolbar]',
-  // What the toolbar opens.
+  // The menus and dialogs that the toolbar opens.
   '.MuiPopper-root',
   '.MuiDialog-root',
 ].join();
 
-/** Which text the writer is in, and whether its toolbar is shown. */
+/** The state of the shared toolbar: the text that has the focus, and whether the toolbar is shown. */
 export function useSharedToolbar() {
   const [active, setActive] = useState<RichField | null>(null);
   const [isShown, setShown] = useState(false);
@@ -28,30 +28,31 @@ export function useSharedToolbar() {
   useEffect(() => {
     if (!active) return;
     const leave = ({ target }: FocusEvent) => {
-      if (!(target as Element).closest(ownPlaces)) setActive(null);
+      if (!(target as Element).closest(TOOLBAR_AREAS)) setActive(null);
     };
     document.addEventListener('focusin', leave);
     return () => document.removeEventListener('focusin', leave);
   }, [active]);
-  // The text may have gone with its detail.
+  // The editor is destroyed when its detail is removed.
   const present = active?.editor.isDestroyed ? null : active;
   return {
     active: present,
     isShown,
     enter: setActive,
-    /** Where the toolbar stands. */
+    /** The element of the toolbar. */
     bar,
     hide() {
       setShown(false);
-      // At once, for the next letter, and without scrolling: the writer may have read on, far from the caret.
+      // The view takes the focus at once, for the next letter, and without scrolling, since the writer may have read on
+      // far from the caret.
       present?.editor.view.focus();
     },
-    /** By keyboard, from a text. */
-    goThere() {
+    /** Shows the toolbar and focuses it, for Alt+F10 in a text. */
+    showAndFocus() {
       flushSync(() => setShown(true));
       enterToolbar(bar.current);
     },
-    /** For the button of a text: shows its toolbar, or puts it away again. */
+    /** Shows the toolbar for a text, or hides it again. */
     toggle(field: RichField) {
       const isOpen = isShown && present?.key === field.key;
       setShown(!isOpen);
@@ -63,8 +64,8 @@ export function useSharedToolbar() {
 
 export const SharedToolbarContext = createContext<ReturnType<typeof useSharedToolbar> | null>(null);
 
-export function useToolbarOfDetails() {
+export function useDetailsToolbar() {
   const toolbar = useContext(SharedToolbarContext);
-  if (!toolbar) throw new Error('useToolbarOfDetails must be used within a LoreDetailsTab');
+  if (!toolbar) throw new Error('useDetailsToolbar must be used within a LoreDetailsTab');
   return toolbar;
 }

@@ -20,12 +20,12 @@ import { requestOf } from '../kit/saving/unsent-requests';
 export type EntryChange = Omit<LoreEntryPatch, 'fields' | '__undoGroupId'>;
 
 interface Draft {
-  /** Also as lists show it. */
+  /** The entry, with the extra fields that lists show. */
   entry: LoreEntry & Pick<LoreEntryOutline, 'shownDetails'>;
   isSent?: boolean;
 }
 
-/** Entries that the writer has begun on this page. Each is stored with the first of what they write in it. */
+/** New entries of this page. Each is stored when the writer fills in its first field. */
 const drafts = new Map<string, Draft>();
 
 export const draftOf = (id: string): LoreEntry | undefined => drafts.get(id)?.entry;
@@ -35,14 +35,14 @@ export function newEntry(type: LoreEntryType) {
   return { ...newRow(), ...lists, name: '', type, aiVisibility: 'visible' as const, description: '' };
 }
 
-/** Answers the id under which the entry can be opened. */
-export function beginEntry(type: LoreEntryType): string {
+/** Creates a draft and returns its id. */
+export function createDraft(type: LoreEntryType): string {
   const entry = newEntry(type);
   drafts.set(entry.id, { entry });
   return entry.id;
 }
 
-/** What a change shows at once, but for the long texts: each stands in its own field already. */
+/** The fields to update on the page at once. Long texts are left out, because their fields already show them. */
 function shownIn(change: EntryChange): Partial<LoreEntry> {
   const { description: _, changedFields, removedFields, __known, __stepped, ...shown } = change;
   return shown;
@@ -53,8 +53,8 @@ const inputOf = ({ entry: { id, type } }: Draft, novelId: string, change: EntryC
   return { id, type, novelId, ...begun, fields: changedFields };
 };
 
-/** Stores what the writer changes in one entry. */
-export function useEntryWriter(id: string, saved: (save: Promise<LoreEntry>) => Promise<void>) {
+/** Saves the changes of one entry. */
+export function useEntrySaving(id: string, saved: (save: Promise<LoreEntry>) => Promise<void>) {
   const novelId = useOpenNovelId()!;
   const notify = useNotify();
   const changeEntries = useChange<LoreEntry[]>('loreEntries');
@@ -69,7 +69,7 @@ export function useEntryWriter(id: string, saved: (save: Promise<LoreEntry>) => 
       notify('lore.entryDetail.createSuccess', { type: 'info', autoHideDuration: 2000 });
       return await creating;
     } catch (error) {
-      // The field tries again, and begins the entry anew.
+      // The next attempt of the field creates the entry again.
       draft.isSent = false;
       throw error;
     }
@@ -78,11 +78,11 @@ export function useEntryWriter(id: string, saved: (save: Promise<LoreEntry>) => 
     const { data } = await bridge.loreEntries.update(id, patch);
     if (data) return data;
     const message = 'Lore entry to update not found';
-    // It was refused, and is still to be begun.
+    // A draft is still there if its creation was refused, and can be created again. Otherwise the entry was deleted.
     throw drafts.has(id) ? new Error(message) : new GoneError(message);
   };
   return {
-    /** Answers the entry as it is then. */
+    /** Saves a change and returns the updated entry. */
     async save(change: EntryChange, __undoGroupId?: string): Promise<LoreEntry> {
       const draft = drafts.get(id);
       if (draft && !draft.isSent) return create(draft, change);
@@ -91,7 +91,7 @@ export function useEntryWriter(id: string, saved: (save: Promise<LoreEntry>) => 
       await saved(updating);
       return updating;
     },
-    /** What the change would send, so that no word is lost with the page. */
+    /** The request that would save the change. The program sends it if the page closes or crashes before. */
     unsent(change: EntryChange, __undoGroupId: string): UnsentRequest {
       const draft = drafts.get(id);
       return draft && !draft.isSent
@@ -101,17 +101,17 @@ export function useEntryWriter(id: string, saved: (save: Promise<LoreEntry>) => 
   };
 }
 
-type Writer = ReturnType<typeof useEntryWriter>;
+type Writer = ReturnType<typeof useEntrySaving>;
 
 interface OpenEntry extends Writer {
-  /** As the program has it; of a draft, what it will begin with. */
+  /** The stored entry, or the initial fields of a draft. */
   entry: LoreEntry;
   isDraft: boolean;
 }
 
 export const OpenEntryContext = createContext<OpenEntry | null>(null);
 
-/** The entry whose editor this is. */
+/** The entry that the surrounding editor shows. */
 export function useOpenEntry(): OpenEntry {
   const entry = useContext(OpenEntryContext);
   if (!entry) throw new Error('useOpenEntry must be used within a LoreEntryDetail');
@@ -128,12 +128,12 @@ export function useEntryFailure() {
   };
 }
 
-/** For a plain field: the keys of undo take back what was saved in one go, wherever in the entry it was. */
-export const historyOfEntry = { 'data-undo-scope': 'lore' };
+/** Makes undo in a plain field work on the whole entry, by what was saved together. */
+export const entryUndoScope = { 'data-undo-scope': 'lore' };
 
 type Field = keyof LoreEntry & keyof LoreEntryPatch;
 
-/** One field of the open entry, saved by itself: what is written in the others never waits for it, nor gives way. */
+/** One field of the open entry. Every field is saved separately, so that none waits for another or overwrites it. */
 export function useEntryField<Name extends Field>(name: Name) {
   const { entry, save, unsent } = useOpenEntry();
   return useAutosave<LoreEntry[Name]>({
@@ -146,7 +146,7 @@ export function useEntryField<Name extends Field>(name: Name) {
   });
 }
 
-/** The same for a custom detail. */
+/** One custom detail of the open entry, saved in the same way. */
 export function useDetailField<Value>(
   fieldId: string,
   options: Pick<AutosaveOptions<Value>, 'stored'> & { contentOf: (value: Value) => unknown },

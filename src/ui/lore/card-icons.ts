@@ -12,8 +12,8 @@ import { loreEntryTypes, visibilities } from './entry-types';
 
 const visibilityIcons = { visible: Visibility, always: AllInclusive, manual: PanTool, hidden: VisibilityOff };
 
-/** The icons on the cards of the codex, for the sheet of their list. */
-export function picturesOf({ text, action }: Theme['palette']) {
+/** The styles for the icons on the cards of the codex. As background images they need no elements of their own. */
+export function iconStyles({ text, action }: Theme['palette']) {
   const show = (Icon: typeof SvgIcon, color = text.secondary) => ({
     backgroundImage: iconPicture(Icon, color),
   });

@@ -8,8 +8,8 @@ interface DescribedProps {
   description: string;
 }
 
-/** A choice with a sentence of its own. */
-export const Described = ({ label, description, ...choice }: DescribedProps) => (
+/** A radio button, checkbox or switch with a description. */
+export const DescribedOption = ({ label, description, ...choice }: DescribedProps) => (
   <FormControlLabel
     {...choice}
     sx={{ alignItems: 'flex-start', mb: 1 }}
