@@ -235,7 +235,7 @@ test('a burst of changes elsewhere is one refresh, and another novel is none', a
   await openTitle();
   const reads = () => page.evaluate(() => program.listsRead);
   const before = await reads();
-  const untilRead = async (times: number) => {
+  const untilReadAgain = async (times: number) => {
     await page.waitForFunction((count) => program.listsRead >= count, {}, before + times);
     expect(await reads()).toBe(before + times);
   };
@@ -243,16 +243,16 @@ test('a burst of changes elsewhere is one refresh, and another novel is none', a
     for (let change = 0; change < 3; change += 1) program.announceStructure({ novelId: 'mist' });
   };
   await page.evaluate(burst);
-  await untilRead(1);
+  await untilReadAgain(1);
   await page.evaluate(() => {
     program.announceStructure({ novelId: 'other' });
     program.announceLore({ novelId: 'other' });
     program.announceLore({ novelId: null });
   });
-  await untilRead(2);
+  await untilReadAgain(2);
   // Comes later than whatever the other novel might have caused.
   await page.evaluate(burst);
-  await untilRead(3);
+  await untilReadAgain(3);
 });
 
 test('a double click maximises the window on the bar, not on its buttons and menus', async () => {

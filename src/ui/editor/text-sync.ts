@@ -21,7 +21,10 @@ export interface StoredText {
 
 /** What goes along with a text that is saved. */
 export interface TextChange {
-  /** The stored text from which the writer has gone on. What others have changed in it since the program puts beside theirs. */
+  /**
+   * The stored text from which the writer has gone on. What others have changed in it since the program puts beside
+   * theirs.
+   */
   known: EditorValue;
   /** When that was written. */
   basedOn: string | undefined;
@@ -33,7 +36,7 @@ export interface TextChange {
 interface TextSyncOptions
   extends Pick<
     AutosaveOptions<EditorValue>,
-    'statusKey' | 'delay' | 'tellsOfSteps' | 'onFailure' | 'onSettled'
+    'statusKey' | 'delay' | 'reportsSteps' | 'onFailure' | 'onSettled'
   > {
   /** As the page has read it last. */
   stored: StoredText;
@@ -52,8 +55,8 @@ interface TextSyncOptions
 }
 
 /**
- * Where a text passes between its editor and the program. An editor that is drawn anew while something is unsaved goes on
- * with what the last one has shown and sent.
+ * Where a text passes between its editor and the program. An editor that is drawn anew while something is unsaved goes
+ * on with what the last one has shown and sent.
  */
 class TextDesk {
   /** Each request about a text builds on the one before: a save says from which text the writer has gone on. */
@@ -107,14 +110,14 @@ const saysTheSame = (one: EditorValue, other: EditorValue) =>
   isSameValue(one, other) || (isEmptyText(one) && isEmptyText(other));
 
 /**
- * The way of a text from the writer's keys to the program, and back when it changed elsewhere. Scenes, notes and the texts
- * of the codex all go it.
+ * The way of a text from the writer's keys to the program, and back when it changed elsewhere. Scenes, notes and the
+ * texts of the codex all go it.
  */
 export function useTextSync({
   stored,
   thing,
   read,
-  beforeCut = (autosaver) => void autosaver.saveAsItWas(),
+  beforeCut = (autosaver) => void autosaver.saveAsStep(),
   displacedNotice,
   ...options
 }: TextSyncOptions) {
@@ -124,7 +127,7 @@ export function useTextSync({
   const changeOf = (how: Partial<TextChange>) => ({ ...how, known: desk.base, basedOn: desk.basedOn });
   const goOnFrom = (base: EditorValue) => {
     desk.base = base;
-    autosaver.keepWords();
+    autosaver.keepRequest();
   };
   const save = async (text: EditorValue, how: Partial<TextChange>) => {
     const { base } = desk;
@@ -172,7 +175,7 @@ export function useTextSync({
     if (saysTheSame(desk.stored.text, desk.base)) return;
     const isWhole = mergeChanges(editor, desk.base ?? '', desk.stored.text ?? '');
     desk.show(isWhole ? desk.stored.updatedAt : desk.basedOn);
-    autosaver.keepWords();
+    autosaver.keepRequest();
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: looks when a text has arrived
   useEffect(() => {

@@ -24,8 +24,8 @@ export interface PageEvents {
   /** Acts, chapters or scenes changed elsewhere: load them again. */
   'tamberlyn:novelStructureChanged': undefined;
   /**
-   * An undo, redo or restore has stored another state of these things. An editor that shows one of them takes it, focused
-   * or not. Who has sent this goes on when all that is handed to `waitFor` is done.
+   * An undo, redo or restore has stored another state of these things. An editor that shows one of them takes it,
+   * focused or not. Who has sent this goes on when all that is handed to `waitFor` is done.
    */
   'tamberlyn:storyRestored': { entries: ChangedThing[]; waitFor: (taken: Promise<unknown>) => void };
   /** The writer has taken a text of the AI, which is in the editor by now. It becomes an undo step of its own. */

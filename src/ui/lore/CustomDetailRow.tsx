@@ -4,7 +4,7 @@ import { useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
 import type { LoreEntryOutline, LoreField } from '#shared/records/lore';
 import { LabeledField } from '../kit/fields/LabeledField';
-import { goOnBeside } from '../kit/keys/focus-after-deletion';
+import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { useOpenNovelId } from '../kit/records/refreshers';
 import { useSameValue } from '../kit/records/same-value';
@@ -41,7 +41,7 @@ export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDet
     action();
   };
   const remove = async () => {
-    goOnBeside(document.activeElement);
+    focusAfterDeletion(document.activeElement);
     // The last words are saved first, because an undo restores what is stored.
     await ensureSaved().catch(() => undefined);
     onDelete();

@@ -3,7 +3,7 @@ import { type ComponentType, useEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { messageOf } from '../kit/errors';
 import { TagsInput } from '../kit/fields/TagsInput';
-import { useNameFirst } from '../kit/keys/focus-name';
+import { useFocusedName } from '../kit/keys/focus-name';
 import { afterKeys } from '../kit/keys/key-queue';
 import { Waiting } from '../kit/lists/Waiting';
 import { offerNewTitle } from '../novel/heading-title';
@@ -62,7 +62,7 @@ function NameField() {
   const translate = useTranslate();
   const input = useRef<HTMLInputElement>(null);
   const name = useEntryField('name');
-  useNameFirst(input);
+  useFocusedName(input);
   return (
     <InputBase
       fullWidth

@@ -34,7 +34,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     thing: { entityType: 'scene', entityId: sceneId },
     stored: { text: stored, updatedAt: texts.dateOf(sceneId) ?? '' },
     delay: saveAfter,
-    tellsOfSteps: true,
+    reportsSteps: true,
     displacedNotice: 'novels.notices.textDisplaced',
     async save(content, change) {
       isInNoVersion.current = true;
@@ -61,10 +61,12 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
   });
   const { autosaver, inTurn, editor } = sync;
 
-  /** The program makes a version of what it has by then: the writer pauses here, or is about to take much of it away. */
+  /**
+   * The program makes a version of what it has by then: the writer pauses here, or is about to take much of it away.
+   */
   const keepVersion = () => {
     if (!autosaver.isUnsaved && !isInNoVersion.current) return;
-    autosaver.saveAsItWas();
+    autosaver.saveAsStep();
     return inTurn(async () => {
       if (!isInNoVersion.current) return;
       isInNoVersion.current = false;

@@ -6,7 +6,7 @@ import { notes } from '#shared/channels/lore';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
-import { useNameFirst } from '../kit/keys/focus-name';
+import { useFocusedName } from '../kit/keys/focus-name';
 import { enterText } from '../kit/keys/focus-new-field';
 import { Waiting } from '../kit/lists/Waiting';
 import { useChange, withFields } from '../kit/records/pending-changes';
@@ -80,7 +80,7 @@ function NoteName({ note: { id, novelId, name }, saved, onEnter }: OpenNoteProps
     },
     onFailure: reportFailure,
   });
-  useNameFirst(input);
+  useFocusedName(input);
   return (
     <InputBase
       id={`note-name-${id}`}

@@ -1,7 +1,7 @@
 import { Paper, type Theme } from '@mui/material';
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef } from 'react';
 import { useNovelEditorLayout } from '../kit/frame/NovelEditorLayout';
-import { goOnBeside } from '../kit/keys/focus-after-deletion';
+import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { isInsidePopoverSurface } from './popover-surfaces';
 
 /** The scene's text that the writer has left for the sidebar, to look something up by mouse. */
@@ -31,7 +31,10 @@ const frame = ['aside:not(.outline-panel)', '[data-note-dialog-safe]'];
 const width = 550;
 const gap = 16;
 
-/** Holds a note or a lore entry beside the list that it was chosen from, over the text, until the writer goes back there. */
+/**
+ * Holds a note or a lore entry beside the list that it was chosen from, over the text, until the writer goes back
+ * there.
+ */
 export function CardBesideSidebar({ label, onClose, children }: CardBesideSidebarProps) {
   const card = useRef<HTMLDivElement>(null);
   const close = useRef(onClose);
@@ -100,7 +103,7 @@ export function backToList(list = document.querySelector('aside [role=tabpanel]:
     list?.querySelector<HTMLElement>('[data-stop][tabindex="0"]') ??
     list?.querySelector<HTMLElement>('button');
   place?.focus();
-  goOnBeside(place);
+  focusAfterDeletion(place);
 }
 
 /** While the text offers something to choose, the key puts that away. */

@@ -7,7 +7,7 @@ import { flushSync } from 'react-dom';
 import { useNavigate } from 'react-router';
 import { isLabelColor, type Label } from '#shared/records/labels';
 import { keepFocus } from '../kit/bars/keep-focus';
-import { goOnBeside } from '../kit/keys/focus-after-deletion';
+import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { colorPalette } from '../kit/look/label-colors';
 import { useWholeList } from '../kit/records/whole-list';
@@ -28,7 +28,7 @@ export function SceneLabelChips({ labels = [], handleDeleteLabel, children }: Sc
           size="small"
           label={label || translate('novels.labelMenu.untitled')}
           onDelete={() => {
-            goOnBeside(document.activeElement);
+            focusAfterDeletion(document.activeElement);
             handleDeleteLabel(id);
           }}
           sx={{

@@ -14,7 +14,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { keepFocus } from '../kit/bars/keep-focus';
-import { goOnBeside } from '../kit/keys/focus-after-deletion';
+import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { loreEntryTypeIcon } from '../lore/entry-type-icon';
 import { useLoreByName, useLoreOfNovel } from './lore-of-novel';
 
@@ -52,7 +52,7 @@ export function SceneLoreChips({
               }
               label={name || translate('search.sidebar.untitled')}
               onDelete={() => {
-                goOnBeside(document.activeElement);
+                focusAfterDeletion(document.activeElement);
                 handleDeleteEntry(id);
               }}
               sx={{ borderRadius: 2 }}

@@ -2,7 +2,7 @@ import type { SyntheticEvent } from 'react';
 import { useNotify } from 'react-admin';
 import { acts, chapters } from '#shared/channels/structure';
 import { bridge } from '../kit/bridge';
-import { isNameOfNew } from '../kit/records/default-names';
+import { isDefaultName } from '../kit/records/default-names';
 import { useAutosave } from '../kit/saving/autosave';
 import { requestOf } from '../kit/saving/unsent-requests';
 import { type StructureAct, type StructureChapter, useOutlineChange } from './novel-structure';
@@ -38,5 +38,5 @@ export function useHeadingTitle(
 export function offerNewTitle({
   currentTarget: field,
 }: SyntheticEvent<HTMLInputElement | HTMLTextAreaElement>) {
-  if (isNameOfNew(field.value) && field.selectionStart === field.selectionEnd) field.select();
+  if (isDefaultName(field.value) && field.selectionStart === field.selectionEnd) field.select();
 }

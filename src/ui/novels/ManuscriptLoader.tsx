@@ -4,7 +4,7 @@ import { useGetOne } from 'react-admin';
 import { useNavigate, useParams } from 'react-router';
 import type { Novel } from '#shared/records/novels';
 import { CenteredNotice, LoadFailure, NovelNotFound } from '../kit/notices/Notices';
-import { useIsStayingHere } from '../kit/saving/UnsavedChangesGuard';
+import { useIsStaying } from '../kit/saving/UnsavedChangesGuard';
 import { prepareNovel } from './open-path';
 
 /** Opens a novel where the writer last was, for links that name only the novel. */
@@ -12,7 +12,7 @@ export function ManuscriptLoader() {
   const { novelId } = useParams();
   const { data: novel, isPending, error } = useGetOne<Novel>('novels', { id: novelId! });
   const navigate = useNavigate();
-  const isStayingHere = useIsStayingHere();
+  const isStayingHere = useIsStaying();
   useEffect(() => {
     if (!novel) return;
     let isWanted = true;

@@ -5,7 +5,7 @@ import { Loading, useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
 import { messageOf } from '../kit/errors';
 import { useFromTheTop } from '../kit/frame/scroll-to-top';
-import { goOnBeside } from '../kit/keys/focus-after-deletion';
+import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { useGradually } from '../kit/lists/growing-list';
 import { Waiting } from '../kit/lists/Waiting';
 import { LoadFailure, NovelNotFound } from '../kit/notices/Notices';
@@ -84,7 +84,7 @@ function OlderButton({ onClick }: { onClick: () => void }) {
       <Button
         onClick={({ currentTarget }) => {
           // After the button goes away, the Tab key leads to the first of the rows that it has loaded.
-          goOnBeside(currentTarget);
+          focusAfterDeletion(currentTarget);
           onClick();
         }}
       >

@@ -4,7 +4,7 @@ import { Box, Chip, IconButton, Tooltip } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { ChatAttachmentRef } from '#shared/records/chat';
 import { keepFocus } from '../../kit/bars/keep-focus';
-import { goOnBeside } from '../../kit/keys/focus-after-deletion';
+import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { type AttachmentOption, isSameAttachment } from './attachments';
 
 interface AttachmentChipsProps {
@@ -21,7 +21,7 @@ interface AttachmentChipsProps {
 export function AttachmentChips({ pinned, attached, options, onToggle, onTogglePin }: AttachmentChipsProps) {
   const translate = useTranslate();
   const remove = (attachment: ChatAttachmentRef) => {
-    goOnBeside(document.activeElement);
+    focusAfterDeletion(document.activeElement);
     onToggle(attachment);
   };
   if (pinned.length + attached.length === 0) return null;

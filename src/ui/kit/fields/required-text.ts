@@ -2,8 +2,8 @@ import { type ChangeEvent, type FocusEvent, useRef, useState } from 'react';
 import type { useAutosave } from '../saving/autosave';
 
 /**
- * For the field of a name that cannot be empty. The writer may clear it and type anew; when they leave it empty, the
- * name is again what it was when they came. The name of something new gives way to the first one that is typed.
+ * Props for the field of a name that cannot be empty. The writer may clear the field to type a new name. If they leave
+ * it empty, the old name returns. The default name of a new record is selected, so that typing replaces it.
  */
 export function useRequiredText(saving: ReturnType<typeof useAutosave<string>>, isNew = false) {
   const [typed, setTyped] = useState<string | null>(null);

@@ -1,8 +1,8 @@
 import { type ChangeEvent, useState } from 'react';
 
 /**
- * For a text field whose value has a default: while the writer is in it, it shows what is typed; once it is left, the
- * text is trimmed and an empty field shows its default again.
+ * Props for a text field whose value has a default. With the focus, it shows the typed text as it is. On blur, the text
+ * is trimmed, and an empty field shows the default again.
  */
 export function useTypedText(value: string, onChange: (text: string) => void) {
   const [typed, setTyped] = useState<string | null>(null);

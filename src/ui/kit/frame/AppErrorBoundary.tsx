@@ -13,7 +13,9 @@ interface Props {
   children: ReactNode;
 }
 
-/** Shows what went wrong in place of what failed. It needs no themes and no data, and so can stand around everything. */
+/**
+ * Shows what went wrong in place of what failed. It needs no themes and no data, and so can stand around everything.
+ */
 export class AppErrorBoundary extends Component<Props, { error: Error | null }> {
   override state = { error: null };
   private readonly logger = ConsoleLogger.child(['RENDERER', 'REACT']);

@@ -1,6 +1,8 @@
 import type { KeyboardEvent } from 'react';
 
-/** For a button that adds a text and puts the writer there: a letter presses it, and the browser then types it there. */
+/**
+ * For a button that adds a text and puts the writer there: a letter presses it, and the browser then types it there.
+ */
 export const beginByTyping =
   (begin: () => void) =>
   ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) => {

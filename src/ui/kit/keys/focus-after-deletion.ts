@@ -7,7 +7,7 @@ const stops =
  * what stood after it, else to what stood before it, as near as there is something. Who has gone on elsewhere by then
  * stays there.
  */
-export function goOnBeside(deleting: Element | null | undefined) {
+export function focusAfterDeletion(deleting: Element | null | undefined) {
   if (!deleting || deleting === document.body) return;
   const around: Element[] = [];
   for (let box = deleting.parentElement; box; box = box.parentElement) around.push(box);

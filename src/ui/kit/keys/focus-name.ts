@@ -2,8 +2,10 @@ import { type RefObject, useEffect } from 'react';
 import { isTyping } from './key-queue';
 import { isWriting } from './writing-place';
 
-/** Whoever opens something goes on at the end of its name. If it comes late, it leaves the focus to somebody who types. */
-export function useNameFirst(name: RefObject<HTMLInputElement | null>) {
+/**
+ * Whoever opens something goes on at the end of its name. If it comes late, it leaves the focus to somebody who types.
+ */
+export function useFocusedName(name: RefObject<HTMLInputElement | null>) {
   useEffect(() => {
     const { current: field } = name;
     if (!field || (isTyping() && isWriting())) return;

@@ -1,7 +1,7 @@
 import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import type { EditorState, Selection } from '@tiptap/pm/state';
 import { isAnswerDue } from '../bridge';
-import { isNameOfNew } from '../records/default-names';
+import { isDefaultName } from '../records/default-names';
 import { ignoreSecondClick } from './draw-at-once';
 import { forgetKeysFor, holdKeys, pressKeysIn, type Wait } from './key-queue';
 import { isWriting } from './writing-place';
@@ -42,7 +42,9 @@ export function enterDrawn(selector: string) {
 const longestWait = 120;
 const passed = () => (isAnswerDue() ? 0.2 : 1);
 
-/** For a field that takes a moment to come. The writer's next keys wait for it, also when they are elsewhere by then. */
+/**
+ * For a field that takes a moment to come. The writer's next keys wait for it, also when they are elsewhere by then.
+ */
 export function enterNext(selector: string) {
   const arrival = holdKeys('field', () => Boolean(document.activeElement?.matches(selector)));
   const lookSoon = (left: number) =>
@@ -104,7 +106,7 @@ function enterField(field: HTMLElement, isNew = false) {
   const { editor } = field as TiptapEditorHTMLElement;
   if (editor) enterText(editor, edgeOfText(editor.state, 'end').head);
   else field.focus({ preventScroll: true });
-  if (isTitle(field) && (isNew || isNameOfNew(field.value))) field.select();
+  if (isTitle(field) && (isNew || isDefaultName(field.value))) field.select();
 }
 
 const isTitle = (field: HTMLElement) =>

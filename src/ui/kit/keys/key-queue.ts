@@ -3,8 +3,9 @@ import { historyWay, isPressedAgain, pressAgain } from './replay-key';
 import { type WritingPlace, writingPlace } from './writing-place';
 
 /**
- * Keys that are pressed while something is on its way (an undo, another page, a field) are for what comes. They wait for
- * it in a queue, together with the clicks whose work must come after theirs, and are then pressed again in their order.
+ * Keys that are pressed while something is on its way (an undo, another page, a field) are for what comes. They wait
+ * for it in a queue, together with the clicks whose work must come after theirs, and are then pressed again in their
+ * order.
  *
  * A key goes to the first of these that takes it: the queue, the shortcuts of undo and redo, the page.
  */
@@ -33,8 +34,8 @@ const waits = new Map<Reason, Wait>();
 let isAtWork = false;
 
 /**
- * Keys wait from here on, until `end` is called, or `isThere` tells at the next key that the writer is where they wanted
- * to be. The next wait for the same reason takes the place of this one.
+ * Keys wait from here on, until `end` is called, or `isThere` tells at the next key that the writer is where they
+ * wanted to be. The next wait for the same reason takes the place of this one.
  */
 export function holdKeys(reason: Reason, isThere = () => false): Wait {
   const wait: Wait = {

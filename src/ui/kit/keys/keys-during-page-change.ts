@@ -8,10 +8,10 @@ interface Way {
 let way: Way | undefined;
 
 /**
- * The writer goes to another page, and their keys from here on are for that one. Resolves when the keys from before have
- * done their work: until then the page has to stay.
+ * The writer goes to another page, and their keys from here on are for that one. Resolves when the keys from before
+ * have done their work: until then the page has to stay.
  */
-export function setOut(): Promise<void> {
+export function beginPageChange(): Promise<void> {
   if (way) {
     // The writer has changed their mind, perhaps after a click back into their text.
     if (way.arrival) way.arrival = holdKeys('page');
@@ -29,7 +29,7 @@ export function setOut(): Promise<void> {
 }
 
 /** The page is there, or the old one stays. */
-export function arrive() {
+export function endPageChange() {
   way?.arrival?.end();
   way = undefined;
 }
@@ -40,8 +40,8 @@ const longestWay = 2000;
 /** It takes the browser a moment to tell the page that the writer goes back or forward. */
 function setOutThroughHistory(way: 'back' | 'forward' | undefined) {
   if (!(way === 'back' && navigation.canGoBack) && !(way === 'forward' && navigation.canGoForward)) return;
-  setOut();
-  const giveUp = setTimeout(arrive, longestWay);
+  beginPageChange();
+  const giveUp = setTimeout(endPageChange, longestWay);
   window.addEventListener('popstate', () => clearTimeout(giveUp), { once: true });
 }
 

@@ -32,7 +32,9 @@ export function historyWay({ key, ctrlKey, metaKey, altKey, shiftKey }: Keyboard
   return key === back ? 'back' : key === forward ? 'forward' : undefined;
 }
 
-/** Presses a key that a listener has kept from the page. Answers what has to end before the next one, if it takes time. */
+/**
+ * Presses a key that a listener has kept from the page. Answers what has to end before the next one, if it takes time.
+ */
 export function pressAgain(key: KeyboardEvent): Promise<unknown> | undefined {
   const place = document.activeElement ?? document.body;
   const { code, ctrlKey, metaKey, altKey, shiftKey } = key;

@@ -34,7 +34,10 @@ export const colorNames = Object.fromEntries(
 
 export const colorOptions = LABEL_COLORS.map((value) => ({ name: colorNames[value], value }));
 
-/** A colour as text on the page's paper, also where that is tinted with it: only as much darker or lighter as it must be. */
+/**
+ * A colour as text on the page's paper, also where that is tinted with it: only as much darker or lighter as it must
+ * be.
+ */
 export const readableColor = (color: string, theme: Theme) => standOut(color, theme, 5.5);
 
 /** The same for a stripe at the edge of a card: black would not be seen on a dark page. */

@@ -1,7 +1,7 @@
 import { Button, Dialog, DialogActions, DialogContent, DialogContentText, DialogTitle } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
-import { goOnBeside } from '../keys/focus-after-deletion';
+import { focusAfterDeletion } from '../keys/focus-after-deletion';
 
 interface DeletionDialogProps {
   /** What goes, where the question does not name it. */
@@ -32,7 +32,7 @@ export function DeletionDialog({ subject, question, action, onDelete, onClose }:
           onClick={() => {
             // Then the button that asked for it has the focus again.
             flushSync(onClose);
-            goOnBeside(document.activeElement);
+            focusAfterDeletion(document.activeElement);
             onDelete();
           }}
         >

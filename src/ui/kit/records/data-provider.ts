@@ -50,11 +50,11 @@ async function ask(resource: string, action: Action, ...args: unknown[]) {
   }
 }
 
-/** Gathers the answers of single requests; the first failure fails the whole. */
+/** Sends one request per id. Rejects if any of them fails. */
 const each = async <Id, Answer>(ids: readonly Id[], request: (id: Id) => Promise<unknown>) =>
   (await Promise.all(ids.map(request))) as Answer[];
 
-/** The story records, in the form in which the pages' frame asks for them: each resource is a bridge object. */
+/** The data provider of react-admin. Each resource is the bridge object of the same name. */
 export const dataProvider = {
   getList: (resource: string, params: unknown) => ask(resource, 'getList', params),
   getOne: (resource: string, { id }: { id: unknown }) => ask(resource, 'getOne', id),

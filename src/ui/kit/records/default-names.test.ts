@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { texts } from '../../i18n';
-import { shownTitle, type Titled } from './default-names';
+import { type Nameable, shownTitle } from './default-names';
 
-test.each<[Titled, string, string]>([
+test.each<[Nameable, string, string]>([
   ['act', 'Untitled Act', 'Акт без назви'],
   ['act', 'Untitled Entry', 'Untitled Entry'],
   ['chapter', 'Untitled Act', 'Untitled Act'],

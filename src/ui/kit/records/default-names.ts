@@ -1,7 +1,7 @@
 import { texts } from '../../i18n';
 
-/** Under these names the program stores what nobody has named yet, and under these keys the page shows them. */
-const namesOfNew = {
+/** The names that the program stores for records without a name, and the keys of their translations. */
+const defaultNames = {
   act: ['Untitled Act', 'novels.manuscript.novelViewSwitcher.untitledAct'],
   chapter: ['Untitled Chapter', 'novels.manuscript.novelViewSwitcher.untitledChapter'],
   section: ['Untitled Section', 'fancyEditor.collapsibleBlock.untitledSection'],
@@ -10,16 +10,16 @@ const namesOfNew = {
   chat: ['New chat', 'chat.sidebar.newStandard'],
 } as const;
 
-export type Titled = keyof typeof namesOfNew;
+export type Nameable = keyof typeof defaultNames;
 
-/** The title as the page shows it: the name of a new one in its own language, what the writer chose as it is. */
+/** The title as the page shows it. Default names are translated, names that the writer has chosen are not. */
 export function shownTitle<Title extends string | null | undefined>(
-  kind: Titled,
+  kind: Nameable,
   title: Title,
 ): Title | string {
-  const [stored, key] = namesOfNew[kind];
+  const [stored, key] = defaultNames[kind];
   return title === stored ? texts.translate(key) : title;
 }
 
-export const isNameOfNew = (title: string) =>
-  Object.values(namesOfNew).some(([stored, key]) => title === stored || title === texts.translate(key));
+export const isDefaultName = (title: string) =>
+  Object.values(defaultNames).some(([stored, key]) => title === stored || title === texts.translate(key));

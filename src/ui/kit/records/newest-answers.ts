@@ -2,17 +2,17 @@ import type { QueryClient, QueryKey, SetDataOptions } from '@tanstack/react-quer
 
 type Write = (queryKey: QueryKey, change: unknown, options?: SetDataOptions) => unknown;
 
-/** What a page knows of the program's records: an older answer never takes the place of a newer one. */
+/** Changes `setQueryData` so that an older answer of the program never replaces a newer one. */
 export function keepNewestAnswers(client: QueryClient): QueryClient {
   const write = client.setQueryData.bind(client) as Write;
   const writeNews: Write = (queryKey, change, options) => {
     const known = client.getQueryData(queryKey);
     const news = change instanceof Function ? change(known) : change;
-    // The pages' frame copies single records out of a list, which may have been read before they were changed. Nor does
-    // a record that it leaves as it was count as read again.
+    // React-admin copies single records from lists, which may be older than the records. It passes a function for that.
+    // A record that this function does not change must not count as read again.
     if (change instanceof Function && (known === undefined || news === known)) return known;
     write(queryKey, news, options);
-    // An answer that is still on its way may not know of them.
+    // A read that is under way may have begun before this change. It starts again.
     client.refetchQueries({ queryKey, exact: true, fetchStatus: 'fetching' });
     return news;
   };

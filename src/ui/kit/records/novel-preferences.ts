@@ -3,7 +3,7 @@ import { useCallback } from 'react';
 import type { NovelPreferences, NovelPreferencesInput } from '#shared/records/preferences';
 import { bridge } from '../bridge';
 
-/** What changes; members left out keep their stored values. */
+/** The changed preferences. Fields that are left out keep their stored values. */
 export type PreferencesChange = Omit<NovelPreferencesInput, 'novelId'>;
 type Change = PreferencesChange | ((current: NovelPreferences | null) => PreferencesChange);
 
@@ -18,7 +18,7 @@ interface Waiting {
   change: Change;
 }
 
-/** On their way to the program. What a writer has chosen is shown at once. */
+/** The changes that are still being saved. The page shows them already. */
 const unsaved = new Set<Waiting>();
 
 const changesOf = (change: Change, current: NovelPreferences | null) =>
@@ -40,12 +40,12 @@ let lastSave: Promise<unknown> = Promise.resolve();
 
 export const arePreferencesUnsaved = () => unsaved.size > 0;
 
-/** Ends when nothing is on its way any more. */
+/** Resolves when all changes have been saved. */
 export const preferencesSaved = () => lastSave;
 
 /**
- * Reads the newest preferences, lets `change` build on them, and saves. One save follows the other, so that two
- * screens changing members of the same settings never undo each other's work.
+ * Reads the current preferences, applies `change` and saves the result. Saves run one after another, so that two
+ * screens that change different fields do not overwrite each other.
  */
 export function saveNovelPreferences(
   client: QueryClient,
@@ -65,7 +65,7 @@ export function saveNovelPreferences(
       return data;
     } catch (error) {
       unsaved.delete(waiting);
-      // The page shows a choice that is not kept.
+      // The page still shows the choice that could not be saved.
       void client.invalidateQueries({ queryKey: queryKey(novelId) });
       throw error;
     }
@@ -75,7 +75,7 @@ export function saveNovelPreferences(
 }
 
 /**
- * A novel's preferences, the same for every screen that reads them:
+ * The preferences of a novel, shared by all screens:
  *
  *     const { preferences, save } = useNovelPreferences(novelId);
  *     await save((current) => ({ formatSettings: { ...current?.formatSettings, textSize: 'lg' } }));

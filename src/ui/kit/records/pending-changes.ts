@@ -7,20 +7,27 @@ import { enterDrawn } from '../keys/focus-new-field';
 import { EditSaver } from '../saving/autosave';
 import { useSavingRegister } from '../saving/SavingStatusProvider';
 import type { SavingRegister } from '../saving/saving-register';
-import { untilRead } from './refreshers';
-import { areNewRecordsDue, newRecordsStored, noteNewRecord, refusedRecords } from './unstored-records';
+import { untilReadAgain } from './refreshers';
+import {
+  addUnstoredRecord,
+  hasUnstoredRecords,
+  refusedRecords,
+  unstoredRecordsSettled,
+} from './unstored-records';
 
-/** The records that a page reads together, such as `['notes', novelId]`. */
+/** The name of a list of records, and the novel or other owner it belongs to, such as `['notes', novelId]`. */
 type Records = readonly [name: string, of?: string | null];
 
-/** What a change makes of records that were read without it. Such as know of it already stay as they are. */
+/**
+ * Applies a change to records as the program last returned them. It must not apply twice if they already contain it.
+ */
 export type Change<Read> = (read: Read) => Read;
 
 const keyOf = ([name, of]: Records) => ['changes', name, ...(of === undefined ? [] : [of])];
 
 /**
- * Asks the program for a change that stands on the page meanwhile, wherever `useChanges` looks, and until what is read
- * has it too. One that is refused goes by itself.
+ * Sends a change to the program. Until the page has read the changed records, everything that uses `useChanges` shows
+ * them with the change. If the program refuses it, it disappears from the page.
  */
 export function change<Read, Answer>(
   client: QueryClient,
@@ -28,12 +35,12 @@ export function change<Read, Answer>(
   show: Change<Read>,
   request: () => Promise<Answer>,
 ): Promise<Answer> {
-  // Before anything is drawn: the program answers in the order in which it is asked, and what is read next has the change.
+  // The request is sent before anything renders. The program answers in order, so later reads contain the change.
   const answer = request();
   const sending = new MutationObserver<Answer, Error, Change<Read>>(client, {
     mutationKey: keyOf(records),
     mutationFn: () => answer,
-    onSuccess: () => untilRead(client, records[0]),
+    onSuccess: () => untilReadAgain(client, records[0]),
     gcTime: 0,
   });
   const forget = () => sending.reset();
@@ -41,7 +48,10 @@ export function change<Read, Answer>(
   return answer;
 }
 
-/** The same for a component, for all but what is new: `const changeNotes = useChange<Note[]>('notes', novelId)`. */
+/**
+ * The `change` function for a component: `const changeNotes = useChange<Note[]>('notes', novelId)`. For new records,
+ * use `useCreation`.
+ */
 export function useChange<Read>(...[name, of]: Records) {
   const client = useQueryClient();
   const { registerSaveHandler } = useSavingRegister();
@@ -49,15 +59,15 @@ export function useChange<Read>(...[name, of]: Records) {
     <Answer>(show: Change<Read>, request: () => Promise<Answer>) =>
       change(client, [name, of], show, async () => {
         const answer = request();
-        // An undo is about what was asked for before it. What failed has been told, and keeps nobody.
+        // Undo and leaving the page wait for the answer. A failure does not stop them: the caller reports it.
         const answered = answer.catch(() => undefined);
         answered.then(registerSaveHandler(`change-${newId()}`, () => answered));
         try {
           return await answer;
         } catch (error) {
-          if (!isGone(error) || !areNewRecordsDue()) throw error;
-          // It may be about one that was refused and is tried again.
-          await newRecordsStored();
+          if (!isGone(error) || !hasUnstoredRecords()) throw error;
+          // The record may be new and not stored yet. The change is sent again after it.
+          await unstoredRecordsSettled();
           return request();
         }
       }),
@@ -66,19 +76,19 @@ export function useChange<Read>(...[name, of]: Records) {
 }
 
 interface Creation<Read, Answer> {
-  /** `withNew(row)`, or where else it stands. */
+  /** Adds the new record to the records of the page, usually `withNew(row)`. */
   show: Change<Read>;
   request: () => Promise<Answer>;
-  /** Whatever else changes on the page with it. */
+  /** Changes other state of the page in the same render. */
   draw?: () => void;
-  /** The field of what is new that takes the writer's next key. */
+  /** The selector of the field in the new record that gets the focus. */
   field?: string;
   onFailure: (message: string) => void;
 }
 
 /**
- * For what is new: it stands on the page when this returns, and the writer in it. Should the program refuse it, it stays
- * with all that is typed there, and is sent again until it is stored.
+ * Creates a record. The page shows it, with the focus in its field, before the function returns. If the program refuses
+ * it, it stays on the page with everything that is typed there, and is sent again until it is stored.
  */
 export function useCreation<Read>(...[name, of]: Records) {
   const client = useQueryClient();
@@ -87,9 +97,9 @@ export function useCreation<Read>(...[name, of]: Records) {
     <Answer>({ show, request, draw, field, onFailure }: Creation<Read, Answer>): Promise<Answer> => {
       const creating = drawAtOnce(() => {
         draw?.();
-        return change(client, [name, of], show, () => untilStored(register, request, onFailure));
+        return change(client, [name, of], show, () => sendUntilStored(register, request, onFailure));
       });
-      noteNewRecord(creating);
+      addUnstoredRecord(creating);
       if (field) enterDrawn(field);
       return creating;
     },
@@ -97,8 +107,11 @@ export function useCreation<Read>(...[name, of]: Records) {
   );
 }
 
-/** Fails only when there is no place for it any more: a new scene waits for a new chapter that was refused. */
-function untilStored<Answer>(
+/**
+ * Sends a new record until it is stored. A scene may belong to a chapter that was refused, and then waits for it. It
+ * fails only if its chapter was deleted.
+ */
+function sendUntilStored<Answer>(
   register: SavingRegister,
   request: () => Promise<Answer>,
   onFailure: (message: string) => void,
@@ -124,7 +137,7 @@ function untilStored<Answer>(
   });
 }
 
-/** What the page shows of the records that it has read: for the `select` of their query. */
+/** Returns a function that applies all pending changes to the records of a query. Use it as the query's `select`. */
 export function useChanges<Read>(...records: Records): Change<Read> {
   const changes = useMutationState({
     filters: { mutationKey: keyOf(records), status: 'pending' },
@@ -133,13 +146,13 @@ export function useChanges<Read>(...records: Records): Change<Read> {
   return useCallback((read) => changes.reduce((shown, show) => show(shown), read), [changes]);
 }
 
-/** The same at this moment, for what asks only now and then. */
+/** Applies the pending changes once, outside of a component. */
 export function shownOf<Read>(client: QueryClient, records: Records, read: Read): Read {
   const pending = client.getMutationCache().findAll({ mutationKey: keyOf(records), status: 'pending' });
   return pending.reduce((shown, { state }) => (state.variables as Change<Read>)(shown), read);
 }
 
-/** The same for the query of one record, which is null when it is gone. */
+/** `useChanges` for the query of a single record, which is null after its deletion. */
 export function useChangesOfOne<Kind extends Row>(name: string, id: string | null) {
   const show = useChanges<Kind[]>(name);
   return useCallback(
@@ -154,7 +167,7 @@ interface Row {
 
 export const newId = (): string => crypto.randomUUID();
 
-/** What the page gives to a record that it makes. */
+/** The fields that every new record needs. */
 export function newRow() {
   const now = new Date().toISOString();
   return { id: newId(), state: 'active', createdAt: now, updatedAt: now };

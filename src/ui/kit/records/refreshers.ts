@@ -3,17 +3,17 @@ import { useCallback, useEffect } from 'react';
 import { useMatch } from 'react-router';
 import { bridge } from '../bridge';
 
-/** The novel that the page's location names, whatever the screen. */
+/** The id of the open novel, from the address of the page. */
 export function useOpenNovelId(): string | null {
   const inMainWindow = useMatch('/novels/:novelId/*');
   const inChatWindow = useMatch('/chat-window/:novelId/:conversationId');
   return (inMainWindow ?? inChatWindow)?.params.novelId ?? null;
 }
 
-/** After a change: what the page shows is read again at once, and all else when it is next asked for. */
+/** Reads queries again after a change: those on the page at once, all others when they are next needed. */
 export async function readAgain(client: QueryClient, filters: QueryFilters): Promise<void> {
   const begun = client.getQueryCache().findAll({ ...filters, fetchStatus: 'fetching' });
-  // These go on to their end, and may have begun before the change.
+  // Invalidating does not restart these queries. They may have begun before the change, so they are read once more.
   const unstopped = begun.filter((query) => query.state.data === undefined || !query.isActive());
   await Promise.allSettled([
     client.invalidateQueries({ ...filters, refetchType: 'active' }),
@@ -24,58 +24,58 @@ export async function readAgain(client: QueryClient, filters: QueryFilters): Pro
   ]);
 }
 
-/** What the page reads since news have come. */
+/** The reads under way that the program's events about changed records have started. */
 const readings = new Set<Promise<unknown>>();
 
-function afterNews(reading: Promise<unknown>) {
+function trackReading(reading: Promise<unknown>) {
   readings.add(reading);
   reading.then(() => readings.delete(reading));
 }
 
 /**
- * After a change of these records: resolves when the page has read them since. News of it have come before its answer, and
- * have them read. Of what nobody tells, this asks for itself.
+ * Resolves when the page has read these records after a change of its own. The program's event about the change has
+ * come before its answer and has started the read. If there is no such event, the records are read here.
  */
-export async function untilRead(client: QueryClient, name: string): Promise<void> {
-  let letGo = () => {};
+export async function untilReadAgain(client: QueryClient, name: string): Promise<void> {
+  let endWait = () => {};
   const isShownAgain = new Promise<void>((resolve) => {
-    letGo = resolve;
+    endWait = resolve;
   });
-  unread.add(letGo);
+  unread.add(endWait);
   await Promise.race([isShownAgain, readSince(client, name)]);
-  unread.delete(letGo);
+  unread.delete(endWait);
 }
 
-/** Changes that the page has not read yet. An undo may have taken them back, and has everything read. */
+/** Ends the waits of `untilReadAgain`. An undo calls them, because it reads everything again. */
 const unread = new Set<() => void>();
 
 async function readSince(client: QueryClient, name: string) {
   if (!readings.size) await readAgain(client, { queryKey: [name] });
-  // A reading that is overtaken by the next one ends without it.
+  // A newer read cancels an older one, which then ends early.
   while (readings.size) await Promise.all(readings);
 }
 
 const story = ['acts', 'loreEntries', 'loreFields', 'notes', 'labels', 'prompts'];
 
-/** Reads everything on the page again. Resolves when it shows the story as it is by then. */
-export async function showStoryAgain(client: QueryClient): Promise<void> {
+/** Reads everything on the page again. Resolves when the page shows the current story. */
+export async function readStoryAgain(client: QueryClient): Promise<void> {
   const known = [...unread];
   client.invalidateQueries();
   const isOfStory = ({ queryKey }: Query) => story.includes(String(queryKey[0]));
   await client.refetchQueries({ type: 'active', predicate: isOfStory }, { cancelRefetch: false });
-  for (const letGo of known) letGo();
-  // The page is drawn anew in the next turn.
+  for (const endWait of known) endWait();
+  // The page renders the new data in the next task.
   await new Promise((resolve) => setTimeout(resolve));
 }
 
-/** The long lists of the story. One is read again only when its own records have changed. */
+/** The long lists of the story. Reading them takes time, so each is read again only when its own records change. */
 const longLists = {
   structure: ['acts', 'chapters', 'scenes'],
   lore: ['loreEntries', 'loreFields', 'loreFieldSelectOptions'],
   notes: ['notes'],
 };
 
-/** Reads again what the page shows, but for the long lists of other records. */
+/** Returns a function that reads the page again after a change, except for the long lists of other records. */
 function useRefresh() {
   const client = useQueryClient();
   return useCallback(
@@ -87,8 +87,8 @@ function useRefresh() {
   );
 }
 
-/** For a change in another novel than the one that is open, or while none is. */
-function useRefreshOfOthers() {
+/** Returns a function that marks lists as outdated after a change in a novel that is not open. */
+function useRefreshElsewhere() {
   const client = useQueryClient();
   return useCallback(
     (changed: 'lore' | 'notes') =>
@@ -100,19 +100,19 @@ function useRefreshOfOthers() {
   );
 }
 
-/** Lore that belongs to a series has no novel and may show in any. */
+/** Reads lore again when it changes. An event without a novel is about lore of a series, which any novel may show. */
 export function LoreChangeRefresher() {
   const novelId = useOpenNovelId();
   const refresh = useRefresh();
-  const refreshOthers = useRefreshOfOthers();
+  const refreshElsewhere = useRefreshElsewhere();
   useEffect(
     () =>
       bridge.loreEvents?.onChange(({ novelId: changedId, entity }) => {
         const isShown = novelId && (!changedId || changedId === novelId);
-        if (isShown) afterNews(refresh(entity === 'lore_match' ? 'mentions' : 'lore'));
-        else if (entity !== 'lore_match') refreshOthers('lore');
+        if (isShown) trackReading(refresh(entity === 'lore_match' ? 'mentions' : 'lore'));
+        else if (entity !== 'lore_match') refreshElsewhere('lore');
       }),
-    [novelId, refresh, refreshOthers],
+    [novelId, refresh, refreshElsewhere],
   );
   return null;
 }
@@ -120,23 +120,23 @@ export function LoreChangeRefresher() {
 export function NoteChangeRefresher() {
   const novelId = useOpenNovelId();
   const refresh = useRefresh();
-  const refreshOthers = useRefreshOfOthers();
+  const refreshElsewhere = useRefreshElsewhere();
   useEffect(
     () =>
       bridge.noteEvents?.onChange((change) => {
-        if (change.novelId === novelId) afterNews(refresh('notes'));
-        else refreshOthers('notes');
+        if (change.novelId === novelId) trackReading(refresh('notes'));
+        else refreshElsewhere('notes');
       }),
-    [novelId, refresh, refreshOthers],
+    [novelId, refresh, refreshElsewhere],
   );
   return null;
 }
 
-/** On every page: a prompt that changes in one window is the same in all of them. */
+/** Reads prompts again when they change in any window. */
 export function PromptChangeRefresher() {
   const client = useQueryClient();
   useEffect(
-    () => bridge.prompts?.onChange(() => afterNews(readAgain(client, { queryKey: ['prompts'] }))),
+    () => bridge.prompts?.onChange(() => trackReading(readAgain(client, { queryKey: ['prompts'] }))),
     [client],
   );
   return null;
@@ -144,7 +144,9 @@ export function PromptChangeRefresher() {
 
 const burstPause = 150;
 
-/** Chat tools change the structure in bursts: one refresh follows the last change. */
+/**
+ * Reads the structure again when it changes. Chat tools make many changes in a row, so it waits for the last of them.
+ */
 export function NovelStructureRefresher() {
   const novelId = useOpenNovelId();
   const refresh = useRefresh();
@@ -162,14 +164,14 @@ export function NovelStructureRefresher() {
         return;
       }
       if (!timer)
-        afterNews(new Promise<void>((resolve) => (begin = resolve)).then(() => refresh('structure')));
+        trackReading(new Promise<void>((resolve) => (begin = resolve)).then(() => refresh('structure')));
       clearTimeout(timer);
       timer = setTimeout(refreshNow, burstPause);
     });
     return () => {
       unsubscribe?.();
       if (!timer) return;
-      // The writer leaves the novel, and may be back at once.
+      // The writer leaves the novel and may return at once. Without this, they would find the old structure.
       clearTimeout(timer);
       refreshNow();
     };

@@ -1,8 +1,8 @@
 import { useRef } from 'react';
 
 /**
- * For records, lists and texts: an object that was read anew says what the old one did. Two states of a long text share
- * nearly all of their blocks, and these are not read again.
+ * Compares records, lists and texts by their content, since reading them again creates new objects. Two versions of a
+ * long text share most of their blocks. These are the same objects and need no comparison.
  */
 export function isSameValue(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true;
@@ -14,7 +14,7 @@ export function isSameValue(one: unknown, other: unknown): boolean {
 const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null;
 
-/** The value from before as long as it says the same, for what looks at every new object. */
+/** Returns the previous object as long as the content is equal, so that effects and memos do not run again. */
 export function useSameValue<Value>(value: Value): Value {
   const kept = useRef(value);
   if (!isSameValue(kept.current, value)) kept.current = value;

@@ -1,16 +1,16 @@
-/** What the writer has begun and the program does not have yet, perhaps since it has refused it. */
+/** New records of the page that the program has not stored yet. It may have refused them at first. */
 const unstored = new Set<Promise<unknown>>();
 
-export function noteNewRecord(storing: Promise<unknown>) {
+export function addUnstoredRecord(storing: Promise<unknown>) {
   unstored.add(storing);
   const forget = () => void unstored.delete(storing);
   storing.then(forget, forget);
 }
 
-/** Of these, what it has refused. */
+/** The keys of new records that the program has refused and that are sent again. */
 export const refusedRecords = new Set<string>();
 
-/** What the program does not find may then still come. */
-export const areNewRecordsDue = () => unstored.size > 0;
+/** Ask it when the program does not find a record. The record may be new and still on its way. */
+export const hasUnstoredRecords = () => unstored.size > 0;
 
-export const newRecordsStored = () => Promise.allSettled(unstored);
+export const unstoredRecordsSettled = () => Promise.allSettled(unstored);

@@ -16,7 +16,7 @@ type Choice = Pick<ListParams, 'sort' | 'filter'>;
 
 const rowsPerPage = 200;
 
-/** All rows of a list, however many pages the program answers it in. */
+/** Reads all rows of a list, page by page. */
 export async function readWholeList<Name extends ListName>(
   name: Name,
   choice: Choice = {},
@@ -30,7 +30,7 @@ export async function readWholeList<Name extends ListName>(
   }
 }
 
-/** The same, cached and refreshed with the lists that the data provider reads. */
+/** All rows of a list, with the pending changes of this page. They are read again when the list changes. */
 export function useWholeList<Name extends ListName>(
   name: Name,
   choice: Choice = {},

@@ -14,7 +14,7 @@ export function SavingStatusProvider({ children }: { children: ReactNode }) {
     [register],
   );
   useEffect(() => {
-    // What a page sends on its way out still arrives.
+    // The page is closing. Requests that are sent now still reach the program.
     const saveRest = () => {
       pressKeysNow();
       register.ensureSaved().catch(() => undefined);
@@ -25,14 +25,14 @@ export function SavingStatusProvider({ children }: { children: ReactNode }) {
   return <SavingContext.Provider value={register}>{children}</SavingContext.Provider>;
 }
 
-/** The register itself: it stays the same, so that its users do not render again with every save. */
+/** The saving register of the page. Unlike `useSavingStatus`, it does not render its users again with every save. */
 export function useSavingRegister(): SavingRegister {
   const register = useContext(SavingContext);
   if (!register) throw new Error('useSavingStatus must be used within a SavingStatusProvider');
   return register;
 }
 
-/** As `useSavingRegister`, and renders again whenever the status of the whole page changes. */
+/** The saving register and the status of the whole page. Renders again whenever that status changes. */
 export function useSavingStatus() {
   const register = useSavingRegister();
   const globalStatus = useSyncExternalStore(register.subscribe, () => register.globalStatus);
@@ -44,7 +44,7 @@ interface TestHooks {
   ensureSaved?: SavingRegister['ensureSaved'];
 }
 
-/** Test runs wait for the page's saves through a global of the page. */
+/** Gives tests a global function that waits for all saves of the page. */
 function offerToTests({ ensureSaved }: SavingRegister) {
   if (!bridge.e2e) return;
   const page = globalThis as { tamberlynTest?: TestHooks };

@@ -5,10 +5,10 @@ import { bridge } from '../bridge';
 import { messageOf } from '../errors';
 import { writeOnArrival } from '../keys/focus-new-field';
 import { afterKeys, isTaskUnderWay } from '../keys/key-queue';
-import { arrive, setOut } from '../keys/keys-during-page-change';
+import { beginPageChange, endPageChange } from '../keys/keys-during-page-change';
 import { useSavingRegister } from './SavingStatusProvider';
 
-/** Holds every way out of a page until its pending work is saved; when that fails, the page stays and says why. */
+/** Delays leaving the page and closing the window until everything is saved. If a save fails, the page stays open. */
 export function UnsavedChangesGuard() {
   const saveBeforeLeaving = useSaveBeforeLeaving();
   const { isAtRest } = useSavingRegister();
@@ -26,7 +26,7 @@ export function UnsavedChangesGuard() {
   return null;
 }
 
-/** One attempt at a time: whoever asks while it runs gets its answer. */
+/** Returns a function that saves the page and tells whether that succeeded. Calls during a save share its result. */
 function useSaveBeforeLeaving() {
   const register = useSavingRegister();
   const notify = useNotify();
@@ -48,55 +48,57 @@ function useSaveBeforeLeaving() {
   }, [register, notify]);
 }
 
-/** Where the writer wants to go. They may change their mind before a component hears of it. */
-let lastWish: string | undefined;
+/** The address that the writer last asked for. Components render there later, or never if the writer changes course. */
+let lastTarget: string | undefined;
 
-/** For a page that changes its own address after a while: false when the writer is on the way elsewhere. */
-export function useIsStayingHere(): () => boolean {
+/**
+ * Returns a function that tells whether the writer stays on this page. Ask it before a page changes its own address.
+ */
+export function useIsStaying(): () => boolean {
   const address = createPath(useLocation());
   const here = useRef(address);
   useLayoutEffect(() => {
     here.current = address;
   });
-  return useCallback(() => !lastWish || lastWish === here.current, []);
+  return useCallback(() => !lastTarget || lastTarget === here.current, []);
 }
 
-/** How often they have wanted to go somewhere. */
-let wishes = 0;
+/** Counts the navigations, so that a late one can tell whether it is still the latest. */
+let navigations = 0;
 
-/** For a way that takes a moment to find. Who has gone elsewhere meanwhile stays there. */
+/** Navigates to a path that is still being looked up, unless the writer goes elsewhere in the meantime. */
 export function useLateNavigate() {
   const navigate = useNavigate();
-  return async (way: Promise<string>, options?: NavigateOptions) => {
-    wishes += 1;
-    const wish = wishes;
-    const path = await way;
-    if (wish === wishes) navigate(path, options);
+  return async (laterPath: Promise<string>, options?: NavigateOptions) => {
+    navigations += 1;
+    const navigation = navigations;
+    const path = await laterPath;
+    if (navigation === navigations) navigate(path, options);
   };
 }
 
-/** Two addresses with the same beginning are views of one screen, where the writer goes on with what they are at. */
+/** The screen of an address. Addresses that differ only after it are views of the same screen. */
 const screenOf = (pathname: string) => pathname.split('/', 4).join('/');
 
 const isManuscript = (pathname: string) => /^\/novels\/[^/]+\/manuscript\b/.test(pathname);
 
-/** Asks before the page goes to another location, by link, by code or by the history; `false` stays. */
+/** Asks `mayLeave` before every navigation, unless `isFree` says that nothing has to be saved. `false` stays. */
 export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isFree: () => boolean) {
   const location = useLocation();
   // biome-ignore lint/correctness/useExhaustiveDependencies: every location is an arrival
-  useEffect(() => arrive, [location]);
-  /** Keys that wait for an undo are for the page that is left. */
+  useEffect(() => endPageChange, [location]);
+  /** Resolves when keys that were pressed during an undo have been typed. They belong to the page that is left. */
   const typed = useRef(Promise.resolve());
   const blocker = useBlocker(({ currentLocation, nextLocation, historyAction }) => {
-    lastWish = createPath(nextLocation);
-    wishes += 1;
+    lastTarget = createPath(nextLocation);
+    navigations += 1;
     const leavesScreen = screenOf(currentLocation.pathname) !== screenOf(nextLocation.pathname);
     if (leavesScreen && historyAction === 'POP' && isManuscript(nextLocation.pathname))
       writeOnArrival('pointer');
     const mayGoAtOnce = isFree() && !isTaskUnderWay();
-    typed.current = leavesScreen && historyAction !== 'REPLACE' ? setOut() : new Promise(afterKeys);
+    typed.current = leavesScreen && historyAction !== 'REPLACE' ? beginPageChange() : new Promise(afterKeys);
     if (mayGoAtOnce) return false;
-    // A screen that leads on to its first tab has nothing to show by itself.
+    // A screen may redirect to its first tab. It shows nothing itself, so there is nothing to save.
     if (historyAction === 'REPLACE' && nextLocation.pathname.startsWith(`${currentLocation.pathname}/`))
       return false;
     return (['pathname', 'search', 'hash'] as const).some(
@@ -107,12 +109,12 @@ export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isFree: (
     if (blocker.state !== 'blocked') return;
     let isAsked = true;
     typed.current.then(mayLeave).then((mayGo) => {
-      if (!isAsked || createPath(blocker.location) !== lastWish) return;
+      if (!isAsked || createPath(blocker.location) !== lastTarget) return;
       if (mayGo) blocker.proceed();
       else {
-        lastWish = undefined;
+        lastTarget = undefined;
         blocker.reset();
-        arrive();
+        endPageChange();
       }
     });
     return () => {
@@ -121,7 +123,9 @@ export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isFree: (
   }, [blocker, mayLeave]);
 }
 
-/** Links that are not the router's own would change the address past the blocker. */
+/**
+ * Sends clicks on plain links through the router. Otherwise they would change the address without asking the blocker.
+ */
 function usePlainLinks() {
   const navigate = useNavigate();
   useEffect(() => {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { GoneError } from '#shared/errors';
-import { type AutosaveOptions, EditSaver, takeUp } from './autosave';
+import { type AutosaveOptions, EditSaver, saverFor } from './autosave';
 import { SavingRegister } from './saving-register';
 
 let register: SavingRegister;
@@ -203,7 +203,7 @@ test('what could not be saved waits for its own novel, though the setting has on
   const stored: Record<string, string> = { fog: 'off', rain: 'off' };
   let isFull = true;
   const open = (novelId: string) =>
-    takeUp(register, {
+    saverFor(register, {
       statusKey: 'summaries',
       novelId,
       stored: stored[novelId]!,

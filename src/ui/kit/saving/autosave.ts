@@ -2,44 +2,44 @@ import { useEffect, useLayoutEffect, useMemo, useSyncExternalStore } from 'react
 import type { UnsentRequest } from '#shared/channels/unsent-requests';
 import { isGone } from '#shared/errors';
 import { messageOf } from '../errors';
-import { areNewRecordsDue } from '../records/unstored-records';
+import { hasUnstoredRecords } from '../records/unstored-records';
 import { useSavingRegister } from './SavingStatusProvider';
 import type { SavingRegister, SavingStatus } from './saving-register';
-import { forgetWords, keepWords } from './unsent-requests';
+import { forgetRequest, keepRequest } from './unsent-requests';
 
-/** The way in which the writer has come to a value through the field's own history. */
+/** Whether a value comes from an undo or a redo in the field itself. */
 export type HistoryStep = 'undo' | 'redo';
 
 export interface AutosaveOptions<Value> {
-  /** Names the edited thing on this page, for example `chapter-title-${id}`. */
+  /** The name of the edited thing on this page, for example `chapter-title-${id}`. */
   statusKey: string;
-  /** Of a setting that has one `statusKey` in all novels: whose it is. */
+  /** The novel of a setting whose `statusKey` is the same in all novels. */
   novelId?: string;
   /** The value as last read from the program. */
   stored: Value;
   /**
-   * Stores the value. `undoGroupId` goes along as `__undoGroupId`, so that one stay in a field is one undo step, and
-   * `stepped` as `__stepped`, where the field has a history of its own.
+   * Stores the value. Send `undoGroupId` as `__undoGroupId`, so that all edits between focus and blur are one undo
+   * step, and `stepped` as `__stepped` if the field has a history of its own.
    */
   save: (value: Value, undoGroupId: string, stepped?: HistoryStep) => Promise<unknown>;
   /**
-   * The same as one request, or nothing where `save` would send nothing. Whatever is typed needs it: not even a logout
-   * in the middle of a word loses a letter.
+   * The request that `save` would send, if any. The program keeps a copy and sends it itself if the page is lost before
+   * the save. Every field for typed text needs it.
    */
   asRequest?: (value: Value, undoGroupId: string, stepped?: HistoryStep) => UnsentRequest | undefined;
-  /** Milliseconds without a change after which the value is saved; 500 unless given. */
+  /** The pause after the last change before a save, in milliseconds; 500 by default. */
   delay?: number;
   isSame?: (one: Value, other: Value) => boolean;
-  /** The program hears of each step of the field's own history before the text is saved. */
-  tellsOfSteps?: boolean;
-  /** Tells the writer, once. The text stays, and saving it is tried until it succeeds. */
+  /** True when the field reports its own undo and redo steps to the program. Otherwise each of them is saved alone. */
+  reportsSteps?: boolean;
+  /** Called for the first failure only. The text stays, and saving is retried until it succeeds. */
   onFailure?: (message: string) => void;
-  /** Nothing waits any more to be saved. */
+  /** Called when nothing is unsaved any more. */
   onSettled?: () => void;
 }
 
 /**
- * Saves one thing while the writer works on it. Everything that saves as the writer types uses this:
+ * Saves one thing while the writer edits it. Every field that saves as the writer types uses this:
  *
  *     const title = useAutosave({
  *       statusKey: `act-title-${act.id}`,
@@ -49,11 +49,11 @@ export interface AutosaveOptions<Value> {
  *     });
  *     <TextField value={title.value} onChange={(e) => title.change(e.target.value)} {...title.visit} />
  *
- * - Unsaved edits win over a record that arrives; a record that arrives later is shown.
+ * - A new stored value is shown only when there are no unsaved edits.
  * - Saves run one after another. Leaving the field, closing the component, leaving the page and closing the window
- *   save at once; an edit that could not be saved outlives its component and is there when it comes back.
- * - After an undo that changed the stored value, `discard()` drops what was waiting and shows the stored value. Call
- *   it also before deleting the thing.
+ *   save at once. An edit that could not be saved outlives its component and is shown again when the component returns.
+ * - `discard()` drops unsaved edits and shows the stored value. Call it after an undo of the stored value, and
+ *   before deleting the thing.
  * - For a whole form let `Value` be the working copy: `form.change((copy) => ({ ...copy, name }))`.
  */
 export function useAutosave<Value>(options: AutosaveOptions<Value>) {
@@ -64,14 +64,14 @@ export function useAutosave<Value>(options: AutosaveOptions<Value>) {
 }
 
 /**
- * The same without rendering on every edit, for an editor that holds its text itself:
+ * Like `useAutosave`, but without rendering on every edit, for an editor that holds its text itself:
  * `autosaver.changeLater(() => editor.getJSON())` reads the value only when it is saved.
  */
 export function useAutosaver<Value>(options: AutosaveOptions<Value>): EditSaver<Value> {
   const register = useSavingRegister();
   const { stored } = options;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the options of later renders are handed over below
-  const autosave = useMemo(() => takeUp(register, options), [register, placeOf(options)]);
+  const autosave = useMemo(() => saverFor(register, options), [register, keyOf(options)]);
   useLayoutEffect(() => {
     autosave.options = options;
   });
@@ -80,46 +80,50 @@ export function useAutosaver<Value>(options: AutosaveOptions<Value>): EditSaver<
   return autosave;
 }
 
-/** A power cut takes no more than this, however long the writer goes on without a pause; in milliseconds. */
-const atLatest = 2000;
+/** The longest time that typing without a pause can delay a save, in milliseconds. A power cut loses no more. */
+const longestDelay = 2000;
 
-/** Between one look whether a save can begin and the next, in milliseconds. */
-const shortestWait = 50;
+/** The time before a save that is due is tried again while another one is running, in milliseconds. */
+const shortestDelay = 50;
 
-/** After a save that failed, in milliseconds. */
-const tryAgainAfter = 1500;
+/** The time between a failed save and the next attempt, in milliseconds. */
+const retryDelay = 1500;
 
-/** What the program holds is not known after a save that failed. */
+/** Stands for the stored value after a failed save, when nobody knows what the program has stored. */
 const unknown = Symbol('unknown');
 
-/** Two keys mark a whole text, and the next letter takes its place. */
+/**
+ * The number of characters from which a deletion becomes an undo step of its own: Ctrl+A and a letter delete a text.
+ */
 const muchText = 40;
-const takesMuchAway = (before: unknown, after: unknown) =>
+const removesMuch = (before: unknown, after: unknown) =>
   typeof before === 'string' && typeof after === 'string' && before.length - after.length > muchText;
 
-/** What is edited, among all that this page can edit. */
-const placeOf = ({ statusKey, novelId }: Pick<AutosaveOptions<unknown>, 'statusKey' | 'novelId'>) =>
+/** The key of an edited thing. Unlike `statusKey`, it is unique across novels. */
+const keyOf = ({ statusKey, novelId }: Pick<AutosaveOptions<unknown>, 'statusKey' | 'novelId'>) =>
   novelId ? `${statusKey} of ${novelId}` : statusKey;
 
-/** Edits whose component went away before they were saved, by their place. */
-const leftBehind = new Map<string, EditSaver<unknown>>();
+/** The savers whose component closed before everything was saved, by key. */
+const detachedSavers = new Map<string, EditSaver<unknown>>();
 
-/** Of the components on the page, by their place. */
-const atWork = new Map<string, EditSaver<unknown>>();
+/** The savers of the components on the page, by key. */
+const attachedSavers = new Map<string, EditSaver<unknown>>();
 
-/** A field that is drawn anew in another place goes on with what was typed in the old one. */
-export function takeUp<Value>(register: SavingRegister, options: AutosaveOptions<Value>): EditSaver<Value> {
-  const place = placeOf(options);
-  const waiting = (leftBehind.get(place) ?? atWork.get(place)) as EditSaver<Value> | undefined;
+/**
+ * Returns the saver of a thing. If a former component of the same thing has unsaved edits, the new one continues them.
+ */
+export function saverFor<Value>(register: SavingRegister, options: AutosaveOptions<Value>): EditSaver<Value> {
+  const key = keyOf(options);
+  const waiting = (detachedSavers.get(key) ?? attachedSavers.get(key)) as EditSaver<Value> | undefined;
   return waiting?.isUnsaved ? waiting : new EditSaver(register, options);
 }
 
 export class EditSaver<Value> {
   value: Value;
-  /** The last value that the program has, or was sent. */
+  /** The last value that was read from the program or sent to it. */
   private stored: Value | typeof unknown;
   private stepped: HistoryStep | undefined;
-  private passing: Promise<unknown> | undefined;
+  private savingStep: Promise<unknown> | undefined;
   private hasFailed = false;
   private read: () => Value = () => this.value;
   private edits = 0;
@@ -130,11 +134,11 @@ export class EditSaver<Value> {
   private undoGroupId: string | undefined;
   private lastEditAt = 0;
   private isVisited = false;
-  /** How many components show it: two for a moment, while one takes the place of the other. */
+  /** The number of components that use this saver. There are two for a moment when one replaces the other. */
   private attachments = 0;
   private unregister: (() => void) | undefined;
   private readonly listeners = new Set<() => void>();
-  private readonly place: string;
+  private readonly key: string;
 
   constructor(
     private readonly register: SavingRegister,
@@ -142,7 +146,7 @@ export class EditSaver<Value> {
   ) {
     this.value = options.stored;
     this.stored = options.stored;
-    this.place = placeOf(options);
+    this.key = keyOf(options);
   }
 
   readonly subscribe = (listener: () => void) => {
@@ -158,30 +162,33 @@ export class EditSaver<Value> {
 
   readonly change = (next: Value | ((current: Value) => Value), stepped?: HistoryStep) => {
     const value = next instanceof Function ? next(this.value) : next;
-    // A text that is typed on from where an undo has led would otherwise follow on the one before the undo.
+    // The writer may undo and then go on typing. The text between is saved, or both would look like one change.
     const turns = Boolean(stepped) !== Boolean(this.stepped);
-    if (turns || takesMuchAway(this.value, value)) this.saveAsItWas();
+    if (turns || removesMuch(this.value, value)) this.saveAsStep();
     this.stepped = stepped;
     this.show(value);
     this.edited();
-    // Each by itself: a way that is told as one could lead past a step of the program's.
-    if (stepped && !this.options.tellsOfSteps) this.saveAsItWas();
+    // Each undo step is saved alone. Several steps in one save could skip a step of the program's own history.
+    if (stepped && !this.options.reportsSteps) this.saveAsStep();
   };
 
-  /** Before the writer undoes, redoes or overwrites much of it: they may leave before they have it back. */
-  readonly saveAsItWas = async (): Promise<void> => {
+  /**
+   * Saves the value as an undo step of its own. Call it before the writer undoes, redoes or overwrites much text, so
+   * that the old text can be restored even if they leave the page right after.
+   */
+  readonly saveAsStep = async (): Promise<void> => {
     const value = this.read();
     const undoGroupId = this.undoGroupId ?? crypto.randomUUID();
     this.undoGroupId = undefined;
     if (!this.isUnsaved || this.isStored(value)) return;
     this.stored = value;
-    const passing = this.send(value, undoGroupId, this.stepped).catch((error) => {
+    const savingStep = this.send(value, undoGroupId, this.stepped).catch((error) => {
       this.stored = unknown;
       console.error(`Failed to save ${this.options.statusKey}`, error);
     });
-    this.passing = passing;
-    await passing;
-    if (this.passing === passing) this.passing = undefined;
+    this.savingStep = savingStep;
+    await savingStep;
+    if (this.savingStep === savingStep) this.savingStep = undefined;
   };
 
   readonly changeLater = (read: () => Value) => {
@@ -189,10 +196,10 @@ export class EditSaver<Value> {
     this.edited();
   };
 
-  /** Saves now what is unsaved, and fails when that fails. */
+  /** Saves all edits now. Rejects when a save fails. */
   readonly flush = async (): Promise<void> => {
     this.stopWaiting();
-    await this.passing;
+    await this.savingStep;
     await this.running?.catch(() => undefined);
     while (this.isUnsaved) await this.saveOnce();
   };
@@ -207,7 +214,7 @@ export class EditSaver<Value> {
     this.show(this.options.stored);
   };
 
-  /** For the field itself: one stay in it is one undo step, and leaving it saves. */
+  /** The focus handlers of the field. All edits between focus and blur are one undo step, and blur saves. */
   readonly visit = {
     onFocus: () => {
       this.isVisited = true;
@@ -224,7 +231,7 @@ export class EditSaver<Value> {
 
   take(stored: Value) {
     if (this.isUnsaved || this.running) return;
-    // What goes on after an undo, or after a change from elsewhere, is another step.
+    // The value was changed by an undo or in another window. Further typing is a new undo step.
     if (!this.isStored(stored)) this.undoGroupId = undefined;
     this.stored = stored;
     this.show(stored);
@@ -232,14 +239,14 @@ export class EditSaver<Value> {
 
   attach() {
     this.attachments += 1;
-    atWork.set(this.place, this as EditSaver<unknown>);
-    leftBehind.delete(this.place);
+    attachedSavers.set(this.key, this as EditSaver<unknown>);
+    detachedSavers.delete(this.key);
     this.unregister = this.register.registerSaveHandler(this.options.statusKey, this.flush);
     return () => {
       this.attachments -= 1;
       if (this.attachments) return;
-      if (atWork.get(this.place) === this) atWork.delete(this.place);
-      leftBehind.set(this.place, this as EditSaver<unknown>);
+      if (attachedSavers.get(this.key) === this) attachedSavers.delete(this.key);
+      detachedSavers.set(this.key, this as EditSaver<unknown>);
       this.flush().then(
         () => this.release(),
         () => undefined,
@@ -254,31 +261,31 @@ export class EditSaver<Value> {
 
   private edited() {
     const now = performance.now();
-    // A pause ends a step of undo, not a save that could wait no longer.
+    // Only a pause ends an undo step. A save in the middle of typing does not.
     if (now - this.lastEditAt >= (this.options.delay ?? 500)) this.endUndoGroup();
     this.lastEditAt = now;
     this.edits += 1;
     this.undoGroupId ??= crypto.randomUUID();
-    this.keepWords();
+    this.keepRequest();
     this.report('dirty');
     this.schedule();
   }
 
-  /** Call it too when something else would have to be sent. */
-  readonly keepWords = () => {
+  /** Gives the program a copy of the unsent request. Call it also when the request changes without an edit. */
+  readonly keepRequest = () => {
     const { asRequest } = this.options;
     if (!asRequest || !this.isUnsaved) return;
-    keepWords(this.place, asRequest(this.read(), this.undoGroupId ?? crypto.randomUUID(), this.stepped));
+    keepRequest(this.key, asRequest(this.read(), this.undoGroupId ?? crypto.randomUUID(), this.stepped));
   };
 
   private schedule() {
     const { delay = 500 } = this.options;
     const now = performance.now();
     this.waitingSince ??= now;
-    const left = this.waitingSince + atLatest - now;
-    // It cannot be put off any more. Setting it anew at every key would cost more than the key itself.
+    const left = this.waitingSince + longestDelay - now;
+    // The save cannot be delayed any further, so the timer stays. A new timer for every key would slow down typing.
     if (left <= delay && this.timer) return;
-    this.saveAfter(Math.min(delay, Math.max(left, shortestWait)));
+    this.saveAfter(Math.min(delay, Math.max(left, shortestDelay)));
   }
 
   private saveAfter(milliseconds: number) {
@@ -296,7 +303,7 @@ export class EditSaver<Value> {
     this.waitingSince = undefined;
   }
 
-  /** In this turn, with all that it sends. What fails is told, and tried again. */
+  /** Sends a save before it returns. A failure is reported through `onFailure` and retried. */
   readonly saveNow = () => void this.saveOnce().catch(() => undefined);
 
   private saveOnce(): Promise<void> {
@@ -308,8 +315,8 @@ export class EditSaver<Value> {
 
   private async store() {
     this.waitingSince = undefined;
-    // Nothing is stored before the program has said so.
-    if (this.passing) await this.passing;
+    // A step may still be under way. If it fails, `stored` is unknown and the value has to be sent again.
+    if (this.savingStep) await this.savingStep;
     const edit = this.edits;
     const value = this.read();
     if (!this.isStored(value)) {
@@ -331,28 +338,28 @@ export class EditSaver<Value> {
   private send(value: Value, undoGroupId: string, stepped?: HistoryStep): Promise<unknown> {
     const { save, asRequest } = this.options;
     const saving = save(value, undoGroupId, stepped);
-    // What is being made now must not be made once more for a page that goes away meanwhile.
-    if (asRequest && !asRequest(value, undoGroupId, stepped)) forgetWords(this.place);
+    // This save may create the record. If the page is lost now, the kept copy would create it a second time.
+    if (asRequest && !asRequest(value, undoGroupId, stepped)) forgetRequest(this.key);
     return saving;
   }
 
   private fail(error: unknown): never {
     const message = messageOf(error);
-    // The program may have refused the new scene in which the writer types: it has been told, and is sent again too.
-    const isToCome = isGone(error) && areNewRecordsDue();
+    // The edited thing may be new and refused by the program. The writer knows that already, and it is sent again.
+    const isToCome = isGone(error) && hasUnstoredRecords();
     this.report('error', message);
     if (!this.hasFailed && !isToCome) this.options.onFailure?.(message);
     this.hasFailed ||= !isToCome;
-    // The thing was deleted and its component is gone: nothing is left to save to, or to come back to.
+    // The thing was deleted and its component is closed, so the edit has no place any more.
     if (!this.attachments && isGone(error) && !isToCome) this.release();
-    else this.saveAfter(tryAgainAfter);
+    else this.saveAfter(retryDelay);
     throw error;
   }
 
   private settle() {
     this.savedEdits = this.edits;
     this.hasFailed = false;
-    if (this.options.asRequest) forgetWords(this.place);
+    if (this.options.asRequest) forgetRequest(this.key);
     this.read = () => this.value;
     this.report('saved');
     this.release();
@@ -364,8 +371,8 @@ export class EditSaver<Value> {
   }
 
   private release() {
-    if (this.attachments || leftBehind.get(this.place) !== this) return;
-    leftBehind.delete(this.place);
+    if (this.attachments || detachedSavers.get(this.key) !== this) return;
+    detachedSavers.delete(this.key);
     this.unregister?.();
     this.unregister = undefined;
   }

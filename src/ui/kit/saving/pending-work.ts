@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react';
 import { useSavingRegister } from './SavingStatusProvider';
 
 /**
- * Whoever leaves the page or closes the window waits for what is under way here. What failed has been told and left
- * nothing unsaved, so that it keeps nobody on the page.
+ * Returns a function that makes leaving the page wait for a promise. A failed promise does not keep the page open,
+ * because the caller has reported the failure and nothing is left to save.
  */
 export function usePendingWork(statusKey: string) {
   const { reportStatus, registerSaveHandler } = useSavingRegister();

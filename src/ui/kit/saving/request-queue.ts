@@ -1,6 +1,6 @@
 export type RequestQueue = ReturnType<typeof requestQueue>;
 
-/** Sends each request when the one before is answered, whether that has succeeded or not. */
+/** Sends requests one after another. A failed request does not stop the following ones. */
 export function requestQueue() {
   let last: Promise<unknown> | undefined;
   return <Answer>(request: () => Promise<Answer>): Promise<Answer> => {

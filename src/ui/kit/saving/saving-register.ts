@@ -1,7 +1,7 @@
 import { Signal } from '#shared/signal';
 
 export type SavingStatus = 'dirty' | 'saving' | 'saved' | 'error';
-/** `idle` and `saved` both mean that nothing is pending under the key. */
+/** The status of one key. `idle` and `saved` both mean that it has nothing to save. */
 export type ReportedStatus = SavingStatus | 'idle';
 type Flush = () => unknown;
 interface SaveHandler {
@@ -12,10 +12,10 @@ interface SaveHandler {
 const failureMessage = 'Failed to save changes. Please resolve the errors before continuing.';
 const timeoutMessage = 'Timed out while waiting for changes to save.';
 
-/** Everything on the page that is not saved yet, by key, and how to save it now. */
+/** Knows which things on the page are unsaved, by key, and how to save them at once. */
 export class SavingRegister {
   globalStatus: SavingStatus = 'saved';
-  /** Why the last save that failed did so. */
+  /** The message of the last failed save. */
   lastFailure = '';
   private readonly statuses = new Map<string, SavingStatus>();
   private readonly handlers = new Map<string, SaveHandler>();
@@ -32,7 +32,7 @@ export class SavingRegister {
     this.update();
   };
 
-  /** Returns what unregisters the handler and drops the key's status. */
+  /** Registers how to save a key. The returned function removes the handler and the status of the key. */
   readonly registerSaveHandler = (key: string, flush: Flush, isNeeded = () => true) => {
     this.handlers.set(key, { flush, isNeeded });
     return () => {
@@ -41,11 +41,11 @@ export class SavingRegister {
     };
   };
 
-  /** Whether whoever leaves the page has nothing to wait for. */
+  /** Whether the page can be left without waiting for a save. */
   readonly isAtRest = () =>
     this.globalStatus === 'saved' && ![...this.handlers.values()].some(({ isNeeded }) => isNeeded());
 
-  /** Saves all pending work; fails when some of it could not be saved, or not in time (milliseconds, 0: no limit). */
+  /** Saves everything. Rejects when a save fails or the timeout passes (in milliseconds; 0 means no limit). */
   readonly ensureSaved = async ({ timeout = 20_000 }: { timeout?: number } = {}): Promise<'saved'> => {
     if (timeout <= 0) return this.saveAll();
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -55,7 +55,7 @@ export class SavingRegister {
     return Promise.race([this.saveAll(), limit]).finally(() => clearTimeout(timer));
   };
 
-  /** Forgets what was reported. Components on screen keep their save handlers. */
+  /** Removes all statuses. The save handlers stay. */
   readonly resetStatuses = () => {
     this.statuses.clear();
     this.update();

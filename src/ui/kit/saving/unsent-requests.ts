@@ -13,16 +13,16 @@ export const requestOf = <Args extends unknown[]>(
   ...args: Args
 ): UnsentRequest => ({ channel, payload: pack(...args) });
 
-/** With every key. Of a long text only the blocks go over that the key has changed. */
-export function keepWords(key: string, request: UnsentRequest | undefined) {
-  if (!request) return forgetWords(key);
+/** Gives the program a copy of an unsent request, with every key. Of a long text, only the changed blocks are sent. */
+export function keepRequest(key: string, request: UnsentRequest | undefined) {
+  if (!request) return forgetRequest(key);
   const change = changedBlocks(kept.get(key)?.payload, request.payload);
   kept.set(key, request);
   if (change) bridge.unsentRequests.change({ key, ...change });
   else bridge.unsentRequests.keep({ key, ...request });
 }
 
-export function forgetWords(key: string) {
+export function forgetRequest(key: string) {
   if (kept.delete(key)) bridge.unsentRequests.forget(key);
 }
 
@@ -30,12 +30,12 @@ interface TextUpdate {
   data?: { content?: { content?: DocumentNode[] } | null; __known?: unknown };
 }
 
-/** Where two updates differ in their text alone. Blocks that did not change are the same objects. */
+/** Finds the changed blocks of two updates that differ only in their text. Unchanged blocks are the same objects. */
 function changedBlocks(before: unknown, now: unknown): ChangedBlocks | undefined {
   const { content: old, __known: oldBase, ...oldData } = (before as TextUpdate | undefined)?.data ?? {};
   const { content: text, __known: base, ...data } = (now as TextUpdate).data ?? {};
   const [was, is] = [old?.content, text?.content];
-  // The text has just been sent, and what follows has gone on from it.
+  // The previous text has been saved in the meantime, and the new one continues it.
   const isBasedOnLast = base !== oldBase && base === old;
   if (!was || !is || !isSameValue(oldData, data) || !(isBasedOnLast || isSameValue(oldBase, base)))
     return undefined;

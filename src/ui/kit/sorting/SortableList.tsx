@@ -121,8 +121,8 @@ function onEscape(act: () => void): () => void {
 }
 
 /**
- * The library keeps the click that ends a drag from the page. When the browser sends none, it would keep the writer's next
- * one: it gets a click of its own, which nobody else hears.
+ * The library keeps the click that ends a drag from the page. When the browser sends none, it would keep the writer's
+ * next one: it gets a click of its own, which nobody else hears.
  */
 function takeClickOfDrop() {
   const keep = (event: Event) => event.stopImmediatePropagation();

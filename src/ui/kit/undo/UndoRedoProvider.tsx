@@ -12,7 +12,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import { bridge } from '../bridge';
 import { useNovelSidebar } from '../frame/NovelSidebarProvider';
 import { takeShortcuts } from '../keys/key-queue';
-import { showStoryAgain } from '../records/refreshers';
+import { readStoryAgain } from '../records/refreshers';
 import { useSavingRegister } from '../saving/SavingStatusProvider';
 import { usePageEvent } from '../window-events';
 import type { Direction } from './direction';
@@ -47,7 +47,7 @@ function useSurroundings(): UndoSurroundings {
   return {
     saveAll: ensureSaved,
     activeNoteId,
-    refreshPage: () => showStoryAgain(client),
+    refreshPage: () => readStoryAgain(client),
     onFailure,
     onLostModel,
   };

@@ -321,7 +321,9 @@ export class UndoRedo {
     return at > this.textSteps.timeOfNext(text, direction) && !entry?.performedByChatTool ? entry : undefined;
   }
 
-  /** The insertion is a version of its own. That, and what was typed and undone since, may still be on its way there. */
+  /**
+   * The insertion is a version of its own. That, and what was typed and undone since, may still be on its way there.
+   */
   private async undoAiApply(sceneId: string) {
     this.aiApplied = null;
     await this.surroundings.saveAll();

@@ -7,7 +7,7 @@ import { isLabelColor } from '#shared/records/labels';
 import type { LoreFieldSelectOption } from '#shared/records/lore';
 import { bridge } from '../../kit/bridge';
 import { useRequiredText } from '../../kit/fields/required-text';
-import { goOnBeside } from '../../kit/keys/focus-after-deletion';
+import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { ColorPickerMenu } from '../../kit/look/ColorPickerMenu';
 import { useAutosave } from '../../kit/saving/autosave';
 import { requestOf } from '../../kit/saving/unsent-requests';
@@ -39,7 +39,7 @@ export function DropdownOptionRow({ option: { id, label, color }, isNew }: Dropd
   const field = useRequiredText(name, isNew);
   const named = label || text('untitledOption');
   const remove = (event: MouseEvent<HTMLElement>) => {
-    goOnBeside(event.currentTarget);
+    focusAfterDeletion(event.currentTarget);
     name.discard();
     bridge.loreFieldSelectOptions.delete(id).catch(onFailure);
   };

@@ -1,6 +1,6 @@
 import { Chip, Tooltip } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { goOnBeside } from '../../kit/keys/focus-after-deletion';
+import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import type { ContentSelectionItem } from './input-values';
 import { findContent, type StoryContent } from './story-content';
 
@@ -26,7 +26,7 @@ export function ContentSelectionChip({ item, story, onDelete }: ContentSelection
         label={label}
         {...(content?.isHiddenFromAi && { variant: 'outlined', color: 'warning' })}
         onDelete={() => {
-          goOnBeside(document.activeElement);
+          focusAfterDeletion(document.activeElement);
           onDelete();
         }}
         sx={{ borderRadius: '8px', maxWidth: 280 }}

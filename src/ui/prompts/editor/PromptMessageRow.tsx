@@ -4,7 +4,7 @@ import { Box, Button, ToggleButton, ToggleButtonGroup } from '@mui/material';
 import { useNotify, useTranslate } from 'react-admin';
 import { promptMessages } from '#shared/channels/prompts';
 import type { PromptInput, PromptMessage } from '#shared/records/prompts';
-import { goOnBeside } from '../../kit/keys/focus-after-deletion';
+import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { useAutosave } from '../../kit/saving/autosave';
 import { requestOf } from '../../kit/saving/unsent-requests';
 import { DragHandle } from '../../kit/sorting/DragHandle';
@@ -53,7 +53,7 @@ export function PromptMessageRow({ message, inputs, changes, isReadOnly }: Promp
       () => notify('prompts.notices.messageNotCopied', { type: 'error' }),
     );
   const remove = () => {
-    goOnBeside(document.activeElement);
+    focusAfterDeletion(document.activeElement);
     content.discard();
     role.discard();
     changes.remove(message.id);

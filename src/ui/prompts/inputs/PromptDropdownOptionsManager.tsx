@@ -4,7 +4,7 @@ import SortByAlpha from '@mui/icons-material/SortByAlpha';
 import { Box, Button, IconButton, InputBase, Tooltip } from '@mui/material';
 import { useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
-import { goOnBeside } from '../../kit/keys/focus-after-deletion';
+import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { ColorPickerMenu } from '../../kit/look/ColorPickerMenu';
 import { DragHandle } from '../../kit/sorting/DragHandle';
 import { SortableList } from '../../kit/sorting/SortableList';
@@ -113,7 +113,7 @@ function PromptDropdownOptionRow({
           size="small"
           aria-label={deletion}
           onClick={(event) => {
-            goOnBeside(event.currentTarget);
+            focusAfterDeletion(event.currentTarget);
             onDelete();
           }}
         >

@@ -5,7 +5,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
 import { promptInputs } from '#shared/channels/prompts';
 import type { PromptInput } from '#shared/records/prompts';
-import { goOnBeside } from '../../kit/keys/focus-after-deletion';
+import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { isSameValue } from '../../kit/records/same-value';
 import { useAutosave } from '../../kit/saving/autosave';
 import { requestOf } from '../../kit/saving/unsent-requests';
@@ -103,7 +103,7 @@ function InputMenu({ name, onDelete }: { name: string; onDelete: () => void }) {
           onClick={() => {
             // The menu returns the focus to its button when it closes. So it must close before the focus moves on.
             flushSync(() => setAnchor(null));
-            goOnBeside(document.activeElement);
+            focusAfterDeletion(document.activeElement);
             onDelete();
           }}
           sx={{ color: 'error.main' }}

@@ -1,6 +1,6 @@
 import { useLocation, useNavigate } from 'react-router';
 import type { RevisionEntry } from '#shared/records/revisions';
-import { useIsStayingHere } from '../../kit/saving/UnsavedChangesGuard';
+import { useIsStaying } from '../../kit/saving/UnsavedChangesGuard';
 import { parseDiffScope } from './scopes';
 
 const rightRevisionKey = (novelId: string) => `tamberlyn.diff.rightRevisionId.${novelId}`;
@@ -29,7 +29,7 @@ export function useRevisionsInAddress(novelId: string): string[] {
 export function useCompareChoice(novelId: string, history: readonly RevisionEntry[]) {
   const { search, state } = useLocation();
   const navigate = useNavigate();
-  const isStayingHere = useIsStayingHere();
+  const isStayingHere = useIsStaying();
   const params = new URLSearchParams(search);
   const listed = (id: string | null) => (history.some((entry) => entry.id === id) ? id : null);
   const isFound = Boolean((state as { isFound?: boolean } | null)?.isFound);

@@ -1,7 +1,7 @@
 import type { StructureMode } from '#shared/records/novels';
 import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
 import { positionToNumber } from '#shared/scene-labels';
-import { shownTitle, type Titled } from '../../kit/records/default-names';
+import { type Nameable, shownTitle } from '../../kit/records/default-names';
 import { chaptersOf, type NovelStructure } from '../../novel/novel-structure';
 import { sceneNumber } from '../../novel/part-names';
 
@@ -68,7 +68,11 @@ export function historyDetails(
   return [place?.join(', '), words].filter((text): text is string => Boolean(text));
 }
 
-const titledKinds: Partial<Record<string, Titled>> = { act: 'act', chapter: 'chapter', lore_entry: 'entry' };
+const titledKinds: Partial<Record<string, Nameable>> = {
+  act: 'act',
+  chapter: 'chapter',
+  lore_entry: 'entry',
+};
 
 type Names = ReturnType<typeof namesIn>;
 type Telling = [key: string, values?: Record<string, unknown>];

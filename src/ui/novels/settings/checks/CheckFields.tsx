@@ -23,7 +23,7 @@ import {
   UkrainianOrthographyMode,
 } from '#shared/records/textcheck';
 import { ChatMessageMarkdown } from '../../../chat/message/ChatMessageMarkdown';
-import { useIsStayingHere } from '../../../kit/saving/UnsavedChangesGuard';
+import { useIsStaying } from '../../../kit/saving/UnsavedChangesGuard';
 import type { useCheckSettings } from '../../../textcheck/check-settings';
 import { MissingData } from '../../../textcheck/language-data/MissingData';
 import type { useLocaleChoice } from '../../../textcheck/locale-choice';
@@ -254,7 +254,7 @@ export function Anchor({ name, children }: { name?: SpellcheckRuleAnchor; childr
   const place = useRef<HTMLDivElement>(null);
   const [search, setSearch] = useSearchParams();
   const isSought = name !== undefined && search.get('focusRule') === name;
-  const isStayingHere = useIsStayingHere();
+  const isStayingHere = useIsStaying();
   const leave = useRef(() => {});
   leave.current = () => {
     if (!isStayingHere()) return;
