@@ -36,7 +36,10 @@ interface WatchedTable {
   /** The columns whose changes count. The default is all except the dates. */
   columns?: string[];
   on?: ('insert' | 'update' | 'delete')[];
-  /** The column with the record's id, for tables in which thousands of rows change at once. Only the first one is noted. */
+  /**
+   * The column with the record's id, for tables in which thousands of rows change at once. Only the first one is
+   * noted.
+   */
   idColumn?: string;
 }
 
@@ -120,8 +123,8 @@ const watchedTables: WatchedTable[] = [
 ];
 
 /**
- * Reports which records have changed. Triggers note each change, so that a transaction that is rolled back reports nothing.
- * Changes that are made in the same turn are reported together.
+ * Reports which records have changed. Triggers note each change, so that a transaction that is rolled back reports
+ * nothing. Changes that are made in the same turn are reported together.
  */
 export function watchRecords(sqlite: Sqlite.Database, onChanges: (changes: RecordChange[]) => void): void {
   // The index leaves out repeated changes: a renamed entry can have thousands of mentions.
@@ -158,7 +161,8 @@ export function watchRecords(sqlite: Sqlite.Database, onChanges: (changes: Recor
           `not exists (select 1 from changed_records where id = ${row}.${idColumn} and record = '${record}')`,
       ].filter(Boolean);
       const condition = conditions.length ? `when ${conditions.join(' and ')}` : '';
-      // "insert or ignore" does not work here: an "on conflict" of the statement that fires the trigger would override it.
+      // "insert or ignore" does not work here: an "on conflict" of the statement that fires the trigger would
+      // override it.
       sqlite.exec(`
         create temp trigger noted_${table}_${event} after ${event} on main.${table} ${condition} begin
           insert into changed_records select '${record}', ${action}, * from (${ids(row)}) where true

@@ -9,8 +9,8 @@ import {
   type LoreFieldValueContent,
 } from '#shared/records/lore';
 import { dateOfChange } from '../records/dates';
-import { joinWithPresent } from '../records/joined-documents';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
+import { mergeWithStored } from '../records/merge-documents';
 import type { Connection, Database } from '../storage/database';
 import {
   loreEntriesRelations,
@@ -122,7 +122,7 @@ export class LoreEntriesModel {
     };
     this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id);
-      const { fields, changedFields, removedFields, __undoGroupId, __stepped, ...values } = joinWithPresent(
+      const { fields, changedFields, removedFields, __undoGroupId, __stepped, ...values } = mergeWithStored(
         sent,
         __known,
         before && { ...before, changedFields: before.fields },

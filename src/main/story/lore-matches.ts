@@ -57,8 +57,8 @@ interface Match {
 type StoredPlace = Omit<Match, 'endIndex'> & { row: number };
 
 /**
- * Replaces the stored mentions of a text. This happens at every pause in the writing, and usually only moves the mentions after
- * the cursor. One statement then updates their positions without touching an index.
+ * Replaces the stored mentions of a text. This happens at every pause in the writing, and usually only moves the
+ * mentions after the cursor. One statement then updates their positions without touching an index.
  */
 export class SourceMatches {
   private readonly statements;
@@ -115,8 +115,8 @@ const isSame = (old: StoredPlace, match: Match, distance: number) =>
 const rowid = sql`${matchesTable}.rowid`;
 
 /**
- * Prepared once, because building a statement takes longer than running it. All mentions are passed as one JSON value, since
- * the number of parameters of a statement is limited.
+ * Prepared once, because building a statement takes longer than running it. All mentions are passed as one JSON
+ * value, since the number of parameters of a statement is limited.
  */
 function prepareStatements(db: Database) {
   const { loreEntryId, matchedText, isManual, startIndex, endIndex, sourceId, sourceType } = matchesTable;

@@ -18,7 +18,7 @@ import { logger } from '../storage/logging';
 import { loreEntriesTable, loreMatchesTable, notesTable, unfinishedSearchesTable } from '../storage/schema';
 import { SourceMatches } from './lore-matches';
 import { matchesLoreFilter, novelsUsing, type Owned, ownersFor } from './lore-owners';
-import { sceneTextReader } from './scene-reading';
+import { sceneTextReader } from './scene-text-reader';
 import { sceneIdsOfNovel } from './structure';
 
 const log = logger.child('LORE_MENTION_SERVICE');
@@ -134,8 +134,8 @@ export class LoreMentionService {
   }
 
   /**
-   * Searches all texts of a novel again if names have changed. It starts in a later turn, and calls until then share the same
-   * scan. Other requests are answered in between.
+   * Searches all texts of a novel again if names have changed. It starts in a later turn, and calls until then share
+   * the same scan. Other requests are answered in between.
    */
   rescanNovel(novelId: string): Promise<void> {
     const awaited = this.awaitedScans.get(novelId);
@@ -221,7 +221,8 @@ export class LoreMentionService {
 const differs = (column: string) => `old.${column} is not new.${column}`;
 
 /**
- * Reports changes of lore names through triggers. Each change gives `lore_names` a new state, which a rollback also resets.
+ * Reports changes of lore names through triggers. Each change gives `lore_names` a new state, which a rollback also
+ * resets.
  */
 function watchNames(db: Database, onChange: (owned: Owned) => void): void {
   db.run(sql`create temp table if not exists lore_names as select random() as state`);

@@ -5,7 +5,7 @@ import { inSlices } from '../slices';
 import type { Database } from '../storage/database';
 import { loreEntriesTable, notesTable } from '../storage/schema';
 import type { LoreMatchesModel, StoredLoreMatch } from './lore-matches';
-import { sceneTextReader } from './scene-reading';
+import { sceneTextReader } from './scene-text-reader';
 
 /** The number of characters shown on each side of a mention. */
 const MARGIN = 120;

@@ -5,8 +5,8 @@ import type { ListParams, ListResult, MutationOptions } from '#shared/records/co
 import { Note, NoteInput, NotePatch } from '#shared/records/notes';
 import type { UndoActionType } from '#shared/records/undo';
 import { dateOfChange } from '../records/dates';
-import { joinWithPresent } from '../records/joined-documents';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
+import { mergeWithStored } from '../records/merge-documents';
 import { groupOf, same } from '../records/patches';
 import type { Connection, Database } from '../storage/database';
 import { generateUniqueString, notesTable } from '../storage/schema';
@@ -87,7 +87,7 @@ export class NotesModel {
       const before = findNote(tx, id);
       if (!before) throw new GoneError('Note to update not found');
       if (before.state !== 'active') throw new GoneError('Note to update is not active');
-      fields.content = joinWithPresent(fields.content, __known, before.content, onDisplaced);
+      fields.content = mergeWithStored(fields.content, __known, before.content, onDisplaced);
       const note = tx
         .update(notesTable)
         .set({

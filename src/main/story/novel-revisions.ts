@@ -22,7 +22,7 @@ import {
   sceneRevisionsTable,
   scenesTable,
 } from '../storage/schema';
-import { newestSceneRevision } from './scene-revision-rows';
+import { newestSceneRevision } from './newest-scene-revision';
 
 const { id, createdAt, updatedAt } = novelRevisionsTable;
 const listRules: ListRules = {
@@ -94,8 +94,8 @@ export class NovelRevisionsModel {
   }
 
   /**
-   * Stores an automatic revision, or returns the newest one if nothing has changed. `inPlaceOf` is an earlier revision of the
-   * same change, which is replaced.
+   * Stores an automatic revision, or returns the newest one if nothing has changed. `inPlaceOf` is an earlier
+   * revision of the same change, which is replaced.
    */
   createAuto(payload: NovelRevisionCreateInput, inPlaceOf?: string): NovelRevision {
     const input = NovelRevisionCreateInput.parse(payload);
@@ -236,7 +236,10 @@ function prepareStoring(connection: Connection) {
     .prepare();
 }
 
-/** The hashes of the stored texts. They are computed from the stored JSON, since parsing all documents would take too long. */
+/**
+ * The hashes of the stored texts. They are computed from the stored JSON, since parsing all documents would take too
+ * long.
+ */
 function storedHashes(connection: Connection, sceneIds: string[]): Map<string, string> {
   const rows = connection
     .select({ id: scenesTable.id, json: sql<Buffer | null>`CAST(${scenesTable.content} AS BLOB)` })

@@ -164,8 +164,8 @@ export class NovelsModel {
   }
 
   /**
-   * Deletes the records of removed novels, including those that the last run of the program did not finish. A failure, such as a
-   * full disk, is only logged, since the next deletion or start tries again.
+   * Deletes the records of removed novels, including those that the last run of the program did not finish. A
+   * failure, such as a full disk, is only logged, since the next deletion or start tries again.
    */
   readonly finishRemovals = async (): Promise<void> => {
     const { id, state } = novelsTable;

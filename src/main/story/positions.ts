@@ -4,8 +4,8 @@ import type { Connection } from '../storage/database';
 import { actsTable, chaptersTable, scenesTable } from '../storage/schema';
 
 /**
- * A level of the structure: acts in a novel, chapters in an act or scenes in a chapter. Positions number the visible rows of a
- * parent from 1. Hidden rows keep their position, and return to it.
+ * A level of the structure: acts in a novel, chapters in an act or scenes in a chapter. Positions number the visible
+ * rows of a parent from 1. Hidden rows keep their position, and return to it.
  */
 export interface Level {
   table: typeof actsTable | typeof chaptersTable | typeof scenesTable;
@@ -102,7 +102,10 @@ export function siblingOrder({ table }: Level): SQL[] {
 /** A row's id and its position. */
 export type Place = [string, number];
 
-/** Updates the positions in one statement. Unchanged rows are skipped, since SQLite would write a scene's whole text again. */
+/**
+ * Updates the positions in one statement. Unchanged rows are skipped, since SQLite would write a scene's whole text
+ * again.
+ */
 export function writePlaces(
   connection: Connection,
   { table }: Level,

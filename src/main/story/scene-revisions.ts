@@ -19,8 +19,8 @@ import {
   sceneRevisionsTable,
   scenesTable,
 } from '../storage/schema';
+import { newestSceneRevision } from './newest-scene-revision';
 import type { NovelRevisionsModel } from './novel-revisions';
-import { newestSceneRevision } from './scene-revision-rows';
 import { novelIdOfChapter } from './structure';
 import { moveToState, recordEditorStep } from './undo/editor-steps';
 import { recordChange } from './undo/record-change';
@@ -122,8 +122,9 @@ export class SceneRevisionsModel {
   }
 
   /**
-   * Marks the previous part of a change as undone, so that the next entry contains both parts. `textBefore` is the text without
-   * either. Returns the revision of the previous part, or null if it was undone or followed by another change.
+   * Marks the previous part of a change as undone, so that the next entry contains both parts. `textBefore` is the
+   * text without either. Returns the revision of the previous part, or null if it was undone or followed by another
+   * change.
    */
   private reopen(
     sceneId: string,
@@ -193,7 +194,10 @@ export class SceneRevisionsModel {
     return toRevision(row);
   }
 
-  /** Notes that the scene was typed in. `keepTyped` stores a revision when the writer pauses, leaves or changes something else. */
+  /**
+   * Notes that the scene was typed in. `keepTyped` stores a revision when the writer pauses, leaves or changes
+   * something else.
+   */
   noteTyping(sceneId: string): void {
     this.typed.delete(sceneId);
     this.typed.add(sceneId);
@@ -205,8 +209,8 @@ export class SceneRevisionsModel {
   }
 
   /**
-   * Stores a revision of the scene's current text, unless there is one. An empty text gets a revision only before a change by
-   * a chat tool, whose undo leads back to it.
+   * Stores a revision of the scene's current text, unless there is one. An empty text gets a revision only before a
+   * change by a chat tool, whose undo leads back to it.
    */
   keepCurrent(sceneId: string, { skipUndo, source }: MutationOptions = {}): void {
     const stored = this.readStored(sceneId);
@@ -222,7 +226,10 @@ export class SceneRevisionsModel {
     this.create({ sceneId, content }, { skipUndo, isLate: true });
   }
 
-  /** Keeps the current text before somebody else changes it. Text of a model that was not accepted yet becomes part of it. */
+  /**
+   * Keeps the current text before somebody else changes it. Text of a model that was not accepted yet becomes part of
+   * it.
+   */
   keepWithPending(sceneId: string, options: MutationOptions): void {
     const content = withPendingTextAccepted(this.readStored(sceneId)?.json ?? null);
     if (content) this.db.update(scenesTable).set({ content }).where(eq(scenesTable.id, sceneId)).run();

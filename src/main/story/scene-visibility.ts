@@ -10,12 +10,12 @@ import {
 } from '../storage/schema';
 import { showLinks } from './lore-entry-links';
 import type { LoreMentionService } from './lore-mentions';
-import { sceneTextReader } from './scene-reading';
+import { sceneTextReader } from './scene-text-reader';
 import type { NovelSearchIndexService } from './search/novel-index';
 
 /**
- * Hides and shows scenes together with their links and search documents. Mentions are too many to be rewritten each time, so
- * lists of mentions skip those in hidden scenes instead.
+ * Hides and shows scenes together with their links and search documents. Mentions are too many to be rewritten each
+ * time, so lists of mentions skip those in hidden scenes instead.
  */
 export class SceneVisibility {
   private readonly readTexts;

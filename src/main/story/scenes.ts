@@ -161,8 +161,8 @@ export class ScenesModel {
   }
 
   /**
-   * Creates many scenes at once, as for an outline. The caller then runs `indexTexts`, which adds mentions and search documents
-   * in slices.
+   * Creates many scenes at once, as for an outline. The caller then runs `indexTexts`, which adds mentions and search
+   * documents in slices.
    */
   createAll(payloads: SceneInput[], options: MutationOptions = {}) {
     const scenes = payloads.length ? this.db.transaction((tx) => this.insert(tx, payloads, options)) : [];

@@ -5,8 +5,9 @@ import { actLevel, chapterLevel, type Place, sceneLevel, visibleUnder, writePlac
 import { visibleScene } from './structure';
 
 /*
- * A novel in a mode without acts or chapters still has one of them in the database, which contains all visible scenes. A change
- * of mode deletes the others. Those that still contain something deleted are archived, so that its deletion can be undone.
+ * A novel in a mode without acts or chapters still has one of them in the database, which contains all visible
+ * scenes. A change of mode deletes the others. Those that still contain something deleted are archived, so that its
+ * deletion can be undone.
  */
 
 export function countStructure(connection: Connection, novelId: string) {

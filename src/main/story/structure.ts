@@ -71,8 +71,8 @@ export function novelIdOfScene(connection: Connection, sceneId: string): string 
 }
 
 /**
- * The act for a chapter that is restored: its own, or the first one of the novel if a change of structure mode has archived its
- * own. Null if its act is deleted.
+ * The act for a chapter that is restored: its own, or the first one of the novel if a change of structure mode has
+ * archived its own. Null if its act is deleted.
  */
 export function placeForChapter(connection: Connection, actId: string): string | null {
   const act = connection.select().from(actsTable).where(eq(actsTable.id, actId)).get();

@@ -3,7 +3,7 @@ import type { EditorDocument } from '#shared/documents/index';
 import type { MutationOptions } from '#shared/records/common';
 import type { AppliedChange } from '#shared/records/revisions';
 import { dateOfChange } from '../records/dates';
-import { bringIntoText } from '../records/joined-documents';
+import { mergeIntoText } from '../records/merge-documents';
 import { withPendingTextAccepted, withPendingTextOf } from '../storage/scene-text';
 import type { SceneRevisionsModel } from './scene-revisions';
 import type { SceneEditorSync } from './undo/scene-editor-sync';
@@ -32,8 +32,8 @@ interface NewText {
 const PAUSE = 30_000;
 
 /**
- * Decides how a new text of a scene is stored. Before a model, a tool or another window replaces a text, a revision keeps it.
- * Typing only continues a text and needs no revision each time.
+ * Decides how a new text of a scene is stored. Before a model, a tool or another window replaces a text, a revision
+ * keeps it. Typing only continues a text and needs no revision each time.
  */
 export class SceneTextKeeper {
   /** The date of each scene's latest text, for the scenes written since the program started. */
@@ -80,7 +80,7 @@ export class SceneTextKeeper {
   /** Merges the changes that others have made since the writer's known text. */
   private withOthersChanges(sceneId: string, text: EditorDocument | null, { known }: TextChange) {
     if (known === undefined) return { text: null, isWhole: false };
-    return bringIntoText('scene', text, [known, this.revisions.getCurrentText(sceneId)]);
+    return mergeIntoText('scene', text, [known, this.revisions.getCurrentText(sceneId)]);
   }
 
   /** Returns the date for a new text, and remembers it. */
@@ -90,7 +90,10 @@ export class SceneTextKeeper {
     return date;
   }
 
-  /** Adds a stored text to the scene's history. A typed text is only noted, and gets its revision when the writer pauses. */
+  /**
+   * Adds a stored text to the scene's history. A typed text is only noted, and gets its revision when the writer
+   * pauses.
+   */
   addToHistory(sceneId: string, change: TextChange, options: MutationOptions): void {
     const { content, basedOn, stepped, applied } = change;
     const direction = this.editorSync.stop(sceneId);

@@ -8,7 +8,7 @@ import {
 } from '#shared/documents/index';
 import { proseForAi, stripAiHiddenSections } from '#shared/kept-from-ai';
 import type { LoreFieldValueContent } from '#shared/records/lore';
-import { bringIntoText } from '../../records/joined-documents';
+import { mergeIntoText } from '../../records/merge-documents';
 import { same } from '../../records/patches';
 import { keepHiddenSections } from './hidden-sections';
 import { rewriteText } from './rewriting';
@@ -119,7 +119,7 @@ export function rewriteKnownText(
   // Plain quotes alone are no change of the model's then.
   const isUnchanged = given === written && comparing(read(present), given)(read(known)) === given;
   const own = isUnchanged ? known : rewrite(known);
-  const { text, isWhole } = bringIntoText('scene', present, [known, own]);
+  const { text, isWhole } = mergeIntoText('scene', present, [known, own]);
   if (!isWhole) call.noteDisplaced();
   if (id) noteChanged(call, id, text ?? present, own);
   return text ?? present;

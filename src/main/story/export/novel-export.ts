@@ -135,7 +135,10 @@ export class NovelExportService {
 /** A character that no text can contain. */
 const DIVIDER = '\0';
 
-/** The blocks before a scene's text: the headings of an act or chapter that begins here, a divider and the scene's heading. */
+/**
+ * The blocks before a scene's text: the headings of an act or chapter that begins here, a divider and the scene's
+ * heading.
+ */
 function openingBlocks(
   scene: SceneInOrder,
   before: SceneInOrder | undefined,

@@ -9,8 +9,8 @@ import { isMapping, parseSampleDirectives, type SampleDirectiveBlock } from './d
 export const SAMPLE_DATA_FOLDER = 'sample-data';
 
 /**
- * The files of a sample novel. Their records refer to each other by keys. Missing or wrong values are not checked here, but
- * refused by the database.
+ * The files of a sample novel. Their records refer to each other by keys. Missing or wrong values are not checked
+ * here, but refused by the database.
  */
 export interface SampleBundle {
   novel: {

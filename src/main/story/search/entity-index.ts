@@ -67,8 +67,8 @@ export class EntitySearchIndexService {
   }
 
   /**
-   * Rebuilds the index in slices. Each record is read and written in the same slice, so that a change made in between is not
-   * overwritten with old text.
+   * Rebuilds the index in slices. Each record is read and written in the same slice, so that a change made in between
+   * is not overwritten with old text.
    */
   async rebuildAllDocuments(): Promise<void> {
     await this.state.runRebuild(async () => {

@@ -134,7 +134,10 @@ export class EntitySearchService {
   }
 }
 
-/** Puts the words in quotes, so that none of them acts as full-text syntax. NUL is removed, since it would end the query. */
+/**
+ * Puts the words in quotes, so that none of them acts as full-text syntax. NUL is removed, since it would end the
+ * query.
+ */
 function buildFtsMatchQuery(query: string, mode: EntitySearchMode): string {
   const literal = (text: string) => `"${text.replaceAll('"', '""').replaceAll('\0', ' ')}"`;
   // The index treats the Ukrainian apostrophe as a letter, but other apostrophes as the end of a word.

@@ -18,7 +18,7 @@ import {
   novelsTable,
   scenesTable,
 } from '../../storage/schema';
-import { sceneTextReader } from '../scene-reading';
+import { sceneTextReader } from '../scene-text-reader';
 import { storyOrder, visibleScene } from '../structure';
 import { SearchIndexState } from './index-state';
 

@@ -10,8 +10,8 @@ import type { NovelSearchIndexService } from './novel-index';
 const { cause } = unfinishedSearchesTable;
 
 /**
- * Notes novels whose search index is updated after the current `writeTogether`. The note is deleted when that is done. Call it
- * last, since the follow-up work runs in order.
+ * Notes novels whose search index is updated after the current `writeTogether`. The note is deleted when that is
+ * done. Call it last, since the follow-up work runs in order.
  */
 export function noteUnfinishedSearches(db: Database, novelIds: (string | null)[]): void {
   const rows = [...new Set(novelIds)]

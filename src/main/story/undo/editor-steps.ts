@@ -4,8 +4,8 @@ import { invert, join, type RowChange } from './row-changes';
 import type { UndoScope } from './undo-list';
 import type { UndoDraft, UndoHistoryModel } from './undo-log';
 
-// Text editors have an undo of their own, which goes back key by key. The history follows it here: its entries are marked
-// as undone or redone, and an entry is split where the writer stops in the middle of it.
+// Text editors have an undo of their own, which goes back key by key. The functions here make the history follow it:
+// they mark its entries as undone or redone, and split an entry where the writer stops in the middle of it.
 
 /** Records that an undo or redo of the editor has changed a text. */
 export function recordEditorStep(
@@ -29,7 +29,9 @@ export function recordEditorStep(
   } else undoLog.record(change);
 }
 
-/** Marks entries as undone or redone up to the given state. Returns false when the history does not contain the state. */
+/**
+ * Marks entries as undone or redone up to the given state. Returns false when the history does not contain the state.
+ */
 export function moveToState(undoLog: UndoHistoryModel, scope: UndoScope, state: UndoState): boolean {
   const { done, undone } = undoLog.listAround(scope);
   const lastToUndo = done.findIndex(({ before }) => matches(before, state));

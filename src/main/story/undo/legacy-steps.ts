@@ -74,8 +74,8 @@ const rowsIn: Record<string, (state: any, id: string) => Rows[]> = {
 };
 
 /**
- * The row changes of a step that was recorded before the program stored them, derived from the states in its history entry.
- * Null if the action type does not allow it.
+ * The row changes of a step that was recorded before the program stored them, derived from the states in its history
+ * entry. Null if the action type does not allow it.
  */
 export function rowsOfLegacyStep(db: Database, step: UndoHistoryEntry): RowChange[] | null {
   const { actionType, entityId, before, after } = step;

@@ -64,8 +64,9 @@ function isNewOrder(changes: RowChange[]): boolean {
 }
 
 /**
- * Repairs the structure after an undo or redo. Rows in a deleted act or chapter are hidden with it, and rows in a visible one
- * are shown. Rows in an act or chapter that a change of structure mode has archived move to a visible one.
+ * Repairs the structure after an undo or redo. Rows in a deleted act or chapter are hidden with it, and rows in a
+ * visible one are shown. Rows in an act or chapter that a change of structure mode has archived move to a visible
+ * one.
  */
 export function repairStructure(db: Database, novelId: string): void {
   const inActs = 'acts parent join chapters own on act_id = parent.id';

@@ -1,6 +1,6 @@
 import { dateOfChange } from '../../records/dates';
 import { groupBy } from '../../records/grouping';
-import { joinColumns } from '../../records/joined-documents';
+import { mergeColumns } from '../../records/merge-documents';
 import type { Database } from '../../storage/database';
 import { parentColumns, withoutStaleMoves } from './restored-structure';
 import { invert, type RowChange, type Values } from './row-changes';
@@ -78,7 +78,7 @@ export class RowRestorer {
       (name) => name in row && (overwrites || row[name] === before[name]),
     );
     // The text may have been continued since. Then only the undone words are removed from it.
-    const values = names.map((name) => [name, joinColumns(after[name], before[name], row[name])]);
+    const values = names.map((name) => [name, mergeColumns(after[name], before[name], row[name])]);
     if (names.length) this.set(change, row, Object.fromEntries(values));
   }
 

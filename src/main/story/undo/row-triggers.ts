@@ -49,8 +49,8 @@ export function columnsOf(sqlite: Sqlite.Database, table: string): { names: stri
 const dates = ['created_at', 'updated_at'];
 
 /**
- * Creates triggers that write every change of the tracked tables to `written_rows`. They cover new columns by themselves,
- * and a transaction that is rolled back also removes what they have written.
+ * Creates triggers that write every change of the tracked tables to `written_rows`. They cover new columns by
+ * themselves, and a transaction that is rolled back also removes what they have written.
  */
 export function createRowTriggers(sqlite: Sqlite.Database): void {
   sqlite.exec('create temp table if not exists written_rows (name text, key text, old text, new text)');

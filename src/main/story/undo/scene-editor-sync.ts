@@ -14,7 +14,10 @@ type Direction = 'undo' | 'redo';
  * reaches the revision before or after a history entry, the entry is marked as undone or redone.
  */
 export class SceneEditorSync {
-  /** The direction in which each scene's editor has left the last revision that it reached, or null if it is still there. */
+  /**
+   * The direction in which each scene's editor has left the last revision that it reached, or null if it is still
+   * there.
+   */
   private readonly directions = new Map<string, Direction | null>();
 
   constructor(
@@ -51,8 +54,8 @@ export class SceneEditorSync {
   }
 
   /**
-   * Ends the following when the text is saved. Returns null if the editor has stopped at a revision, otherwise the direction
-   * in which it has left the last one; undefined if it has not moved.
+   * Ends the following when the text is saved. Returns null if the editor has stopped at a revision, otherwise the
+   * direction in which it has left the last one; undefined if it has not moved.
    */
   stop(sceneId: string): Direction | null | undefined {
     const direction = this.directions.get(sceneId);

@@ -4,7 +4,7 @@ import { createDice } from '../../../../test/support/dice';
 import { insertSmallNovel } from '../../../../test/support/small-novel';
 import { docToPlainText, type EditorDocument, toEditorDocument } from '../../../shared/documents/index';
 import { buildStory } from '../../app/story';
-import { bringIntoText } from '../../records/joined-documents';
+import { mergeIntoText } from '../../records/merge-documents';
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-01T10:00:00.000Z') });
@@ -121,7 +121,7 @@ test.each(walks.flatMap((seed) => Object.keys(texts).map((kind) => [kind, seed] 
     };
     const show = () => {
       const now = stored.read();
-      own = bringIntoText('plain', own, [known, now]).text ?? own;
+      own = mergeIntoText('plain', own, [known, now]).text ?? own;
       if (own !== known) own = JSON.stringify(own) === JSON.stringify(now) ? now : own;
       known = now;
       basedOn = stored.date?.();

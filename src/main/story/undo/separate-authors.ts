@@ -1,7 +1,7 @@
 import type { EditorDocument } from '#shared/documents/index';
 import type { UndoHistoryEntry, UndoState } from '#shared/records/undo';
 import { groupBy } from '../../records/grouping';
-import { bringIntoText } from '../../records/joined-documents';
+import { mergeIntoText } from '../../records/merge-documents';
 import type { SceneRevisionsModel } from '../scene-revisions';
 import type { UndoHistoryModel } from './undo-log';
 
@@ -57,13 +57,13 @@ export class AuthorSeparator {
   }
 
   /**
-   * Rewrites the typed entry as a change of the text before the group, and the group as a change of the result. Returns false
-   * if the typed words depend on those of the group.
+   * Rewrites the typed entry as a change of the text before the group, and the group as a change of the result.
+   * Returns false if the typed words depend on those of the group.
    */
   private moveBefore(typed: UndoHistoryEntry, group: UndoHistoryEntry[], { kind, read, write }: TextStorage) {
     const [first, last] = [group[0]!, group.at(-1)!];
     const changed = [read(last.after), read(typed.after)] as const;
-    const { text } = bringIntoText(kind, read(first.before), changed);
+    const { text } = mergeIntoText(kind, read(first.before), changed);
     if (!text) return false;
     const [before, end] = [first.before, typed.after];
     const state = write(text);

@@ -27,8 +27,8 @@ interface RecordedStep {
 }
 
 /**
- * The database rows that each step of the undo history has changed. The rows written by a transaction belong to the steps
- * that were recorded in it.
+ * The database rows that each step of the undo history has changed. The rows written by a transaction belong to the
+ * steps that were recorded in it.
  */
 export class StepRows {
   private recorded: RecordedStep[] = [];
@@ -52,8 +52,8 @@ export class StepRows {
   }
 
   /**
-   * Stores the written rows with the recorded steps. The last step of a group gets all of them, since a group is undone as a
-   * whole. Otherwise each step gets the columns that its history entry names.
+   * Stores the written rows with the recorded steps. The last step of a group gets all of them, since a group is
+   * undone as a whole. Otherwise each step gets the columns that its history entry names.
    */
   private distribute(): void {
     const last = this.recorded.at(-1)!;
@@ -94,8 +94,8 @@ export class StepRows {
   }
 
   /**
-   * Stores the changes of a step. One extra row marks that the step has any rows, and one stands for each part of the story
-   * that the step rearranges: it makes later steps that rearrange the same part depend on this one.
+   * Stores the changes of a step. One extra row marks that the step has any rows, and one stands for each part of the
+   * story that the step rearranges: it makes later steps that rearrange the same part depend on this one.
    */
   set(stepId: string, changes: (RowChange & { isApplied?: boolean })[]): void {
     const marker = { before: null, after: null, isApplied: true };

@@ -81,8 +81,8 @@ export class StepWriter {
   }
 
   /**
-   * Undoes or redoes the entries in the order of the history. Later steps that changed the same rows are undone first and
-   * redone afterwards, so that they can still be undone exactly. Returns everything that was written.
+   * Undoes or redoes the entries in the order of the history. Later steps that changed the same rows are undone first
+   * and redone afterwards, so that they can still be undone exactly. Returns everything that was written.
    */
   private writeRows(direction: Direction, entries: UndoHistoryEntry[]): RowChange[] {
     const steps = this.rows.withDependentSteps(entries.map(({ id }) => id));
@@ -103,8 +103,8 @@ export class StepWriter {
   }
 
   /**
-   * Redoes a change of structure mode after other changes were made. It becomes the newest step, since it also converts what
-   * was added since its undo.
+   * Redoes a change of structure mode after other changes were made. It becomes the newest step, since it also
+   * converts what was added since its undo.
    */
   private redoConversion(steps: Step[], entries: UndoHistoryEntry[]): RowChange[] {
     for (const { id } of entries) this.undoLog.moveToTop(id);
@@ -112,8 +112,8 @@ export class StepWriter {
   }
 
   /**
-   * Undoes or redoes one step and returns what was written. The step then consists of these changes. Those that could not be
-   * made are kept with it for the next redo.
+   * Undoes or redoes one step and returns what was written. The step then consists of these changes. Those that could
+   * not be made are kept with it for the next redo.
    */
   private restore(direction: Direction, { id, novelId }: Step, converts = false): RowChange[] {
     const known = this.rows.of(id);

@@ -116,8 +116,9 @@ export class UndoHistoryModel extends UndoList {
   }
 
   /**
-   * The entry into which the draft can be merged: one of the same group, or a recent one of the same author. It must end
-   * where the draft begins. No entry is merged across a change of structure mode, whose undo resets titles and places.
+   * The entry into which the draft can be merged: one of the same group, or a recent one of the same author. It must
+   * end where the draft begins. No entry is merged across a change of structure mode, whose undo resets titles and
+   * places.
    */
   private findMergeable(draft: UndoDraft, now: Date, mergeWindowMs = 2000) {
     const since = new Date(now.getTime() - Math.max(100, mergeWindowMs)).toISOString();

@@ -45,7 +45,10 @@ export class UndoHistoryService {
     return this.undoLog.listGroup(groupId);
   }
 
-  /** Undoes the requested entry, or the latest one, with all that belong to it. Returns the entry, or null if there is none. */
+  /**
+   * Undoes the requested entry, or the latest one, with all that belong to it. Returns the entry, or null if there is
+   * none.
+   */
   async undo(request: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
     const { id, novelId, isOneStep = !id } = request;
     const asked = id ? this.undoLog.getById(id) : this.undoLog.getLatestUndoable(novelId);
@@ -91,7 +94,10 @@ export class UndoHistoryService {
       : this.undoLog.listUndoableScopeRange(entry);
   }
 
-  /** Adds the deletion of the record and of what contains it, since the undo of an older change brings the record back. */
+  /**
+   * Adds the deletion of the record and of what contains it, since the undo of an older change brings the record
+   * back.
+   */
   private withDeletions(range: UndoHistoryEntry[]): UndoHistoryEntry[] {
     const steps = new Map(range.map((entry) => [entry.id, entry]));
     for (const entry of range.filter(({ actionType }) => !/create$|order$/.test(actionType)))

@@ -13,8 +13,8 @@ export interface SceneTexts extends Record<NovelSearchScope, string | null> {
 }
 
 /**
- * Returns a function that reads the texts of a scene, or null for a hidden one. A document that was just saved is passed as
- * `written`, since reading it back would take long.
+ * Returns a function that reads the texts of a scene, or null for a hidden one. A document that was just saved is
+ * passed as `written`, since reading it back would take long.
  */
 export function sceneTextReader(db: Database) {
   const { content, summary, subtitle } = scenesTable;

@@ -1,0 +1,78 @@
+import { Transform } from '@tiptap/pm/transform';
+import { bringChanges } from '#shared/documents/changes-of-others';
+import { type EditorKind, editorSchemas } from '#shared/documents/editor-schema';
+import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
+import { same } from './patches';
+
+type Text = EditorDocument | null | undefined;
+
+/**
+ * Merges the changes between a known and a changed text into another text. Returns null as the text if nothing was
+ * merged. `isWhole` is false if some of the changes do not fit.
+ */
+export function mergeIntoText(
+  kind: EditorKind,
+  text: Text,
+  [known, changed]: readonly [Text, Text],
+): { text: EditorDocument | null; isWhole: boolean } {
+  const schema = editorSchemas[kind];
+  const read = (document: Text) => {
+    if (!document?.content?.length) return schema.topNodeType.createAndFill()!;
+    const node = schema.nodeFromJSON(document);
+    node.check();
+    return node;
+  };
+  try {
+    const transform = new Transform(read(text));
+    const isWhole = bringChanges(transform, read(known), read(changed));
+    return { text: transform.docChanged ? (transform.doc.toJSON() as EditorDocument) : null, isWhole };
+  } catch {
+    // The text is damaged, so that no editor could open it.
+    return { text: null, isWhole: false };
+  }
+}
+
+/**
+ * Merges the writer's texts with the changes that others have stored since. `own` is a document or an object of
+ * documents, `known` is the version from which the writer has continued. `onDisplaced` is called if some changes do
+ * not fit.
+ */
+export function mergeWithStored<Own>(
+  own: Own,
+  known: unknown,
+  stored: unknown,
+  onDisplaced?: () => void,
+): Own;
+export function mergeWithStored(
+  own: unknown,
+  known: unknown,
+  stored: unknown,
+  onDisplaced?: () => void,
+): unknown {
+  if (!own || known === undefined || !stored || same(known, stored)) return own;
+  if (typeof own === 'object' && !isDocument(own)) {
+    const [before, now] = [known, stored] as [Values | null, Values];
+    const merge = ([name, value]: [string, unknown]) =>
+      [name, mergeWithStored(value, before === null ? null : before[name], now[name], onDisplaced)] as const;
+    return Object.fromEntries(Object.entries(own).map(merge));
+  }
+  const change = [toEditorDocument(known), toEditorDocument(stored)] as const;
+  const { text: merged, isWhole } = mergeIntoText('plain', toEditorDocument(own), change);
+  if (!isWhole) onDisplaced?.();
+  if (!merged) return own;
+  return typeof own === 'string' ? JSON.stringify(merged) : merged;
+}
+
+/** Merges stored columns in the same way. Columns without a document keep the writer's value. */
+export function mergeColumns(own: unknown, known: unknown, stored: unknown): unknown {
+  if (![own, known, stored].every(holdsDocument)) return own;
+  const [ownValue, ...others] = [own, known, stored].map((json) => JSON.parse(json as string));
+  return JSON.stringify(mergeWithStored(ownValue, others[0], others[1]));
+}
+
+/** Whether a column contains a document, also as a JSON string within other JSON. */
+const holdsDocument = (value: unknown) => typeof value === 'string' && /^\{.*"type\\?":\\?"doc/.test(value);
+
+type Values = Record<string, unknown>;
+
+const isDocument = (value: object) => 'type' in value && value.type === 'doc';
