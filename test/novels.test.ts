@@ -466,12 +466,16 @@ test('what is typed for a new card arrives there, however soon', async () => {
     await page.locator(`main button ::-p-text(${button})`).click();
     await page.keyboard.type(words);
   }
+  await page.locator('main button ::-p-text(New Scene)').click();
+  await page.keyboard.type('Fog.');
+  await page.locator('.chapter-card .card-title').click();
+  await page.keyboard.type('Mara waits');
   await eventually(async () => {
     const acts = await call<Act[]>('acts.getOutline', novelId);
     const chapters = acts.flatMap((act) => act.chapters!);
     const summaries = chapters.flatMap((chapter) => chapter.scenes!.map(({ summary }) => summary));
     expect(summaries).toContain('Mara counts the boats.');
-    expect(chapters.map(({ title }) => title)).toContain('The ferry');
+    expect(chapters.map(({ title }) => title)).toEqual(['Mara waits', 'The ferry']);
     expect(acts.map(({ title }) => title)).toContain('Low water');
   });
 });

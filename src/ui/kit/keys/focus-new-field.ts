@@ -32,8 +32,6 @@ export function enterDrawn(selector: string) {
   const field = document.querySelector<HTMLElement>(selector);
   // The part of the page that shows it may still be fetched.
   if (!field) return enterNext(selector);
-  // A field that the writer was led to before may still be on its way. It would take them out of this one.
-  holdKeys('field').end();
   enterField(field, true);
   field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
 }

@@ -6,10 +6,11 @@ export function useStayingFocus(cards: unknown) {
   const held = useRef<PlaceInCard | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: cards are drawn anew when these change
   useLayoutEffect(() => {
-    const { card, part } = held.current ?? {};
+    const { element, card, part } = held.current ?? {};
+    // Leaving a summary saves it: the cards are drawn anew before the focus has reached the next place.
+    if (!card || element?.isConnected || document.activeElement !== document.body) return;
     // A card that was deleted keeps no key from what comes next.
-    if (!card || document.activeElement !== document.body || !document.querySelector(card)) return;
-    enterNext(`${card} > header ${part}`);
+    if (document.querySelector(card)) enterNext(`${card} > header ${part}`);
   }, [cards]);
   return {
     onFocus({ target }: FocusEvent) {
@@ -23,6 +24,7 @@ export function useStayingFocus(cards: unknown) {
 }
 
 interface PlaceInCard {
+  element: Element;
   card: string;
   part: string;
 }
@@ -32,7 +34,7 @@ function placeInCardAround(element: Element): PlaceInCard | null {
   for (const kind of ['scene', 'chapter', 'act']) {
     const id = element.closest(`.${kind}-card`)?.getAttribute(`data-${kind}-id`);
     const part = element.matches('.card-title') ? '.card-title' : `.${kind}-drag-handle`;
-    if (id) return { card: `.${kind}-card[data-${kind}-id="${id}"]`, part };
+    if (id) return { element, card: `.${kind}-card[data-${kind}-id="${id}"]`, part };
   }
   return null;
 }
