@@ -1,0 +1,202 @@
+import { expect, test } from 'vitest';
+import { novelPreferences } from '#shared/channels/index';
+import { holdBack } from '../support/hold-back';
+import { eventually } from '../support/waiting';
+import {
+  longNight,
+  open,
+  paragraphs,
+  press,
+  program,
+  putCaretAfter,
+  shown,
+  textIn,
+  writeNovel,
+} from './novel';
+
+test('a right click in the text offers to cut and to paste', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('rose The river'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const line = `${textIn(sceneIds[0]!)} p`;
+  const firstWord = { offset: { x: 8, y: 8 } };
+  const choose = async (name: string, place = {}) => {
+    await page.click(line, { button: 'right', ...place });
+    await page.locator(`[role=menuitem] ::-p-text(${name})`).click();
+  };
+  await page.click(line, { count: 2, ...firstWord });
+  await choose('Cut', firstWord);
+  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('The river'));
+  await choose('Paste');
+  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toMatch(/^The river ?rose$/));
+});
+
+test('who clicks a button of the bars goes on writing where they were', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const [scene] = sceneIds as [string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'tide.');
+  await page.click('[data-testid="outline-toggle"]');
+  await page.keyboard.type(' Fog.');
+  // The tools of the text are still there for them too.
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.up('Shift');
+  await page.waitForSelector('[data-editor-tools] [role=toolbar]');
+  await page.keyboard.press('ArrowRight');
+  await page.click('[aria-label="Format"]');
+  await page.waitForSelector('[role="dialog"]');
+  await page.keyboard.press('Escape');
+  await page.keyboard.type(' Storm.');
+  expect(await shown(page, scene)).toBe('Low tide. Fog. Storm.');
+  await page.click('[data-testid="outline-toggle"]');
+});
+
+test('an entry that is pinned before the floaters of the novel were read is pinned with them', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  const manuscript = `#/novels/${novelId}/manuscript/all`;
+  await open(page, manuscript, sceneIds[0]!);
+  await page.evaluate((hash) => {
+    location.hash = hash;
+  }, `#/novels/${novelId}/settings/writing`);
+  await page.waitForSelector(textIn(sceneIds[0]!), { hidden: true });
+
+  let tellOfClick = () => {};
+  const clicked = new Promise<void>((resolve) => {
+    tellOfClick = resolve;
+  });
+  holdBack(program, novelPreferences.get.channel, () => clicked);
+  await open(page, manuscript, sceneIds[0]!);
+  await page.locator('[aria-label="Spawn floater for Mara"]').click();
+  tellOfClick();
+  await page.locator('[aria-label="Remove floater for Mara"]').click();
+  await page.waitForSelector('[aria-label="Spawn floater for Mara"]');
+});
+
+test('who presses something beside the text goes on writing where they were', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const [scene] = sceneIds as [string];
+  await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'tide.');
+  const click = (name: string) => page.locator(`[aria-label="${name}"]`).click();
+  await click('Spawn floater for Mara');
+  await page.keyboard.type(' Fog.');
+  await click('Remove floater for Mara');
+  await click('Collapse sidebar');
+  await page.keyboard.type(' Storm.');
+  await click('Expand sidebar');
+  await page.locator('aside [role=tab][aria-label="Note Book"]').click();
+  await page.keyboard.type(' Snow.');
+  for (const menu of ['Assign labels', 'Assign lore entries']) {
+    await click(menu);
+    await page.waitForSelector('[role=menu]');
+    await page.keyboard.press('Escape');
+    await page.keyboard.type(' Calm.');
+  }
+  expect(await shown(page, scene)).toBe('Low tide. Fog. Storm. Snow. Calm. Calm.');
+});
+
+test('F6 leads from the text through the bars around it, and back to the caret', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await putCaretAfter(page, sceneIds[0]!, 'Low');
+  const bars = ['[data-tamberlyn-context-bar]', 'header', 'aside.MuiDrawer-root'];
+  const isIn = (bar: string) => page.evaluate((bar) => document.activeElement!.closest(bar) !== null, bar);
+  for (const bar of bars) {
+    await page.keyboard.press('F6');
+    expect(await isIn(bar)).toBe(true);
+  }
+  await page.keyboard.press('F6');
+  await page.keyboard.type('er');
+  expect(await shown(page, sceneIds[0]!)).toBe('Lower tide.');
+  await page.keyboard.down('Shift');
+  for (const bar of bars.toReversed()) {
+    await page.keyboard.press('F6');
+    expect(await isIn(bar)).toBe(true);
+  }
+  await page.keyboard.press('F6');
+  await page.keyboard.up('Shift');
+  await page.keyboard.type('ed');
+  expect(await shown(page, sceneIds[0]!)).toBe('Lowered tide.');
+});
+
+test('in the narrowest window no control of the bars covers another', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.setViewport({ width: 638, height: 720 });
+  try {
+    const covered = () =>
+      page.$$eval(
+        'header button:enabled, header [role=link], [data-tamberlyn-context-bar] button',
+        (controls) =>
+          controls
+            .map((control) => ({ control, box: control.getBoundingClientRect() }))
+            // What has no room in the row of modes waits below it, out of sight.
+            .filter(({ control, box }) => {
+              const row = control.closest('nav')?.getBoundingClientRect();
+              return box.width && (!row || box.top < row.bottom);
+            })
+            .filter(({ control, box }) => {
+              const top = document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2);
+              return !control.contains(top);
+            })
+            .map(({ control }) => control.ariaLabel),
+      );
+    await eventually(async () => expect(await covered()).toEqual([]));
+  } finally {
+    await page.setViewport({ width: 1300, height: 800 });
+  }
+});
+
+test('the name of a mode goes with the mouse, although its button has shrunk under it', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { x, y, width } = (await (await page.$('nav ::-p-text(Storyboard)'))!.boundingBox())!;
+  await page.mouse.move(x + width - 4, y + 4, { steps: 4 });
+  await page.waitForSelector('[role=tooltip]');
+  await page.mouse.click(x + width - 4, y + 4);
+  await page.waitForFunction(() => location.hash.endsWith('/storyboard'));
+  await page.mouse.move(600, 600, { steps: 4 });
+  await page.waitForSelector('[role=tooltip]', { hidden: true });
+});
+
+test('who has put a label on a scene by the mouse and types on writes in their text, and chooses no other label', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const [scene] = sceneIds as [string];
+  for (const label of ['Draft of the weir', 'Weir again'])
+    await call('labels.create', { label, color: 'blue' });
+  await call('novelPreferences.save', { novelId, outlineSidebarOpen: true });
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'tide.');
+  await page.locator('[aria-label="Assign labels"]').click();
+  await page.locator('[aria-label="Assign label: Draft of the weir"]').click();
+  await page.waitForSelector('.MuiChip-root ::-p-text(Draft of the weir)');
+  await page.keyboard.type(' Fog.', { delay: 10 });
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Fog.'));
+  expect(await page.$$('.MuiChip-root')).toHaveLength(1);
+});
+
+test('the toolbar of a long scene that is marked from end to end stays in the window', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.keyboard.press('Shift');
+  await page.evaluate(() => window.scrollBy(0, 700));
+  await putCaretAfter(page, sceneIds[0]!, 'Line 15');
+  await press(page, 'a');
+  const toolbar = await page.waitForSelector('[data-editor-tools] [role=toolbar]');
+  await eventually(async () => {
+    const { y, height } = (await toolbar!.boundingBox())!;
+    expect(y).toBeGreaterThan(100);
+    expect(y + height).toBeLessThan(800);
+  });
+});

@@ -1,0 +1,360 @@
+import type { KeyInput } from 'puppeteer-core';
+import { expect, test } from 'vitest';
+import { scenes } from '#shared/channels/index';
+import type { EditorDocument } from '#shared/documents/index';
+import { holdBack } from '../support/hold-back';
+import { eventually } from '../support/waiting';
+import {
+  idOf,
+  longNight,
+  open,
+  paragraphs,
+  program,
+  putCaretAfter,
+  restarts,
+  shown,
+  textIn,
+  topLine,
+  writeNovel,
+} from './novel';
+
+/** Below something folded, in which no caret can be seen. */
+const belowPlan = ({ content = [] }: EditorDocument): EditorDocument => {
+  const plan = { type: 'beat', attrs: { collapsed: true }, content: paragraphs('She drowns.').content };
+  return { type: 'doc', content: [plan, ...content] };
+};
+
+test('the caret is remembered while the writer types, before a power cut could ask for it', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low'));
+  const [scene] = sceneIds as [string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  // Past the moment that remembers where the page was opened.
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  await putCaretAfter(page, scene, 'Low');
+  await page.keyboard.type(' tide');
+  const remembered = () => page.evaluate((id) => localStorage.getItem(`manuscript.caret:${id}`), novelId);
+  await eventually(async () => expect(await remembered()).toMatch(`["${scene}",9,`));
+});
+
+test('the caret is remembered also when the writer has come and gone before a slow page has settled', async () => {
+  const slow = await restarts()();
+  const { page } = slow;
+  const { novelId, sceneIds } = await writeNovel(slow, paragraphs('Low'));
+  const [scene] = sceneIds as [string];
+  await page.evaluate((id) => {
+    // It draws no further picture.
+    window.requestAnimationFrame = () => 0;
+    location.hash = `#/novels/${id}/manuscript/all`;
+  }, novelId);
+  await page.waitForFunction((text) => document.querySelector(text), { polling: 50 }, textIn(scene));
+  await putCaretAfter(page, scene, 'Low');
+  await page.keyboard.sendCharacter(' tide');
+  await slow.go(`/novels/${novelId}/storyboard`);
+  const remembered = () => page.evaluate((id) => localStorage.getItem(`manuscript.caret:${id}`), novelId);
+  await eventually(async () => expect(await remembered()).toMatch(`["${scene}",9,`));
+});
+
+test('the caret stands behind the last words, also when they came after it was remembered', async () => {
+  const startAgain = restarts();
+  const first = await startAgain();
+  const { novelId, sceneIds } = await writeNovel(first, paragraphs('Fog.', 'The river rose'));
+  const [scene] = sceneIds as [string];
+  const address = `#/novels/${novelId}/manuscript/all`;
+  await open(first.page, address, scene);
+  await putCaretAfter(first.page, scene, 'rose');
+  await first.go(`/novels/${novelId}/storyboard`);
+  const content = paragraphs('Fog.', 'The river rose in the nig');
+  content.content![0]!.content![0]!.text = 'Fog, and more fog.';
+  await first.call('scenes.update', scene, { content });
+  await first.stop();
+
+  const second = await startAgain();
+  await open(second.page, address, scene);
+  await second.page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+  await second.page.keyboard.type('ht.');
+  expect(await shown(second.page, scene)).toBe('Fog, and more fog.The river rose in the night.');
+});
+
+test('the caret stays in its scene while Tab leads through the next one', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low'), paragraphs('High'));
+  const [one, two] = sceneIds as [string, string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, two);
+  await putCaretAfter(page, one, 'Low');
+  await page.keyboard.type(' tide');
+  const scene = () =>
+    page.evaluate((id) => JSON.parse(localStorage.getItem(`manuscript.caret:${id}`) ?? '[]')[0], novelId);
+  await eventually(async () => expect(await scene()).toBe(one));
+  await page.keyboard.press('Escape');
+  while (!(await page.$(`${textIn(two)}:focus`))) await page.keyboard.press('Tab');
+  // Past the moment that remembers the caret.
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  expect(await scene()).toBe(one);
+  await page.keyboard.type('A ');
+  await eventually(async () => expect(await scene()).toBe(two));
+});
+
+test('who comes over from another novel finds the caret where it was', async () => {
+  const { page } = program;
+  const [one, other] = [await writeNovel(program, paragraphs('Low')), await writeNovel(program)];
+  await program.call('novels.update', one.novelId, { title: 'The Ferry' });
+  await open(page, `#/novels/${one.novelId}/manuscript/all`, one.sceneIds[0]!);
+  // Past the moment that remembers where the page was opened.
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  await putCaretAfter(page, one.sceneIds[0]!, 'Low');
+  await open(page, `#/novels/${other.novelId}/manuscript/all`, other.sceneIds[0]!);
+  await page.locator('aside button[aria-haspopup=menu]').click();
+  await page.waitForSelector('[role=menu] input');
+  await page.keyboard.type('ferry');
+  await page.locator('[role=menuitem] ::-p-text(The Ferry)').wait();
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+  await page.keyboard.type(' tide.');
+  expect(await shown(page, one.sceneIds[0]!)).toBe('Low tide.');
+});
+
+test('who chooses a scene on the storyboard writes in it, not in what is folded there', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(
+    program,
+    paragraphs('Low tide.'),
+    belowPlan(paragraphs('High tide.')),
+  );
+  await open(page, `#/novels/${novelId}/manuscript/all/${sceneIds[1]}`, sceneIds[1]!);
+  await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+  await page.keyboard.type('A ');
+  expect(await shown(page, sceneIds[1]!)).toContain('A High tide.');
+});
+
+test('who enters a text and goes to its start at once writes there', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'tide.');
+  await page.keyboard.type(' Fog.');
+  await page.$eval(textIn(scene), (text) => {
+    const press = (key: string, keyCode: number) =>
+      text.dispatchEvent(new KeyboardEvent('keydown', { key, keyCode, bubbles: true, cancelable: true }));
+    (text as HTMLElement).blur();
+    (text as HTMLElement).focus();
+    press('Home', 36);
+    getSelection()!.collapse(text.querySelector('p')!.firstChild, 0);
+    press('Enter', 13);
+  });
+  expect(await page.$$eval(`${textIn(scene)} p`, (all) => all.map((line) => line.textContent))).toEqual([
+    '',
+    'Low tide. Fog.',
+  ]);
+});
+
+test('the arrow keys lead from scene to scene, down and up in the same column', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(
+    program,
+    paragraphs('One.', 'Low tide.'),
+    belowPlan(paragraphs('High tide.', 'Two.')),
+  );
+  const [low, high] = sceneIds as [string, string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, high);
+  await putCaretAfter(page, low, 'Low');
+  await page.keyboard.press('ArrowDown');
+  // For a moment after it got the focus, the editor puts back a selection that it has not seen change.
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 60)));
+  await page.keyboard.type('er');
+  expect(await shown(page, high)).toMatch(/Hi\w*er\w* tide\.Two\.$/);
+  const typedAt = (await shown(page, high)).split('drowns.')[1]!.indexOf('er');
+  for (let left = typedAt + 'er'.length; left >= 0; left -= 1)
+    await page.keyboard.press('ArrowLeft', { delay: 30 });
+  await page.keyboard.type(' Rain.');
+  expect(await shown(page, low)).toBe('One.Low tide. Rain.');
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.type(' Fog.');
+  expect(await shown(page, low)).toBe('One. Fog.Low tide. Rain.');
+});
+
+test('whoever opens a novel, or comes back to it from the storyboard, and types at once loses no letter', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await program.call('novels.update', novelId, { title: 'The Sluice' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.click(textIn(sceneIds[0]!));
+  await page.keyboard.press('End');
+  await page.keyboard.type(' One');
+  await page.locator('[aria-label="Back to Novels"]').click();
+  // The bar of the novel has a button of the same name.
+  await page.waitForFunction(() => location.hash === '#/novels');
+  await page.locator('button ::-p-text(The Sluice)').click();
+  await page.keyboard.type(' two', { delay: 20 });
+  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('Low tide. One two'));
+  await page.locator('[aria-label="Switch to Storyboard mode"]').click();
+  await page.waitForSelector('.scene-card');
+  await page.locator('[aria-label="Switch to Write mode"]').click();
+  await page.keyboard.type(' three', { delay: 20 });
+  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('Low tide. One two three'));
+
+  await page.locator('[aria-label="Switch to Storyboard mode"]').click();
+  await page.locator('.scene-card [title="Edit Scene"]').click();
+  await page.keyboard.type(' four', { delay: 20 });
+  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('Low tide. One two three four'));
+  await program.go('/prompts');
+  await page.locator('[aria-label="Back to the novel"]').click();
+  await page.keyboard.type(' five', { delay: 20 });
+  await eventually(async () =>
+    expect(await shown(page, sceneIds[0]!)).toBe('Low tide. One two three four five'),
+  );
+});
+
+test('who leaves and comes back by the keyboard is taken to their caret, out of sight as it may be', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
+  await program.call('novels.update', novelId, { title: 'The Lock' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await putCaretAfter(page, sceneIds[0]!, longNight[0]!);
+  // The keys are no longer kept for a text that is still to come.
+  await page.keyboard.press('End');
+  const enter = async (button: string) => {
+    await (await page.waitForSelector(button))!.focus();
+    await page.keyboard.press('Enter');
+  };
+  await page.focus('.add-buttons button');
+  await page.waitForFunction(() => scrollY > 1000);
+  await enter('[aria-label="Back to Novels"]');
+  await page.waitForFunction(() => location.hash === '#/novels');
+  await page.waitForFunction(() => {
+    const card = [...document.querySelectorAll<HTMLElement>('main button')].find((button) =>
+      button.textContent.includes('The Lock'),
+    );
+    card?.focus();
+    return document.activeElement === card;
+  });
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+  await page.keyboard.type(' Fog.');
+  expect(await shown(page, sceneIds[0]!)).toContain(`${longNight[0]} Fog.`);
+  expect(await page.evaluate(() => scrollY)).toBeLessThan(1000);
+});
+
+test('who comes back to read far from their caret, by a button or by the history, and types at once goes on writing there', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
+  const [scene] = sceneIds as [string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, longNight[0]!);
+  const leave = async () => {
+    await page.evaluate(() => scrollTo(0, document.body.scrollHeight));
+    await page.locator('[aria-label="Switch to Storyboard mode"]').click();
+    await page.waitForSelector('.scene-card');
+  };
+  await leave();
+  await page.locator('[aria-label="Switch to Write mode"]').click();
+  await page.keyboard.type(' Fog.', { delay: 20 });
+  await eventually(async () => expect(await shown(page, scene)).toContain(`${longNight[0]} Fog.`));
+  await leave();
+  // The letters are there before the page hears from the browser that it goes back.
+  await Promise.all([
+    page.mouse.down({ button: 'back' }),
+    page.mouse.up({ button: 'back' }),
+    ...[...' Rain.'].map((letter) => page.keyboard.press(letter as KeyInput)),
+  ]);
+  await eventually(async () => expect(await shown(page, scene)).toContain(`${longNight[0]} Fog. Rain.`));
+});
+
+test('each novel opens where it was left, its first page with the titles above the text', async () => {
+  const { page } = program;
+  const untouched = await writeNovel(program, paragraphs(...longNight));
+  const read = await writeNovel(program, paragraphs(...longNight));
+  const go = async ({ novelId, sceneIds }: typeof read) => {
+    await open(page, `#/novels/${novelId}/manuscript`, sceneIds[0]!);
+    // Whoever moves has arrived, and the place is theirs.
+    await page.keyboard.press('Shift');
+  };
+  const isLeftAt = ({ novelId }: typeof read, line: string) =>
+    eventually(async () => {
+      const answer = await program.call('novelViewPositions.get', novelId);
+      expect(answer).toMatchObject({ data: { entryId: idOf(line, longNight.indexOf(line)) } });
+    });
+  await go(untouched);
+  await isLeftAt(untouched, longNight[0]!);
+  await go(read);
+  await page.evaluate(() => {
+    window.scrollBy(0, 700);
+    return new Promise(requestAnimationFrame);
+  });
+  const before = await topLine(page, read.sceneIds[0]!);
+  await go(untouched);
+  await eventually(async () => expect(await page.evaluate(() => scrollY)).toBe(0));
+  await go(read);
+  await eventually(async () => expect(await topLine(page, read.sceneIds[0]!)).toEqual(before));
+});
+
+test('the way back from the prompts leads to where the writer was, not to where they came in', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
+  const [scene] = sceneIds as [string];
+  const firstLine = new URLSearchParams({ nodeId: idOf(longNight[0]!, 0), sceneId: scene });
+  await open(page, `#/novels/${novelId}/manuscript/all/${scene}?${firstLine}`, scene);
+  await page.keyboard.press('Shift');
+  await page.evaluate(() => {
+    window.scrollBy(0, 700);
+    return new Promise(requestAnimationFrame);
+  });
+  const before = await topLine(page, scene);
+  await program.go('/prompts');
+  await page.locator('[aria-label="Back to the novel"]').click();
+  await page.waitForSelector(textIn(scene));
+  await eventually(async () => expect(await topLine(page, scene)).toEqual(before));
+});
+
+test('a novel that nobody has written in opens with its titles again', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program);
+  const address = `#/novels/${novelId}/manuscript`;
+  await open(page, address, sceneIds[0]!);
+  // As fast as this goes, a plain click may meet a page that has not been drawn yet.
+  await page.locator(textIn(sceneIds[0]!)).click();
+  await page.evaluate(() => {
+    location.hash = '#/novels';
+  });
+  await page.waitForSelector('.scene-text', { hidden: true });
+  await open(page, address, sceneIds[0]!);
+  await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+  expect(await page.evaluate(() => scrollY)).toBe(0);
+});
+
+test('the caret returns also to a text that takes its time', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('The river'));
+  const scene = sceneIds[0]!;
+  const address = `#/novels/${novelId}/manuscript/all`;
+  await open(page, address, scene);
+  await putCaretAfter(page, scene, 'The');
+  await page.evaluate(() => {
+    location.hash = '#/novels';
+  });
+  await page.waitForSelector('.scene-text', { hidden: true });
+
+  holdBack(program, scenes.getTexts.channel, () => new Promise((resolve) => setTimeout(resolve, 3000)));
+  await open(page, address, scene);
+  await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'), { timeout: 5000 });
+  await page.keyboard.type(' old');
+  expect(await shown(page, scene)).toBe('The old river');
+});
+
+test('the caret returns also to a text that has become shorter meanwhile', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('The river rose in the night'));
+  const scene = sceneIds[0]!;
+  const address = `#/novels/${novelId}/manuscript/all`;
+  await open(page, address, scene);
+  await putCaretAfter(page, scene, 'The river rose in the');
+  await program.go(`/novels/${novelId}/revisions`);
+  await page.waitForSelector('.scene-text', { hidden: true });
+  await program.call('scenes.update', scene, { content: paragraphs('The river') });
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+  await open(page, address, scene);
+  await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+  await page.keyboard.type(' rose');
+  expect(await shown(page, scene)).toBe('The river rose');
+});

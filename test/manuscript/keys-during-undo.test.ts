@@ -1,0 +1,216 @@
+import { expect, test } from 'vitest';
+import { scenes, undoHistory } from '#shared/channels/index';
+import { holdBack } from '../support/hold-back';
+import { eventually } from '../support/waiting';
+import {
+  endings,
+  open,
+  paragraphs,
+  press,
+  program,
+  putCaretAfter,
+  shown,
+  stored,
+  textIn,
+  writeNovel,
+} from './novel';
+
+test('who goes on in another scene while an undo takes its time finds each letter where it was typed', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
+  const [one, two] = sceneIds as [string, string];
+  await call('sceneRevisions.create', { sceneId: two, content: paragraphs('Two.') });
+  await open(page, `#/novels/${novelId}/manuscript/all`, one);
+  await page.click(textIn(one));
+  await page.keyboard.press('End');
+  holdBack(program, undoHistory.list.channel, () => page.waitForSelector(`${textIn(two)}:focus`));
+  await press(page, 'z');
+  await page.keyboard.type(' More.');
+  await page.click(textIn(two));
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Less.');
+  await eventually(async () =>
+    expect([await shown(page, one), await shown(page, two)]).toEqual(['One. More.', 'Two. Less.']),
+  );
+});
+
+test('the keys that move the caret and mark words wait for an undo too', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'Low');
+  let release = () => {};
+  const late = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  holdBack(program, undoHistory.list.channel, () => late);
+  await press(page, 'z');
+  await page.keyboard.press('End');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.down('Shift');
+  for (const _ of 'tide') await page.keyboard.press('ArrowLeft');
+  await page.keyboard.up('Shift');
+  await page.keyboard.type('fog');
+  release();
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low fog.'));
+});
+
+test('the page keys, Tab and the undo of a field wait for an undo of the story', async () => {
+  const { page } = program;
+  const lines = Array.from({ length: 80 }, (_, index) => `Line ${index}.`);
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...lines));
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  const whileUndoing = async (pressKeys: () => Promise<unknown>) => {
+    let release = () => {};
+    const late = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    const line = holdBack(program, undoHistory.list.channel, () => late);
+    await press(page, 'z');
+    await pressKeys();
+    line.mockRestore();
+    release();
+  };
+  await putCaretAfter(page, scene, 'Line 0.');
+  await whileUndoing(async () => {
+    await page.keyboard.press('PageDown');
+    await page.keyboard.press('End');
+    await page.keyboard.type(' Fog.');
+    await page.keyboard.press('PageUp');
+    await page.keyboard.press('End');
+    await page.keyboard.type(' Rain.');
+  });
+  await eventually(async () =>
+    expect(await shown(page, scene)).toMatch(/^Line 0\. Rain\..*Line \d+\. Fog\./),
+  );
+
+  const title = await page.waitForSelector('[aria-label="Chapter title"]');
+  const hasFocus = () => title!.evaluate((field) => field === document.activeElement);
+  await title!.focus();
+  await whileUndoing(() => page.keyboard.press('Tab'));
+  await eventually(async () => expect(await hasFocus()).toBe(false));
+
+  await page.locator('aside [role=tab][aria-label="Search"]').click();
+  const search = await page.waitForSelector('aside input[type=search]:focus');
+  await page.keyboard.type('f');
+  await page.focus(textIn(scene));
+  await whileUndoing(async () => {
+    await search!.focus();
+    await press(page, 'z');
+  });
+  await eventually(async () => expect(await search!.evaluate(({ value }) => value)).toBe(''));
+});
+
+test('words are passed, erased, cut and pasted in their order while an undo takes its time', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Fog. The old weir stood', 'Two.'));
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'weir');
+  let release = () => {};
+  const late = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  holdBack(program, undoHistory.list.channel, () => late);
+  await press(page, 'z');
+  await press(page, 'Backspace');
+  await press(page, 'ArrowLeft');
+  await page.keyboard.type('very ');
+  await page.keyboard.down('Shift');
+  await press(page, 'ArrowRight');
+  await page.keyboard.up('Shift');
+  await press(page, 'x');
+  await press(page, 'End');
+  await page.keyboard.type(' So ');
+  await press(page, 'v');
+  await page.keyboard.type('!');
+  release();
+  await eventually(async () => expect(await shown(page, scene)).toBe('Fog. The very   stoodTwo. So old!'));
+});
+
+test('what is typed while an undo takes its time is there also when the writer leaves at once', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const one = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, one);
+  await page.click(textIn(one));
+  await page.keyboard.press('End');
+  let release = () => {};
+  const late = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  holdBack(program, undoHistory.list.channel, () => late);
+  await press(page, 'z');
+  await page.keyboard.type(' More.');
+  await page.click('nav ::-p-text(Storyboard)');
+  // The page would be gone by then.
+  await page.waitForSelector(textIn(one), { hidden: true, timeout: 1500 }).catch(() => undefined);
+  release();
+  await page.waitForSelector('.scene-card');
+  expect(await stored(program, one)).toContain('One. More.');
+});
+
+test('a scene that two keys and a letter have overwritten comes back, also after the writer has left it', async () => {
+  const { page } = program;
+  const evening = 'The river rose all night. '.repeat(30).trim();
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs(evening));
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, evening);
+  await page.keyboard.type(' It fell.');
+  const slip = async () => {
+    await press(page, 'a');
+    await page.keyboard.type('x');
+    expect(await shown(page, scene)).toBe('x');
+  };
+  await slip();
+  await press(page, 'z');
+  await eventually(async () => expect(await shown(page, scene)).toBe(`${evening} It fell.`));
+  await slip();
+  await page.click('nav ::-p-text(Storyboard)');
+  await page.waitForSelector(textIn(scene), { hidden: true });
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await page.focus(textIn(scene));
+  await press(page, 'z');
+  await eventually(async () => expect(await shown(page, scene)).toBe(`${evening} It fell.`));
+});
+
+test('an undo whose text comes after the writer has left the page is no fault', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await program.call('scenes.update', scene, { content: paragraphs('Two.') });
+  const faults: unknown[] = [];
+  const note = (fault: unknown) => faults.push(fault);
+  page.on('pageerror', note);
+  endings.push(() => page.off('pageerror', note));
+  const line = holdBack(program, scenes.getTexts.channel, () =>
+    page.waitForSelector('.scene-text', { hidden: true }),
+  );
+  await page.evaluate((entityId) => {
+    const detail = { entries: [{ entityType: 'scene', entityId }], waitFor: () => {} };
+    window.dispatchEvent(new CustomEvent('tamberlyn:storyRestored', { detail }));
+    location.hash = '#/novels';
+  }, scene);
+  await eventually(() =>
+    expect(line).toHaveBeenCalledWith(scenes.getTexts.channel, [scene], expect.anything()),
+  );
+  await Promise.all(line.mock.results.map(({ value }) => value));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(faults).toEqual([]);
+});
+
+test('no key takes away a scene that has been written in', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'), paragraphs('High tide.'));
+  const scene = sceneIds[1]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await page.focus(textIn(scene));
+  await press(page, 'z');
+  await page.waitForSelector('[role="menuitem"]');
+  await page.keyboard.press('Escape');
+  expect(await shown(page, scene)).toBe('High tide.');
+});

@@ -1,0 +1,131 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { KeyInput, Page } from 'puppeteer-core';
+import { afterAll, afterEach, beforeAll } from 'vitest';
+import type { EditorDocument } from '#shared/documents/index';
+import type { Act, Scene } from '#shared/records/structure';
+import { startProgram } from '../support/program';
+
+export const endings: (() => unknown)[] = [];
+afterEach(async () => {
+  for (const end of endings.splice(0).reverse()) await end();
+});
+
+export type Program = Awaited<ReturnType<typeof startProgram>>;
+
+async function start(dataDir?: string) {
+  const program = await startProgram({ scripted: false, dataDir });
+  await program.page.setViewport({ width: 1300, height: 800 });
+  await program.page.waitForFunction(() => location.hash.startsWith('#/novels'));
+  return program;
+}
+
+/** Stays until the end: programs in one process share a log, which lies with the last one that was started. */
+const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-manuscript-'));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+/** For all tests that write a novel of their own and need no new start. */
+export let program: Program;
+beforeAll(async () => {
+  program = await start();
+});
+afterAll(() => program.stop());
+
+/** One start after the other with the same data. */
+export function restarts() {
+  const dataDir = mkdtempSync(join(folder, 'data-'));
+  return async () => {
+    const started = await start(dataDir);
+    endings.push(started.stop);
+    return started;
+  };
+}
+
+export const idOf = (text: string, index: number) => `${text.slice(0, 12)}-${index}`;
+
+export const paragraphs = (...texts: string[]): EditorDocument => ({
+  type: 'doc',
+  content: texts.map((text, index) => ({
+    type: 'paragraph',
+    attrs: { id: idOf(text, index) },
+    content: [{ type: 'text', text }],
+  })),
+});
+
+/** A novel whose scenes hold these texts, all in one chapter. */
+export async function writeNovel({ call }: Program, ...texts: EditorDocument[]) {
+  const { data: novel } = (await call('novels.create', { title: 'The Weir' })) as { data: { id: string } };
+  const { data: acts } = (await call('acts.getOutline', novel.id)) as { data: Act[] };
+  const chapter = acts[0]!.chapters![0]!;
+  const ids = [chapter.scenes![0]!.id];
+  while (ids.length < texts.length) {
+    const { data: scene } = (await call('scenes.create', { chapterId: chapter.id })) as { data: Scene };
+    ids.push(scene.id);
+  }
+  for (const [index, content] of texts.entries()) await call('scenes.update', ids[index], { content });
+  return { novelId: novel.id, sceneIds: ids };
+}
+
+export const textIn = (sceneId: string) => `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
+
+export async function open(page: Page, address: string, sceneId: string) {
+  await page.evaluate((hash) => {
+    location.hash = hash;
+  }, address);
+  await page.waitForSelector(textIn(sceneId));
+}
+
+export async function putCaretAfter(page: Page, sceneId: string, words: string) {
+  await page.focus(textIn(sceneId));
+  await page.evaluate(
+    (selector, sought) => {
+      const texts = document.createTreeWalker(document.querySelector(selector)!, NodeFilter.SHOW_TEXT);
+      while (texts.nextNode()) {
+        const at = texts.currentNode.textContent!.indexOf(sought);
+        if (at >= 0) return getSelection()!.collapse(texts.currentNode, at + sought.length);
+      }
+      throw new Error(`"${sought}" is not there`);
+    },
+    textIn(sceneId),
+    words,
+  );
+}
+
+export const shown = (page: Page, sceneId: string) =>
+  page.$eval(textIn(sceneId), (text) => text.textContent.trim());
+
+export async function stored({ call }: Program, sceneId: string): Promise<string> {
+  const { data } = (await call('scenes.getOne', sceneId)) as { data: Scene };
+  return JSON.stringify(data.content);
+}
+
+/** Until the test is over, by so many milliseconds: the program's answers come first. */
+export async function delayTimers(page: Page, delay: number) {
+  await page.evaluate((by) => {
+    const onTime = window.setTimeout;
+    const late = (run: () => void, after = 0) => onTime(run, after + by);
+    Object.assign(window, { onTime, setTimeout: late });
+  }, delay);
+  endings.push(() =>
+    page.evaluate(() => Object.assign(window, { setTimeout: Reflect.get(window, 'onTime') })),
+  );
+}
+
+export const press = async (page: Page, key: KeyInput) => {
+  await page.keyboard.down('Control');
+  await page.keyboard.press(key);
+  await page.keyboard.up('Control');
+};
+
+export const longNight = Array.from({ length: 40 }, (_, index) => `Line ${index} of a long night.`);
+
+/** The line of a scene that comes out from under the bars, and how far below them it begins. */
+export const topLine = (page: Page, sceneId: string) =>
+  page.evaluate((selector) => {
+    const bar = document.querySelector('[data-tamberlyn-context-bar]')!.getBoundingClientRect();
+    const visible = [...document.querySelector(selector)!.children].find(
+      (line) => line.getBoundingClientRect().bottom > bar.bottom,
+    )!;
+    return { text: visible.textContent, top: Math.round(visible.getBoundingClientRect().top - bar.bottom) };
+  }, textIn(sceneId));

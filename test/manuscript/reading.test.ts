@@ -1,0 +1,377 @@
+import type { Page } from 'puppeteer-core';
+import { expect, test } from 'vitest';
+import { scenes } from '#shared/channels/index';
+import type { Act, Chapter, Scene } from '#shared/records/structure';
+import { holdBack } from '../support/hold-back';
+import { untilCalm } from '../support/inspect-page';
+import { eventually } from '../support/waiting';
+import {
+  longNight,
+  open,
+  paragraphs,
+  press,
+  program,
+  putCaretAfter,
+  restarts,
+  shown,
+  textIn,
+  topLine,
+  writeNovel,
+} from './novel';
+
+const longParagraphs = paragraphs(
+  ...longNight.map((line, index) => `${line} `.repeat(5 + ((index * 7) % 12))),
+);
+
+/** Two novels on the shelf, and what is drawn of any novel that is not open yet. */
+async function lookAtShelf() {
+  const { page } = program;
+  const mill = { title: 'The Mill', ...(await writeNovel(program, paragraphs('The old mill.'))) };
+  const ferry = { title: 'The Ferry', ...(await writeNovel(program, paragraphs('The old ferry.'))) };
+  for (const { novelId, title } of [mill, ferry]) await program.call('novels.update', novelId, { title });
+  await program.go('/settings');
+  await program.go('/novels');
+  const drawn = () =>
+    page.$$eval('.scene', (scenes) =>
+      scenes.map((scene) => [(scene as HTMLElement).dataset.sceneId, scene.checkVisibility()]),
+    );
+  const pointUntilDrawn = (novel: typeof mill) =>
+    // Its card moves when the shelf has been read again.
+    eventually(async () => {
+      await page.locator(`main button ::-p-text(${novel.title})`).hover();
+      expect(await drawn()).toEqual([[novel.sceneIds[0], false]]);
+    });
+  return { mill, ferry, pointUntilDrawn, drawn };
+}
+
+test('a far chapter that is chosen in the view menu comes with its outline and the marks of the codex', async () => {
+  const { page, call } = program;
+  const { novelId } = await writeNovel(program, ...Array(8).fill(paragraphs(...longNight)));
+  const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
+  const { data: chapter } = (await call('chapters.create', { actId: acts[0]!.id, title: 'Low water' })) as {
+    data: Chapter;
+  };
+  const { data: scene } = (await call('scenes.create', { chapterId: chapter.id })) as { data: Scene };
+  await call('scenes.update', scene.id, { content: paragraphs('Ann went down to the weir.') });
+  await call('loreEntries.create', { novelId, name: 'Ann', type: 'character' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene.id);
+  await page.locator('button ::-p-text(Everything)').click();
+  await page.locator('[role=menuitem]::-p-text(Low water)').click();
+  await page.waitForSelector(`${textIn(scene.id)} .lore-match`);
+  await page.waitForSelector(`#scene-${scene.id} .outline-panel`);
+});
+
+test('the next start shows the line that stood at the top', async () => {
+  const startAgain = restarts();
+  const first = await startAgain();
+  const { novelId, sceneIds } = await writeNovel(first, paragraphs(...longNight), paragraphs(...longNight));
+  const last = sceneIds[1]!;
+  await open(first.page, `#/novels/${novelId}/manuscript/all`, last);
+  // The writer's first move ends the arrival.
+  await first.page.keyboard.press('Shift');
+  await first.page.evaluate((selector) => {
+    document.querySelector(selector)!.children[20]!.scrollIntoView({ block: 'start' });
+    window.scrollBy(0, 10);
+  }, textIn(last));
+  const before = await topLine(first.page, last);
+  expect(before).toEqual({ text: longNight[20], top: -10 });
+  await first.page.close({ runBeforeUnload: true });
+  await first.program.ended;
+
+  const second = await startAgain();
+  await open(second.page, `#/novels/${novelId}/manuscript`, last);
+  await eventually(async () => {
+    const after = await topLine(second.page, last);
+    expect(after.text).toBe(before.text);
+    // The browser scrolls to whole pixels.
+    expect(Math.abs(after.top - before.top)).toBeLessThanOrEqual(1);
+  });
+});
+
+test('a window that comes back to the front leaves the page where the writer reads', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight), paragraphs(...longNight));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.waitForFunction((text) => document.activeElement?.matches(text), {}, textIn(sceneIds[0]!));
+  // As the browser does it when the window comes to the front again.
+  const place = await page.evaluate(() => {
+    const text = document.activeElement as HTMLElement;
+    window.scrollTo(0, 2000);
+    text.blur();
+    HTMLElement.prototype.focus.call(text, { preventScroll: true });
+    document.dispatchEvent(new Event('selectionchange'));
+    return scrollY;
+  });
+  expect(place).toBe(2000);
+});
+
+test('the line at the top stays there when the window becomes narrow, and wide again', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, longParagraphs, longParagraphs);
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[1]!);
+  // The writer's first move ends the arrival.
+  await page.keyboard.press('Shift');
+  await page.evaluate(() => {
+    const hasScrolled = new Promise((resolve) =>
+      document.addEventListener('scrollend', resolve, { once: true }),
+    );
+    window.scrollTo(0, 2600);
+    return hasScrolled;
+  });
+  const before = await topLine(page, sceneIds[0]!);
+  const showAt = async (width: number) => {
+    await page.setViewport({ width, height: 800 });
+    await page.waitForFunction((wished) => innerWidth === wished, {}, width);
+    // The page is drawn anew.
+    await page.evaluate(
+      () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+    );
+    return topLine(page, sceneIds[0]!);
+  };
+  expect((await showAt(760)).text).toBe(before.text);
+  expect((await showAt(1600)).text).toBe(before.text);
+  await showAt(1300);
+  await eventually(async () => expect(await topLine(page, sceneIds[0]!)).toEqual(before));
+});
+
+test('a press of the mouse at the edge of the text marks the word under it and moves nothing', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, longParagraphs, longParagraphs);
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[1]!);
+  await page.evaluate(() => window.scrollTo(0, 2600));
+  const look = (y: number) =>
+    page.evaluate((height) => {
+      const text = document.querySelector('.scene-text .ProseMirror')!.getBoundingClientRect();
+      const bar = document.querySelector('[data-tamberlyn-context-bar]')!.getBoundingClientRect();
+      const x = text.left + 200;
+      const { offsetNode, offset } = document.caretPositionFromPoint(x, height || bar.bottom + 8)!;
+      const words = offsetNode.textContent!;
+      const word = words.slice(0, offset).match(/\w*$/)![0] + words.slice(offset).match(/^\w*/)![0];
+      return {
+        ...{ x, y: height || bar.bottom + 8, scrollY },
+        word,
+        marked: getSelection()!.toString().trim(),
+      };
+    }, y);
+  for (const height of [785, 0]) {
+    const { x, y, word, scrollY } = await look(height);
+    await page.mouse.click(x, y, { count: 2 });
+    expect(await look(height)).toMatchObject({ scrollY, marked: word });
+  }
+  // Who draws the mouse out of the window marks what is below.
+  await page.mouse.move(700, 700);
+  await page.mouse.down();
+  for (const y of [780, 820, 840]) await page.mouse.move(700, y);
+  await page.mouse.up();
+  expect(await page.evaluate(() => scrollY)).toBeGreaterThan(2600);
+});
+
+test('from the shelf to the text of a novel no picture is blank', async () => {
+  const { page } = program;
+  const { novelId } = await writeNovel(program, ...longNight.map((line) => paragraphs(line)));
+  await program.call('novels.update', novelId, { title: 'The Lighthouse' });
+  // The shelf is read when it opens.
+  await program.go('/settings');
+  await program.go('/novels');
+  const card = page.locator('main button ::-p-text(The Lighthouse)');
+  await card.wait();
+  const pictures = page.evaluate(async () => {
+    const seen: string[] = [];
+    const isSeen = (part: string) =>
+      [...document.querySelectorAll(part)].some(
+        (element) => element.textContent !== '' && element.checkVisibility({ opacityProperty: true }),
+      );
+    while (seen.at(-1) !== 'text') {
+      await new Promise(requestAnimationFrame);
+      const shown = isSeen('.scene-text .ProseMirror')
+        ? 'text'
+        : isSeen('.MuiCardActionArea-root') && 'shelf';
+      seen.push(shown || 'nothing');
+    }
+    return [...new Set(seen)];
+  });
+  await card.click();
+  expect(await pictures).toEqual(['shelf', 'text']);
+});
+
+test('a novel under the pointer is drawn before the click, and opens with what has changed since', async () => {
+  const { page } = program;
+  const { mill, ferry, pointUntilDrawn, drawn } = await lookAtShelf();
+  await pointUntilDrawn(mill);
+  await pointUntilDrawn(ferry);
+  const { title, sceneIds } = ferry;
+  await program.call('scenes.update', sceneIds[0], { content: paragraphs('The new ferry.') });
+  const firstText = page.evaluate(async (text) => {
+    while (!document.querySelector(text)?.checkVisibility()) await new Promise(requestAnimationFrame);
+    return document.querySelector(text)!.textContent;
+  }, textIn(sceneIds[0]!));
+  await page.locator(`main button ::-p-text(${title})`).click();
+  expect(await firstText).toBe('The new ferry.');
+  await program.go('/novels');
+  await eventually(async () => expect(await drawn()).toEqual([]));
+});
+
+test('a novel under the pointer stays drawn when one that the pointer has passed is read at last', async () => {
+  const { page } = program;
+  const { mill, ferry, pointUntilDrawn, drawn } = await lookAtShelf();
+  let letGo = () => {};
+  const isPassed = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  const isOfFerry = () => String(line.mock.lastCall![1]) === ferry.sceneIds[0];
+  const line = holdBack(program, scenes.getTexts.channel, () => isOfFerry() && isPassed);
+  await eventually(async () => {
+    await page.locator(`main button ::-p-text(${ferry.title})`).hover();
+    expect(line).toHaveBeenCalledWith(scenes.getTexts.channel, ferry.sceneIds, expect.anything());
+  });
+  await pointUntilDrawn(mill);
+  letGo();
+  await untilCalm(page);
+  expect(await drawn()).toEqual([[mill.sceneIds[0], false]]);
+});
+
+test('every format setting changes the text, keeps the line at the top, and is there after a restart', async () => {
+  const startAgain = restarts();
+  const first = await startAgain();
+  const { novelId, sceneIds } = await writeNovel(first, paragraphs(...longNight));
+  const scene = sceneIds[0]!;
+  const look = (page: Page) =>
+    page.$eval(`${textIn(scene)} p:last-child`, (line) => {
+      const { fontFamily, fontSize, lineHeight, marginTop, textIndent, textAlign } = getComputedStyle(line);
+      return { fontFamily, fontSize, lineHeight, marginTop, textIndent, textAlign };
+    });
+  await open(first.page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(first.page, scene, 'Line 0');
+  await first.page.keyboard.press('Shift');
+  await first.page.evaluate(() => window.scrollBy(0, 700));
+  const before = await look(first.page);
+  const top = await topLine(first.page, scene);
+  await first.page.click('[aria-label="Format"]');
+  const choices = {
+    'Text size': 'L',
+    'Line height': 'Loose',
+    'Text indent': 'Level 3',
+    'Paragraph spacing': 'Wide',
+    'Text align': 'Justify',
+  };
+  for (const [field, choice] of Object.entries(choices))
+    await first.page.locator(`[aria-label="${field}"] [aria-label="${choice}"]`).click();
+  await first.page.click('[role="dialog"] [type="checkbox"]');
+  await first.page.click('[role="dialog"] [role="combobox"]');
+  await first.page.locator('[role="option"] ::-p-text(Garamond)').click();
+  const chosen = {
+    fontFamily: expect.stringMatching(/^Garamond/),
+    fontSize: '18.24px',
+    lineHeight: '34.656px',
+    marginTop: '32.832px',
+    textIndent: '41.04px',
+    textAlign: 'justify',
+  };
+  expect(before).not.toMatchObject(chosen);
+  await eventually(async () => expect(await look(first.page)).toEqual(chosen));
+  expect(await topLine(first.page, scene)).toEqual(top);
+  await first.page.keyboard.press('Escape');
+  await first.page.waitForSelector('[role="dialog"]', { hidden: true });
+  expect(await topLine(first.page, scene)).toEqual(top);
+  await first.page.close({ runBeforeUnload: true });
+  await first.program.ended;
+
+  const second = await startAgain();
+  await open(second.page, `#/novels/${novelId}/manuscript`, scene);
+  expect(await look(second.page)).toEqual(chosen);
+  expect(await second.page.evaluate(() => location.hash)).toMatch(/manuscript\/all$/);
+});
+
+test('find goes through the novel as it stands, and back to where the writer was', async () => {
+  const { page } = program;
+  const filler = Array.from({ length: 60 }, () => 'Rain on the roof.');
+  const { novelId, sceneIds } = await writeNovel(
+    program,
+    paragraphs('The keeper waits.', ...filler),
+    paragraphs(...filler, 'Another keeper.'),
+  );
+  const [first, second] = sceneIds as [string, string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, second);
+  await putCaretAfter(page, first, 'The');
+  await page.keyboard.type(' other keeper and the');
+  await press(page, 'f');
+  await page.keyboard.type('KEEPER');
+  const results = () => page.$eval('[data-testid="novel-search-results"]', (text) => text.textContent);
+  await eventually(async () => expect(await results()).toBe('1 of 3 matches'));
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  expect(await results()).toBe('3 of 3 matches');
+  const active = () =>
+    page.$eval('.search-match-active', (match) => {
+      const { top } = match.getBoundingClientRect();
+      return (
+        top > 100 && top < innerHeight && match.closest('[data-scene-id]')!.getAttribute('data-scene-id')
+      );
+    });
+  await eventually(async () => expect(await active()).toBe(second));
+  await page.keyboard.press('Escape');
+  await eventually(async () => expect(await page.evaluate(() => scrollY)).toBeLessThan(200));
+  await page.keyboard.type('!');
+  expect(await shown(page, first)).toContain('The other keeper and the!');
+
+  await press(page, 'f');
+  await page.keyboard.type('another keeper');
+  await eventually(async () => expect(await active()).toBe(second));
+  await page.keyboard.down('Control');
+  await page.keyboard.press('Enter');
+  await page.keyboard.up('Control');
+  await page.keyboard.type(' sings');
+  expect(await shown(page, second)).toMatch(/Another keeper sings\.$/);
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[data-testid="novel-search-input"]', { hidden: true });
+  await page.keyboard.type(' on');
+  expect(await shown(page, second)).toMatch(/Another keeper sings on\.$/);
+});
+
+test('find leads to a match in a folded section and in the summary of a far scene, and back to the page that was read', async () => {
+  const { page, call } = program;
+  const section = { type: 'collapsible', attrs: { id: 'section', collapsed: true } };
+  const folded = { ...section, content: paragraphs('The keeper sleeps.').content };
+  const texts = [paragraphs(...longNight), paragraphs(...longNight), paragraphs(...longNight)];
+  texts[1]!.content!.splice(20, 0, folded);
+  const { novelId, sceneIds } = await writeNovel(program, ...texts);
+  const [first, , far] = sceneIds as [string, string, string];
+  await call('scenes.update', far, { summary: 'The keeper leaves.' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, first);
+  await page.keyboard.press('Shift');
+  await page.evaluate(() => window.scrollBy(0, 1000));
+  await putCaretAfter(page, first, 'Line 22');
+  const before = await topLine(page, first);
+
+  const isInSight = (selector: string) =>
+    page.waitForFunction(
+      (sought) => {
+        const { top = 0, height = 0 } = document.querySelector(sought)?.getBoundingClientRect() ?? {};
+        return height > 0 && top > 100 && top < innerHeight;
+      },
+      {},
+      selector,
+    );
+  await page.click('[data-testid="novel-search-toggle"]');
+  await page.keyboard.type('keeper');
+  await isInSight('.ProseMirror [data-collapsed]');
+  await page.click('[data-testid="novel-search-summary-toggle"]');
+  await page.waitForFunction(() => document.body.textContent.includes('1 of 2 matches'));
+  await page.keyboard.press('Enter');
+  await isInSight('.scene-summary .search-match-active');
+  await page.keyboard.press('Escape');
+  await eventually(async () => expect(await topLine(page, first)).toEqual(before));
+  await page.keyboard.type('!');
+  expect(await shown(page, first)).toContain('Line 22!');
+});
+
+test('a click on the empty page below the last scene goes to its end, also while the caret is in sight', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'), paragraphs('Fog.'));
+  const [first, last] = sceneIds as [string, string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, last);
+  await putCaretAfter(page, first, 'Low');
+  await page.mouse.click(700, 790);
+  await page.keyboard.type(' Rain.');
+  expect(await shown(page, last)).toBe('Fog. Rain.');
+});

@@ -1,0 +1,199 @@
+import { expect, test, vi } from 'vitest';
+import { novelPreferences, scenes } from '#shared/channels/index';
+import { holdBack } from '../support/hold-back';
+import { eventually } from '../support/waiting';
+import {
+  endings,
+  open,
+  paragraphs,
+  press,
+  program,
+  putCaretAfter,
+  restarts,
+  shown,
+  stored,
+  textIn,
+  writeNovel,
+} from './novel';
+
+test('a sentence that is typed while the window closes goes on after the next start', async () => {
+  const startAgain = restarts();
+  const first = await startAgain();
+  const { novelId, sceneIds } = await writeNovel(first, paragraphs('The river rose.'));
+  const address = `#/novels/${novelId}/manuscript/all`;
+  await open(first.page, address, sceneIds[0]!);
+  await putCaretAfter(first.page, sceneIds[0]!, 'rose.');
+  await first.page.keyboard.type(' Nobody slept that nig');
+  await first.page.close({ runBeforeUnload: true });
+  await first.program.ended;
+
+  const second = await startAgain();
+  await open(second.page, address, sceneIds[0]!);
+  await second.page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+  await second.page.keyboard.type('ht.');
+  expect(await shown(second.page, sceneIds[0]!)).toBe('The river rose. Nobody slept that night.');
+});
+
+test('who leaves the text while they type is taken away at once, and writes nothing more in it', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.click(textIn(sceneIds[0]!));
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Fog.');
+  // Long enough for the next letter.
+  holdBack(program, scenes.update.channel, () => new Promise((resolve) => setTimeout(resolve, 100)));
+  await page.click('nav ::-p-text(Storyboard)');
+  for (let letter = 0; letter < 150 && !(await page.$('.scene-card')); letter += 1)
+    await page.keyboard.type('x', { delay: 10 });
+  expect(await page.$('.scene-card')).not.toBeNull();
+  expect(await stored(program, sceneIds[0]!)).toContain('"Low tide. Fog."');
+});
+
+test('what is typed on the way out stands in the text when it turns out that nobody can leave', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.click(textIn(sceneIds[0]!));
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Fog');
+  let fail = () => {};
+  const full = new Promise<void>((_, reject) => {
+    fail = () => reject(new Error('The disk is full'));
+  });
+  const line = holdBack(program, scenes.update.channel, () => full);
+  await page.click('nav ::-p-text(Storyboard)');
+  await page.keyboard.type(' came.');
+  expect(await shown(page, sceneIds[0]!)).toBe('Low tide. Fog');
+  fail();
+  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('Low tide. Fog came.'));
+  line.mockRestore();
+  await eventually(async () => expect(await stored(program, sceneIds[0]!)).toContain('Fog came.'));
+});
+
+test('what cannot be saved can be taken back, and keeps no other step from it', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const [scene] = sceneIds as [string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await call('notes.create', { novelId, name: 'Boats' });
+  const line = holdBack(program, scenes.update.channel, () => Promise.reject(new Error('The disk is full')));
+  await putCaretAfter(page, scene, 'tide.');
+  await page.keyboard.type(' Fog');
+  await page.click('[aria-label="Open undo history"]');
+  await page.locator('[role="menuitem"] ::-p-text(Boats)').click();
+  await eventually(async () =>
+    expect(await call('notes.getList', { filter: { novelId } })).toMatchObject({ total: 0 }),
+  );
+  expect(await shown(page, scene)).toBe('Low tide. Fog');
+  await page.click(textIn(scene));
+  await press(page, 'z');
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide.'));
+  line.mockRestore();
+});
+
+test('who clicks back into the text while their way out takes its time writes there until they are taken away', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await putCaretAfter(page, sceneIds[0]!, 'tide.');
+  await page.keyboard.type(' Fog');
+  let letGo = () => {};
+  const isFree = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  holdBack(program, scenes.update.channel, () => isFree);
+  await page.click('nav ::-p-text(Storyboard)');
+  await page.click(textIn(sceneIds[0]!));
+  await page.keyboard.press('End');
+  await page.keyboard.type(' came.');
+  letGo();
+  await page.waitForSelector('.scene-card');
+  await eventually(async () =>
+    expect(await stored(program, sceneIds[0]!)).toContain('"Low tide. Fog came."'),
+  );
+});
+
+test('settings that cannot be saved are tried once, not for ever', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const { router } = program.program;
+  const answer = router.ask.bind(router);
+  const tries: string[] = [];
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    if (channel !== novelPreferences.save.channel) return answer(channel, ...rest);
+    tries.push(JSON.stringify(rest[0]));
+    throw new Error('The disk is full');
+  });
+  endings.push(() => line.mockRestore());
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await eventually(() => expect(tries.join()).toContain('formatSettings'));
+  await putCaretAfter(page, sceneIds[0]!, 'One.');
+  await page.keyboard.type(' Two.');
+  await eventually(async () => expect(await stored(program, sceneIds[0]!)).toContain('Two.'));
+  expect(tries.filter((change) => change.includes('formatSettings'))).toHaveLength(1);
+});
+
+test('a writer who never pauses has no more than the last two seconds unsaved', async () => {
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('The river rose.'));
+  await open(program.page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await putCaretAfter(program.page, sceneIds[0]!, 'rose.');
+  const written = 'and rose and rose and rose and rose and rose';
+  await program.page.keyboard.type(written, { delay: 80 });
+  expect(await stored(program, sceneIds[0]!)).toContain(written.slice(0, 10));
+});
+
+test('a text that cannot be saved stays on the page, the writer is told, and the next try saves it', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
+  const [one, two] = sceneIds as [string, string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, one);
+
+  const line = holdBack(program, scenes.update.channel, () => {
+    throw new Error('The disk is full');
+  });
+  await putCaretAfter(page, one, 'One.');
+  await page.keyboard.type(' More.');
+  await page.waitForFunction(() => document.body.textContent.includes('The disk is full'));
+  expect(await shown(page, one)).toBe('One. More.');
+
+  line.mockRestore();
+  await page.focus(textIn(two));
+  await eventually(async () => expect(await stored(program, one)).toContain('One. More.'));
+});
+
+test('no letter is lost on the way into a summary, by a slip in it, or of a subtitle that was removed', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const scene = `#scene-${sceneIds[0]}`;
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.locator(`${scene} .scene-summary [role="textbox"]`).click();
+  await page.keyboard.type('The river rises.');
+  const summary = () => page.$eval(`${scene} .scene-summary`, (field) => field.textContent);
+  expect(await summary()).toBe('The river rises.');
+  await press(page, 'a');
+  await page.keyboard.type('x');
+  expect(await summary()).toBe('x');
+  await press(page, 'z');
+  await eventually(async () => expect(await summary()).toBe('The river rises.'));
+
+  const choose = async (name: string) => {
+    await page.locator(`${scene} .scene-menus button`).click();
+    await page.locator(`[role="menuitem"] ::-p-text(${name})`).click();
+  };
+  const subtitle = `${scene} .scene-subtitle`;
+  await choose('Add Subtitle');
+  await page.waitForSelector(`${subtitle}:focus`);
+  await page.keyboard.type('Low water');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Now ');
+  const lines = () =>
+    page.$$eval(`${textIn(sceneIds[0]!)} > p`, (all) => all.map((line) => line.textContent));
+  expect(await lines()).toEqual(['Now One.']);
+  await choose('Subtitle');
+  await page.waitForSelector(subtitle, { hidden: true });
+  await page.click('[aria-label="Open undo history"]');
+  await page.locator('[role="menuitem"] ::-p-text(Removed scene subtitle)').click();
+  await page.waitForSelector(subtitle);
+  expect(await page.$eval(subtitle, (field) => (field as HTMLInputElement).value)).toBe('Low water');
+});

@@ -1,0 +1,246 @@
+import { expect, test } from 'vitest';
+import type { Act } from '#shared/records/structure';
+import type { UndoHistoryEntry } from '#shared/records/undo';
+import { eventually } from '../support/waiting';
+import {
+  delayTimers,
+  longNight,
+  open,
+  paragraphs,
+  press,
+  program,
+  putCaretAfter,
+  shown,
+  stored,
+  textIn,
+  topLine,
+  writeNovel,
+} from './novel';
+
+test('undo takes back typing in the text, and an earlier version of it from the story', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const [scene] = sceneIds as [string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'tide.');
+  await page.keyboard.type(' Fog.');
+  await press(page, 'z');
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide.'));
+
+  const versions = async () => {
+    const { total } = (await call('sceneRevisions.getList', { filter: { sceneId: scene } })) as {
+      total: number;
+    };
+    return total;
+  };
+  for (const [index, words] of [' Storm.', ' Calm.'].entries()) {
+    await putCaretAfter(page, scene, index ? 'Storm.' : 'tide.');
+    await page.keyboard.type(words);
+    const before = await versions();
+    await page.focus('[aria-label="Chapter title"]');
+    await eventually(async () => expect(await versions()).toBeGreaterThan(before));
+  }
+  // What an undo in the text leaves is in no version yet.
+  await putCaretAfter(page, scene, 'Calm.');
+  await page.keyboard.type(' Dawn.');
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  await page.keyboard.type(' Oops.');
+  await press(page, 'z');
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Storm. Calm. Dawn.'));
+  const chooseNewest = async (direction: 'undo' | 'redo') => {
+    await page.click(`[aria-label="Open ${direction} history"]`);
+    await page.waitForSelector('[role="menuitem"]');
+    await page.click('[role="menuitem"]');
+    // The other history is found by the same role.
+    await page.waitForSelector('[role="menuitem"]', { hidden: true });
+  };
+  await chooseNewest('undo');
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Storm. Calm.'));
+  expect(await stored(program, scene)).not.toContain('Dawn');
+  await chooseNewest('redo');
+  const all = 'Low tide. Storm. Calm. Dawn. Oops.';
+  await eventually(async () => expect(await shown(page, scene)).toBe(all));
+});
+
+test('a step that has left nothing to take back costs no key', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const scene = sceneIds[0]!;
+  for (const text of ['One.', 'Two.', 'Three.']) {
+    await call('scenes.update', scene, { content: paragraphs(text) });
+    await call('sceneRevisions.create', { sceneId: scene, content: paragraphs(text) });
+    for (const summary of ['Rain', null]) await call('scenes.update', scene, { summary });
+  }
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await page.focus(textIn(scene));
+  const shows = (text: string) => eventually(async () => expect(await shown(page, scene)).toBe(text));
+  await press(page, 'z');
+  await shows('Two.');
+  await press(page, 'z');
+  await shows('One.');
+  await press(page, 'y');
+  await shows('Two.');
+  await press(page, 'y');
+  await shows('Three.');
+});
+
+test('who closes the history with Escape and clicks into the text at once writes there', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'One.');
+  await page.click('[aria-label="Open undo history"]');
+  await page.waitForSelector('[role="menuitem"]');
+  const place = (await (await page.$(`${textIn(scene)} p`))!.boundingBox())!;
+  await page.keyboard.press('Escape');
+  await page.mouse.click(place.x + 1, place.y + place.height / 2);
+  await page.keyboard.type('xyz');
+  expect(await shown(page, scene)).toBe('xyzOne.');
+});
+
+test('who looks into the history and writes on chooses nothing there', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const [scene] = sceneIds as [string];
+  await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'tide.');
+  await page.locator('[aria-label="Open undo history"]').click();
+  await page.waitForSelector('[role=menuitem]');
+  await page.keyboard.type(' Created. C c ');
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Created. C c'));
+  const { data: entries } = (await call('loreEntries.getList', { filter: { novelId } })) as {
+    data: object[];
+  };
+  expect(entries).toHaveLength(1);
+});
+
+test('a click on the menu of the history that fades takes no second step back', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const outline = async () => ((await call('acts.getOutline', novelId)) as { data: Act[] }).data;
+  const [act] = await outline();
+  for (const title of ['Salt', 'Iron']) await call('chapters.create', { actId: act!.id, title });
+  const chapters = async () => (await outline())[0]!.chapters!.map(({ title }) => title).slice(1);
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const choose = async (direction: string) => {
+    await page.locator(`[aria-label="Open ${direction} history"]`).click();
+    const entry = await page.waitForSelector('[role=menuitem] ::-p-text(Iron)');
+    const { x, y } = (await entry!.boundingBox())!;
+    await page.mouse.click(x + 5, y + 5);
+    return () => page.mouse.click(x + 5, y + 5);
+  };
+  await delayTimers(page, 1000);
+  const clickAgain = await choose('undo');
+  await page.waitForSelector('[aria-label="Redo"]:enabled');
+  await clickAgain();
+  await page.waitForSelector('[role=menu]', { hidden: true });
+  await choose('redo');
+  await eventually(async () => expect(await chapters()).toEqual(['Salt', 'Iron']));
+});
+
+test('after one undo too many a redo brings the words back, and the caret', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await call('acts.create', { novelId, title: 'Another' });
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'tide.');
+  await page.keyboard.type(' Fog.');
+  await eventually(async () => expect(await stored(program, scene)).toContain('Fog'));
+  await press(page, 'z');
+  await eventually(async () => expect(await stored(program, scene)).not.toContain('Fog'));
+  await press(page, 'z');
+  await page.waitForSelector('[role=menu]');
+  await press(page, 'y');
+  await page.keyboard.type(' Rain.');
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Fog. Rain.'));
+});
+
+test('an undo shows in the text also when it takes back more than the history lists', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('As it was.'));
+  const [sceneId] = sceneIds as [string];
+  const sweep = { __undoGroupId: 'sweep' };
+  await call('sceneRevisions.create', { sceneId, content: paragraphs('As it was.') });
+  await call('scenes.update', sceneId, { content: paragraphs('Swept.') });
+  await call('sceneRevisions.create', { sceneId, content: paragraphs('Swept.'), ...sweep });
+  for (let count = 0; count < 45; count += 1) {
+    const { data: note } = (await call('notes.create', { novelId })) as { data: { id: string } };
+    await call('notes.update', note.id, { name: 'Swept', ...sweep });
+  }
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneId);
+  await page.focus(textIn(sceneId));
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.click('[aria-label="Open undo history"]');
+  await page.locator('[role="menuitem"] ::-p-text(Swept)').click();
+  await eventually(async () => expect(await shown(page, sceneId)).toBe('As it was.'));
+});
+
+test('a novel that gets its acts back by an undo, or loses them by a redo, stays at the line where the writer is', async () => {
+  const { page, call } = program;
+  const texts = [paragraphs(...longNight), paragraphs(...longNight), paragraphs(...longNight)];
+  const { novelId, sceneIds } = await writeNovel(program, ...texts);
+  const last = sceneIds[2]!;
+  await call('novels.update', novelId, { structureMode: 'scenes_only' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, last);
+  await putCaretAfter(page, last, 'Line 25');
+  await page.keyboard.press('Shift');
+  // What comes to life above takes another height.
+  await eventually(async () => {
+    await page.$eval(textIn(last), (text) => text.children[20]!.scrollIntoView({ block: 'start' }));
+    expect(await topLine(page, last)).toEqual({ text: longNight[20], top: 0 });
+  });
+  const before = await topLine(page, last);
+  for (const [step, headings] of [
+    ['undo', 2],
+    ['redo', 0],
+  ] as const) {
+    await page.click(`[aria-label="Open ${step} history"]`);
+    await page.locator('[role=menuitem] ::-p-text(Changed structure mode)').click();
+    await page.waitForFunction(
+      (count) => document.querySelectorAll('.heading').length === count,
+      {},
+      headings,
+    );
+    await eventually(async () => expect(await topLine(page, last)).toEqual(before));
+    await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+    await page.keyboard.type('!');
+  }
+  expect(await shown(page, last)).toContain('Line 25!!');
+});
+
+test('older steps follow while the menu of the history is scrolled', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await call('novels.update', novelId, { structureMode: 'scenes_only' });
+  for (let number = 1; number <= 60; number += 1)
+    await call('labels.create', { label: `Tide ${number}`, color: 'blue' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.click('[aria-label="Open undo history"]');
+  await (await page.waitForSelector('[role=menuitem]'))!.hover();
+  const isThere = () => page.$('[role=menuitem] ::-p-text(to "Scenes only")');
+  await eventually(async () => {
+    await page.mouse.wheel({ deltaY: 1000 });
+    expect(await isThere()).not.toBeNull();
+  });
+  await (await isThere())!.click();
+  await page.waitForSelector('.act-heading');
+});
+
+test('words that are undone leave no step in the story when the writer types on at once, and undoes that too', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'), paragraphs('Fog.'));
+  const [first, last] = sceneIds as [string, string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, last);
+  await putCaretAfter(page, first, 'tide.');
+  for (const words of [' One.', ' Two.']) {
+    await page.keyboard.type(words);
+    await press(page, 'z');
+  }
+  await page.click(textIn(last));
+  await eventually(async () => expect(await stored(program, first)).toContain('"Low tide."'));
+  const { data } = (await program.call('undoHistory.list', { novelId })) as { data: UndoHistoryEntry[] };
+  expect(data.map(({ actionType }) => actionType)).not.toContain('scene.content.revision');
+});
