@@ -1,5 +1,5 @@
 import { asc, eq, inArray, or, type SQL } from 'drizzle-orm';
-import { parseJson } from '#shared/documents/stored';
+import { parseJson } from '#shared/documents/nesting-limit';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { LibraryPrompt, type Prompt } from '#shared/records/prompts';
 import { contains, type ListRules, listPage, readRow } from '../records/listing';

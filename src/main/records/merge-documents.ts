@@ -1,7 +1,7 @@
 import { Transform } from '@tiptap/pm/transform';
-import { bringChanges } from '#shared/documents/changes-of-others';
 import { type EditorKind, editorSchemas } from '#shared/documents/editor-schema';
 import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
+import { threeWayMerge } from '#shared/documents/three-way-merge';
 import { same } from './patches';
 
 type Text = EditorDocument | null | undefined;
@@ -24,7 +24,7 @@ export function mergeIntoText(
   };
   try {
     const transform = new Transform(read(text));
-    const isWhole = bringChanges(transform, read(known), read(changed));
+    const isWhole = threeWayMerge(transform, read(known), read(changed));
     return { text: transform.docChanged ? (transform.doc.toJSON() as EditorDocument) : null, isWhole };
   } catch {
     // The text is damaged, so that no editor could open it.

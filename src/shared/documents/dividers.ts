@@ -1,9 +1,9 @@
 import { childNodes, type DocumentNode } from './document';
 
-/** How a divider is written where there are only words. */
+/** The form of a divider in plain text. */
 export const WRITTEN_DIVIDER = '* * *';
 
-/** A divider has no words, and would be missing among those of a document. */
+/** Replaces dividers with text, because they have no words and would be missing in plain text. */
 export function withWrittenDividers<Node extends DocumentNode>(
   node: Node | null | undefined,
   sign = WRITTEN_DIVIDER,

@@ -19,10 +19,10 @@ export interface DocumentMark {
   attrs?: Record<string, unknown>;
 }
 
-/** A document made here always has blocks; one that was stored may lack them. */
+/** A document that certainly has blocks. A stored one may lack them. */
 export type FilledDocument = EditorDocument & { content: DocumentNode[] };
 
-/** What a reading of a document leaves out, with everything inside it. */
+/** The parts of a document to leave out, with everything inside them. */
 export interface MarkdownOptions {
   excludeNodeTypes?: readonly string[];
   excludeAiHiddenSections?: boolean;
@@ -30,7 +30,7 @@ export interface MarkdownOptions {
 
 export interface PlainTextOptions extends MarkdownOptions {
   excludeWordCountExcludedSections?: boolean;
-  /** When given, sections of the palette's other colours are left out. */
+  /** When given, sections in other colours of the palette are left out. */
   includedSectionColors?: readonly string[];
 }
 
@@ -38,7 +38,7 @@ export function isDocumentNode(value: unknown): value is DocumentNode {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-/** The children that can be read, whatever a damaged document holds among them. */
+/** The valid children of a node, since a damaged document may have others. */
 export function childNodes(node: DocumentNode): DocumentNode[] {
   return Array.isArray(node.content) ? node.content.filter(isDocumentNode) : [];
 }
@@ -58,12 +58,12 @@ export function sectionColor(section: DocumentNode): string {
   return (typeof color === 'string' && color.trim()) || DEFAULT_LABEL_COLOR;
 }
 
-/** The nodes of a type in reading order. What such a node holds is not searched. */
+/** Finds the nodes of a type in reading order, without searching inside the nodes that it has found. */
 export function findNodes(node: DocumentNode, type: string): DocumentNode[] {
   return childNodes(node).flatMap((child) => (child.type === type ? [child] : findNodes(child, type)));
 }
 
-/** A copy in which every text node carries the mark, after those it has. */
+/** Copies nodes and adds a mark to every text node, after its other marks. */
 export function addMarkToNodes(nodes: DocumentNode[], mark: DocumentMark): DocumentNode[] {
   return nodes.map((node) => {
     if (node.type === 'text') return { ...node, marks: [...(node.marks ?? []), mark] };

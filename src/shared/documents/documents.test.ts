@@ -38,7 +38,7 @@ describe('plain text of a document', () => {
     ['damaged nodes are passed over', { type: 'doc', content: [null, 3, p('A'), { content: 'x' }] }, 'A'],
   ])('%s', (_, value, text) => expect(docToPlainText(value)).toBe(text));
 
-  test('leaves out what the reading excludes', () => {
+  test('leaves out excluded parts', () => {
     const scene = doc(p('A'), node('beat', p('write on')), p('B'));
     expect(docToPlainText(scene)).toBe('A\n\nwrite on\n\nB');
     expect(docToPlainText(JSON.stringify(scene), { excludeNodeTypes: ['beat'] })).toBe('A\n\nB');
@@ -96,9 +96,11 @@ describe('light Markdown', () => {
   test.each([
     '# One a\n\n## Two\n\n### Three\n\nA **bold** and *italic* line\nwith a break\n\n> A\n>\n> B\n\n- A\n- B',
     '1. one\n2. two\n3. three',
-  ])('%j comes back as it was', (text) => expect(docToMarkdown(markdownTextToDoc(text))).toBe(text));
+  ])('%j is the same after reading and writing', (text) =>
+    expect(docToMarkdown(markdownTextToDoc(text))).toBe(text),
+  );
 
-  test('a text that repeats its markers without end is read', () => {
+  test('a text that repeats its markers thousands of times is read', () => {
     for (const marker of ['>', '- ', '*', '\\*', '**', '#', '<p ', '<']) {
       const text = marker.repeat(50_000);
       expect(docToPlainText(markdownTextToDoc(text)).length).toBeGreaterThan(0);
@@ -121,7 +123,7 @@ describe('light Markdown', () => {
   });
 });
 
-describe('stored rich text of every age', () => {
+describe('stored rich text, new or old', () => {
   test.each([
     [null, '', ''],
     [0, '0', '0'],
@@ -155,7 +157,7 @@ describe('stored rich text of every age', () => {
     [JSON.stringify(doc(p('grey'), p('green'))), 'grey green'],
   ])('the line %j is what was typed', (value, line) => expect(lineToPlainText(value)).toBe(line));
 
-  test('blanks without end are read at once', { timeout: 5000 }, () => {
+  test('thousands of spaces are read quickly', { timeout: 5000 }, () => {
     const text = `Ann${' '.repeat(200_000)}rows.`;
     expect(lineToPlainText(text)).toBe(text);
   });
@@ -168,7 +170,7 @@ describe('stored rich text of every age', () => {
   });
 });
 
-describe('text of a model on its way into a document', () => {
+describe('text of a model for a document', () => {
   const mark = { type: 'aiInteraction', attrs: { callId: '1' } };
   const marked = (text: string, ...marks: string[]) => ({
     ...t(text),

@@ -1,12 +1,12 @@
 import { Schema, type SchemaSpec } from '@tiptap/pm/model';
 import { DEFAULT_LABEL_COLOR } from '../records/labels';
 import type { EditorDocument } from './document';
-import { parseEditorDocument, refuseTooDeep } from './stored';
+import { parseEditorDocument, refuseTooDeep } from './nesting-limit';
 
 /*
- * The nodes and marks of every text. The editor builds them from its extensions and cannot open anything else; this
- * is the same list for those who have no editor. What it holds beside that are the kinds of the attributes: the
- * editor trusts those that it reads, and a title that is no text would take its page down.
+ * The schema of all texts, for code that has no editor. The editor builds the same nodes and marks from its extensions,
+ * and cannot open any others. This schema also checks the types of attributes: the editor does not, and a title that is
+ * no text would crash its page.
  */
 
 const id = { default: null, validate: 'string|null' };
@@ -90,9 +90,9 @@ const spec = {
 } satisfies SchemaSpec;
 
 export const editorSchemas = {
-  /** The manuscript's. */
+  /** The schema of scenes. */
   scene: new Schema(spec),
-  /** Notes and codex texts have no beats. */
+  /** The schema of notes and codex texts, which have no beats. */
   plain: new Schema({ ...spec, nodes: withoutBeat(spec.nodes) }),
 };
 
@@ -102,7 +102,10 @@ function withoutBeat({ beat: _, ...nodes }: typeof spec.nodes): SchemaSpec['node
 
 export type EditorKind = keyof typeof editorSchemas;
 
-/** A document from outside, as it may be stored. One that the editor would not show as it is fails with the reason. */
+/**
+ * Checks a document from outside before it is stored. Throws an error with the reason if the editor would not show it
+ * unchanged.
+ */
 export function requireEditorDocument(value: unknown, editor: EditorKind): EditorDocument {
   refuseTooDeep(value);
   const document = parseEditorDocument(value);

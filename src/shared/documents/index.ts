@@ -14,6 +14,7 @@ export {
 export { markdownTextToDoc, parseInlineMarkdown, parseMarkdownLines } from './markdown-reader';
 export { docToMarkdown, nodeToMarkdown } from './markdown-writer';
 export { hasTextContent, type InsertionKind, markdownToNodes, textToMarkedContent } from './marked-content';
+export { isTooDeep, parseEditorDocument, refuseTooDeep } from './nesting-limit';
 export { docToPlainText, inOneLine, plainTextToDoc, plainTextToDocJson } from './plain-text';
 export { lineToPlainText, richTextToMarkdown, richTextToPlainText, toEditorDocument } from './rich-text';
 export {
@@ -27,5 +28,4 @@ export {
   simpleHtmlToMarkdown,
   simpleHtmlToPlainText,
 } from './simple-html';
-export { isTooDeep, parseEditorDocument, refuseTooDeep } from './stored';
 export { countWhitespaceWords, countWords } from './words';

@@ -1,8 +1,11 @@
 import { addMarkToNodes, type DocumentNode, type FilledDocument } from './document';
 import { linesToInline, normalizeLineBreaks, paragraph } from './plain-text';
 
-/** Deeper quotes and lists stay text: no document needs them, and a model that repeats itself writes thousands. */
-const DEEPEST_NESTING = 50;
+/**
+ * The limit for quotes and lists inside each other. Deeper ones stay text, because a model that repeats itself may
+ * write thousands.
+ */
+const MAX_NESTING = 50;
 
 /** Reads headings, quotes, lists, bold, italic and line breaks; everything else stays text. */
 export function markdownTextToDoc(text: string): FilledDocument {
@@ -38,7 +41,7 @@ function parseBlocks(lines: string[], depth: number): DocumentNode[] {
 
 function readBlock(lines: string[], start: number, depth: number): Reading {
   const line = lines[start]!;
-  if (depth < DEEPEST_NESTING) {
+  if (depth < MAX_NESTING) {
     if (isQuote(line)) return readQuote(lines, start, depth);
     const list = LISTS.find(({ item }) => item.test(line));
     if (list) return readList(lines, start, depth, list);
@@ -137,7 +140,7 @@ export function parseInlineMarkdown(text: string): DocumentNode[] {
   return nodes;
 }
 
-/** The emphasis that opens here. `unclosed` keeps the markers that close nowhere further on. */
+/** Finds emphasis that begins here. `unclosed` collects the markers that have no end in the rest of the text. */
 function findEmphasis(text: string, at: number, unclosed: Set<string>) {
   for (const { marker, mark } of EMPHASIS) {
     if (unclosed.has(marker) || !text.startsWith(marker, at)) continue;

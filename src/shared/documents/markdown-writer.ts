@@ -1,6 +1,6 @@
 import { childNodes, type DocumentNode, isDocumentNode, isLeftOut, type MarkdownOptions } from './document';
 
-/** A document, a node or a list of nodes as light Markdown. */
+/** Converts a document, a node or a list of nodes to simple Markdown. */
 export function docToMarkdown(value: unknown, options: MarkdownOptions = {}): string {
   if (Array.isArray(value)) return blocksToMarkdown(wrapInline(value.filter(isDocumentNode)), options).trim();
   if (!isDocumentNode(value)) return '';
@@ -41,7 +41,7 @@ function blocksToMarkdown(nodes: DocumentNode[], options: MarkdownOptions): stri
   return joinBlocks(nodes.map((node) => nodeToMarkdown(node, options)));
 }
 
-/** Text that stands directly among blocks, gathered into paragraphs. */
+/** Gathers text that stands directly between blocks into paragraphs. */
 function wrapInline(nodes: DocumentNode[]): DocumentNode[] {
   const blocks: DocumentNode[] = [];
   let run: DocumentNode[] | undefined;
@@ -72,7 +72,7 @@ function inlineToMarkdown(node: DocumentNode, options: MarkdownOptions): string 
     .join('');
 }
 
-// The same writing serves documents and simple HTML.
+// These functions are also used to convert simple HTML.
 
 export function joinBlocks(texts: string[]): string {
   return texts.filter((text) => text.trim()).join('\n\n');

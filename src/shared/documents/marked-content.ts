@@ -6,8 +6,8 @@ import { linesToInline, normalizeLineBreaks, plainTextToDoc } from './plain-text
 export type InsertionKind = 'block' | 'inline';
 
 /**
- * Text that a model wrote, as content that carries a mark everywhere. There is always some text to hold the mark:
- * an empty answer becomes one marked space.
+ * Converts a model's text to content that has a mark everywhere. An empty answer becomes one marked space, because a
+ * mark needs text.
  */
 export function textToMarkedContent(text: string, kind: InsertionKind, mark: DocumentMark): DocumentNode[] {
   const read = markdownToNodes(text, kind);
@@ -15,7 +15,10 @@ export function textToMarkedContent(text: string, kind: InsertionKind, mark: Doc
   return addMarkToNodes(hasTextContent(plain) ? plain : plainTextToNodes(' ', kind), mark);
 }
 
-/** Inside a paragraph only Markdown of a single paragraph is read; any other text keeps its lines. */
+/**
+ * Converts Markdown to nodes. For use inside a paragraph, it must be a single paragraph; any other text keeps its lines
+ * as plain text.
+ */
 export function markdownToNodes(text: string, kind: InsertionKind): DocumentNode[] {
   const blocks = markdownTextToDoc(text).content;
   if (kind === 'block') return blocks;

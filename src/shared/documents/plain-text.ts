@@ -6,11 +6,11 @@ import {
   isLeftOut,
   type PlainTextOptions,
 } from './document';
-import { parseJson } from './stored';
+import { parseJson } from './nesting-limit';
 
 const BLOCKS_OF_TEXT = new Set(['paragraph', 'heading', 'beat', 'blockquote', 'listItem']);
 
-/** The words of a document, its blocks apart by one blank line. Text that is no JSON comes back as it is. */
+/** The text of a document, with a blank line between blocks. A string that is not JSON is returned unchanged. */
 export function docToPlainText(value: unknown, options: PlainTextOptions = {}): string {
   const node = typeof value === 'string' ? parseJson(value) : value;
   if (node === undefined) return typeof value === 'string' ? value : '';
@@ -30,7 +30,7 @@ export function docToPlainText(value: unknown, options: PlainTextOptions = {}): 
   return pieces.join('').trim();
 }
 
-/** One paragraph for every stretch between blank lines; nothing in the text is read as Markdown. */
+/** Converts plain text to paragraphs, which are separated by blank lines. Markdown is not interpreted. */
 export function plainTextToDoc(text: string): FilledDocument {
   const parts = normalizeLineBreaks(text).split(/\n{2,}/);
   return { type: 'doc', content: parts.map((part) => paragraph(linesToInline(part.split('\n')))) };
@@ -40,7 +40,7 @@ export function plainTextToDocJson(text: string | null | undefined): string | nu
   return text == null ? null : JSON.stringify(plainTextToDoc(text));
 }
 
-/** Lines as text nodes with hard breaks between them. */
+/** Converts lines to text nodes with hard breaks between them. */
 export function linesToInline(lines: string[], read = plainLine): DocumentNode[] {
   return lines.flatMap((line, index) => (index ? [{ type: 'hardBreak' }, ...read(line)] : read(line)));
 }
@@ -53,7 +53,10 @@ export function paragraph(content: DocumentNode[]): DocumentNode {
   return content.length ? { type: 'paragraph', content } : { type: 'paragraph' };
 }
 
-/** Takes no longer for a text of endless blanks, as a model may write that goes round in circles. */
+/**
+ * Replaces line breaks with spaces. The pattern is simple because a model that repeats itself may write endless spaces,
+ * on which a more exact one would take very long.
+ */
 export const inOneLine = (text: string) =>
   text.replace(/\s+/g, (blank) => (blank.includes('\n') ? ' ' : blank));
 

@@ -1,5 +1,6 @@
 import type { EditorDocument } from './document';
 import { docToMarkdown } from './markdown-writer';
+import { parseEditorDocument } from './nesting-limit';
 import { docToPlainText, inOneLine, normalizeLineBreaks, plainTextToDoc } from './plain-text';
 import {
   decodeHtmlEntities,
@@ -7,7 +8,6 @@ import {
   simpleHtmlToMarkdown,
   simpleHtmlToPlainText,
 } from './simple-html';
-import { parseEditorDocument } from './stored';
 
 // Stored rich text is a document or its JSON text; older values are simple HTML or plain text.
 
@@ -19,7 +19,7 @@ export function richTextToMarkdown(value: unknown): string {
   return readRichText(value, docToMarkdown, simpleHtmlToMarkdown);
 }
 
-/** Of a value that is one line: as it was typed, or the words of the formatted text that it was before. */
+/** The text of a value that has one line. It is plain text, or an older formatted text. */
 export function lineToPlainText(value: string): string {
   const document = parseEditorDocument(value);
   return inOneLine(document ? docToPlainText(document) : value);

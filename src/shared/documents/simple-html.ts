@@ -57,7 +57,7 @@ export function parseSimpleHtml(html: string): SimpleHtmlToken[] {
   return tokens;
 }
 
-/** The tree of a text. An unclosed element ends where its holder ends; text that stands among blocks gets a paragraph. */
+/** The tree of an HTML text. An unclosed element ends with its parent, and text between blocks gets a paragraph. */
 export function buildSimpleHtmlTree(html: string): SimpleHtmlNode {
   const root: SimpleHtmlNode = { type: 'root', children: [] };
   const open: SimpleHtmlElement[] = [];
@@ -79,7 +79,10 @@ export function buildSimpleHtmlTree(html: string): SimpleHtmlNode {
 const INLINE = new Set<SimpleHtmlTag>(['br', 'strong', 'b', 'em', 'i']);
 const TEXT_BLOCKS: SimpleHtmlTag[] = ['p', 'h1', 'h2', 'h3'];
 
-/** Ends the elements that a new one cannot stand in: a paragraph holds no block, an item no item of its own list. */
+/**
+ * Closes the elements that cannot contain the new one: a paragraph has no blocks, and a list item no other item of its
+ * list.
+ */
 function endBefore(tag: SimpleHtmlTag, open: SimpleHtmlElement[]) {
   if (INLINE.has(tag)) return;
   const ended = tag === 'li' ? [...TEXT_BLOCKS, 'li'] : TEXT_BLOCKS;

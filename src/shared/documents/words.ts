@@ -5,7 +5,7 @@ export function countWords(text: string, language: string): number {
   return text.match(unit)?.length ?? 0;
 }
 
-/** Runs of anything but white space, in texts of any length. */
+/** Counts words separated by white space. It builds no list of them, so it works for texts of any length. */
 export function countWhitespaceWords(text: string): number {
   const words = /\S+/g;
   let count = 0;

@@ -1,13 +1,13 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import { DOMParser, type Node, type Schema } from '@tiptap/pm/model';
-import { bringChanges } from '#shared/documents/changes-of-others';
 import {
   type DocumentNode,
   docToPlainText,
   type EditorDocument,
   plainTextToDoc,
 } from '#shared/documents/index';
-import { replaceWhatDiffers } from '#shared/documents/replace-what-differs';
+import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
+import { threeWayMerge } from '#shared/documents/three-way-merge';
 import { idTransaction } from './block-ids';
 import { isHistory } from './library-internals';
 import { holdsModelText } from './pending-text';
@@ -78,7 +78,7 @@ export class ValueSync {
   private replaceBy(incoming: Node) {
     const { view } = this.editor;
     try {
-      const tr = externalChange(view.state, (text, read) => replaceWhatDiffers(text, read(incoming)));
+      const tr = externalChange(view.state, (text, read) => replaceChangedParts(text, read(incoming)));
       view.dispatch(tr.setMeta('preventUpdate', true));
       forgetHistory(this.editor);
       this.known = incoming;
@@ -111,7 +111,7 @@ export function mergeChanges(editor: Editor, known: EditorValue, incoming: Edito
   readCaret(view);
   let isWhole = false;
   const tr = externalChange(view.state, (text, read) => {
-    isWhole = bringChanges(text, read(readFor(editor, known)), read(readFor(editor, incoming)));
+    isWhole = threeWayMerge(text, read(readFor(editor, known)), read(readFor(editor, incoming)));
   });
   if (!tr.docChanged) return isWhole;
   view.dispatch(tr);

@@ -12,7 +12,7 @@ import {
 import { Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
-import { replaceWhatDiffers } from '#shared/documents/replace-what-differs';
+import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
 import {
   beginText,
   changeAround,
@@ -307,7 +307,7 @@ export function acceptText(editor: Editor, callId: string, { isOwnStep = false, 
   const whole = tr.doc;
   removeText(editor, callId);
   const step = closeHistory(editor.state.tr).setMeta(pendingTexts, {});
-  replaceWhatDiffers(step, whole);
+  replaceChangedParts(step, whole);
   view.dispatch(step.setSelection(Selection.fromJSON(step.doc, state.selection.toJSON())));
   return before;
 }

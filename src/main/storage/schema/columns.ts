@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { sql } from 'drizzle-orm';
 import { customType, integer, text } from 'drizzle-orm/sqlite-core';
-import { parseJson } from '#shared/documents/stored';
+import { parseJson } from '#shared/documents/nesting-limit';
 import type { EntityState } from '#shared/records/common';
 
 /** A UUID that begins with the time. New rows are then neighbours in the index, and a save changes few of its pages. */

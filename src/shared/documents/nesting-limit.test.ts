@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { editorSchemas } from './editor-schema';
 import { docToPlainText, isTooDeep, parseEditorDocument, refuseTooDeep } from './index';
-import { parseJson } from './stored';
+import { parseJson } from './nesting-limit';
 
 const words = (text: string) => `{"type":"paragraph","content":[{"type":"text","text":"${text}"}]}`;
 const inside = (type: string, count: number, content: string, attrs = {}) =>
@@ -10,7 +10,7 @@ const inside = (type: string, count: number, content: string, attrs = {}) =>
   ']}'.repeat(count);
 const doc = (...blocks: string[]) => `{"type":"doc","content":[${blocks.join()}]}`;
 
-test.each([500, 2000, 100_000])('a text inside %i quotes can be read, and its words all stay', (depth) => {
+test.each([500, 2000, 100_000])('a text inside %i quotes can be read and keeps all its words', (depth) => {
   const secret = inside('collapsible', 1, inside('blockquote', depth, words('secret')), { hideFromAi: true });
   const list = inside('bulletList', 1, inside('listItem', 1, words('item')));
   const read = parseEditorDocument(
@@ -24,7 +24,7 @@ test.each([500, 2000, 100_000])('a text inside %i quotes can be read, and its wo
   expect(read.content![0], 'what is beside it stays as it is').toEqual(JSON.parse(list));
 });
 
-test('a record is read with the texts in it; what else nests endlessly is left out', () => {
+test('a record keeps the documents in it, but no other values that are nested endlessly', () => {
   const record = `{"scene":{"content":${doc(inside('blockquote', 2000, words('one')))}},"settings":${'['.repeat(2000)}${']'.repeat(2000)}}`;
   const read = parseJson(record) as { scene: { content: object } };
   expect(read.scene.content).toEqual(JSON.parse(doc(words('one'))));

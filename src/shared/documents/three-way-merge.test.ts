@@ -2,9 +2,9 @@ import { type Node, Schema } from '@tiptap/pm/model';
 import { Transform } from '@tiptap/pm/transform';
 import { expect, test } from 'vitest';
 import { createDice } from '../../../test/support/dice';
-import { bringChanges } from './changes-of-others';
 import type { DocumentMark, DocumentNode } from './document';
 import { editorSchemas } from './editor-schema';
+import { threeWayMerge } from './three-way-merge';
 
 const schema = new Schema({
   nodes: {
@@ -130,12 +130,12 @@ test.each<[what: string, known: string, typed: string, incoming: string, togethe
   ],
 )('beside the writer’s words comes %s', (_, known, typed, incoming, together, isWhole) => {
   const text = new Transform(documentOf(typed));
-  expect(bringChanges(text, documentOf(known), documentOf(incoming))).toBe(isWhole);
+  expect(threeWayMerge(text, documentOf(known), documentOf(incoming))).toBe(isWhole);
   text.doc.check();
   expect(textOf(text.doc)).toBe(together);
 
   const section = new Transform(sectionOf(typed));
-  expect(bringChanges(section, sectionOf(known), sectionOf(incoming))).toBe(isWhole);
+  expect(threeWayMerge(section, sectionOf(known), sectionOf(incoming))).toBe(isWhole);
   section.doc.check();
   expect(textOf(section.doc.child(1))).toBe(together);
 });
@@ -151,10 +151,10 @@ const TAGS: Record<string, string> = {
   hr: 'horizontalRule',
 };
 const MARKS: Record<string, string> = { b: 'bold', i: 'italic', color: 'highlight', ai: 'aiInteraction' };
-/** What is written behind the id in a tag, or behind the name of a mark. */
+/** The attribute that gets the second value in a tag, or the value of a mark. */
 const VALUES: Record<string, string> = { h: 'level', part: 'title', color: 'color', ai: 'callId' };
 
-/** A text written as tags: `<p a>` is a paragraph with the id “a”. */
+/** Parses a text written as tags: `<p a>` is a paragraph with the id “a”. */
 function tagged(source: string): Node {
   const open: DocumentNode[] = [{ type: 'doc', content: [] }];
   const marks: DocumentMark[] = [];
@@ -277,18 +277,18 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
   ],
 ])('into a text of blocks comes %s', (_, known, own, theirs, together, isWhole = true) => {
   const text = new Transform(tagged(own));
-  expect(bringChanges(text, tagged(known), tagged(theirs))).toBe(isWhole);
+  expect(threeWayMerge(text, tagged(known), tagged(theirs))).toBe(isWhole);
   expect(text.doc.toJSON()).toEqual(tagged(together).toJSON());
 });
 
-test('what two authors change at different words stands there together, whoever comes first', () => {
+test('changes of two authors to different words are merged, in either order', () => {
   const dice = createDice(11);
   const vocabulary = 'the old sea ship night and he went home to her red man ran off it rained'.split(' ');
   const { scene } = editorSchemas;
   const actions = ['replace', 'add', 'take out', 'mark', 'part'] as const;
   type Changes = Map<number, (typeof actions)[number]>;
 
-  /** Two paragraphs of nine words stand in each section. */
+  /** Builds sections of two paragraphs with nine words each. */
   const write = (words: string[], ...authors: Changes[]) => {
     const sections: Node[][] = [];
     let inline: Node[] = [];
@@ -322,13 +322,13 @@ test('what two authors change at different words stands there together, whoever 
     }
     for (const [own, theirs] of [[one, other] as const, [other, one] as const]) {
       const text = new Transform(write(words, own));
-      expect(bringChanges(text, write(words), write(words, theirs))).toBe(true);
+      expect(threeWayMerge(text, write(words), write(words, theirs))).toBe(true);
       expect(text.doc.toJSON()).toEqual(write(words, one, other).toJSON());
     }
   }
 });
 
-test('whatever two authors do, nothing is lost that only one has changed, and what stands there twice is told', () => {
+test('random changes of two authors lose nothing that only one has changed, and report words that occur twice', () => {
   const dice = createDice(5);
   const { scene } = editorSchemas;
   let count = 0;
@@ -390,7 +390,7 @@ test('whatever two authors do, nothing is lost that only one has changed, and wh
     };
     const [before, own, theirs] = [write(known, hasIds), changed('o'), changed('t')];
     const text = new Transform(own);
-    const isWhole = bringChanges(text, before, theirs);
+    const isWhole = threeWayMerge(text, before, theirs);
     text.doc.check();
     const [old, typed, others, together] = [before, own, theirs, text.doc].map(wordsIn) as [
       string[],

@@ -1,15 +1,16 @@
 import type { Node } from '@tiptap/pm/model';
 import type { Transform } from '@tiptap/pm/transform';
-import { replaceWhatDiffers } from './replace-what-differs';
-import { isWord, rowChanges, textIn } from './row-changes';
-import { rowsOf, type Token, textOf } from './text-row';
+import { replaceChangedParts } from './replace-changed-parts';
+import { buildDocument, type Token, tokenize } from './text-tokens';
+import { diffTokens, isWord, textIn } from './token-diff';
 
 /*
- * A three-way merge of texts that are rows of words. Two authors have gone on from one row. Each of its words has a place
- * there, and so has what was written before it. Filling these places in turn gives the text of both.
+ * A three-way merge of texts, as lists of words. Both authors started from the known text. Each of its words keeps its
+ * position, and so does everything that was inserted before it. Going through these positions in order gives the merged
+ * text.
  */
 
-/** A part of the known row that an author has changed. */
+/** A change that an author has made to the known words. */
 interface Edit {
   from: number;
   to: number;
@@ -20,18 +21,18 @@ interface Edit {
 interface Version {
   row: Token[];
   edits: Edit[];
-  /** Known words as they stand there now. */
+  /** The known words as this version has them; undefined for those that it has changed or removed. */
   kept: (Token | undefined)[];
 }
 
 /**
- * Brings into a text what another author has changed in the one from which its writer has gone on. Where both have changed
- * the same words, the writer's stay. Answers whether everything has found its place.
+ * Merges another author's changes into a text. `known` is the version from which both have continued. Where both have
+ * changed the same words, those of the writer stay. Returns whether every change could be merged.
  */
-export function bringChanges(tr: Transform, known: Node, incoming: Node): boolean {
+export function threeWayMerge(tr: Transform, known: Node, incoming: Node): boolean {
   const merge = new Merge([known, tr.doc, incoming]);
   const text = merge.write();
-  if (text) replaceWhatDiffers(tr, text);
+  if (text) replaceChangedParts(tr, text);
   return merge.isWhole;
 }
 
@@ -45,21 +46,24 @@ class Merge {
   constructor(private readonly texts: [known: Node, own: Node, theirs: Node]) {
     this.blocks = texts.map(blocksById);
     const isShared = (id?: string | null) => !!id && this.blocks.every((all) => all.get(id));
-    // A block may have no id before an editor gives it one: it is known by its form then.
+    // A block may have no id until an editor opens the text. It is matched by its type and attributes then.
     const hasIds = !this.blocks[0]!.has('');
     const formOf = ({ type, attrs: { id, ...attrs } }: Node) => {
       const isKnown = isShared(id) || (id && hasIds && !this.blocks[0]!.has(id));
       return type.name + (isKnown ? id : JSON.stringify(attrs));
     };
-    const rows = this.inOneOrder(rowsOf(texts, formOf), isShared);
+    const rows = this.alignBlocks(tokenize(texts, formOf), isShared);
     const [known, own, theirs] = rows as [Token[], Token[], Token[]];
     this.known = known;
     this.own = versionOf(known, own);
     this.theirs = versionOf(known, theirs);
   }
 
-  /** Blocks that one author has moved go the same way in the other texts: so their words are compared where they are now. */
-  private inOneOrder(rows: Token[][], isShared: (id?: string) => boolean): Token[][] {
+  /**
+   * Puts the blocks of all three texts in the same order. Otherwise the words of a moved block would count as removed
+   * and added.
+   */
+  private alignBlocks(rows: Token[][], isShared: (id?: string) => boolean): Token[][] {
     const texts = rows.map((row) => {
       const blocks = new Map<string, Token[]>([['', []]]);
       let last = '';
@@ -77,20 +81,20 @@ class Merge {
     return texts.map((blocks) => order.flatMap((id) => blocks.get(id)!));
   }
 
-  /** The text of both, or null where no editor could open it. */
+  /** The merged text; null if no editor could open it. */
   write(): Node | null {
     const { own, theirs } = this;
-    const news = theirs.edits.flatMap((edit) => restOf(edit, own.edits));
+    const news = theirs.edits.flatMap((edit) => withoutOwnPart(edit, own.edits));
     const edits = news.map((edit) => this.withBlock(edit, own.edits));
     let taken = edits.filter((edit) => !own.edits.some((other) => areInOnePlace(other, edit)));
     let row = this.compose(taken);
-    for (let half = this.halfMoved(taken, row); half.length; half = this.halfMoved(taken, row)) {
+    for (let half = this.findHalfMoves(taken, row); half.length; half = this.findHalfMoves(taken, row)) {
       taken = taken.filter((edit) => !half.includes(edit));
       row = this.compose(taken);
     }
     this.isWhole &&= taken.length === edits.length;
     try {
-      return textOf(row, this.texts[1], (block) => this.attrsOf(block));
+      return buildDocument(row, this.texts[1], (block) => this.attrsOf(block));
     } catch {
       this.isWhole = false;
       return null;
@@ -101,15 +105,15 @@ class Merge {
     const { own, theirs } = this;
     const places = own.kept.map((word, at) => {
       const entered = Math.max(word?.entered ?? 0, theirs.kept[at]?.entered ?? 0);
-      return { before: [] as Token[], here: word ? [{ ...this.remark(word, theirs, at), entered }] : [] };
+      return { before: [] as Token[], here: word ? [{ ...this.mergeMarks(word, theirs, at), entered }] : [] };
     });
     places.push({ before: [], here: [] });
     const put = ({ from, to, written: tokens }: Edit, other: Version) => {
-      const written = tokens.map((token) => this.remark(token, other, from));
+      const written = tokens.map((token) => this.mergeMarks(token, other, from));
       const { before } = places[from]!;
       for (let at = from; at < to; at += 1) places[at]!.here = at === from ? written : [];
       if (from < to) return;
-      // Words that both have written at the end of a block come before the new blocks of both.
+      // Words that both have added at the end of a block come before the new blocks that both have added.
       const [block, behind] = [before, written].map((all) => all.findIndex(({ path }) => path));
       const words = behind! < 0 ? written : written.slice(0, behind);
       before.splice(block! < 0 ? before.length : block!, 0, ...words);
@@ -120,8 +124,10 @@ class Merge {
     return places.flatMap(({ before, here }) => [...before, ...here]);
   }
 
-  /** Marks that a known word has got from an author, or lost, go also for what the other one has in its place. */
-  private remark(token: Token, author: Version, at: number): Token {
+  /**
+   * Applies the formatting that an author has added to a known word, or removed from it, to the other author's version.
+   */
+  private mergeMarks(token: Token, author: Version, at: number): Token {
     const [before, after] = [this.known[at]?.marks, author.kept[at]?.marks];
     if (!before || !after || before === after) return token;
     let { marks } = token;
@@ -134,7 +140,10 @@ class Merge {
     return { ...token, marks };
   }
 
-  /** Words stand in a block of their own where the other author has taken theirs out, or has begun the same one. */
+  /**
+   * Puts added words into a new block if the other author has deleted their block, or has begun to write in the same
+   * empty one.
+   */
   private withBlock(edit: Edit, others: Edit[]): Edit {
     const { from, to, written } = edit;
     const { known, own } = this;
@@ -157,10 +166,10 @@ class Merge {
   }
 
   /**
-   * Words that have not found their new place stay at the old one, and those that are still at the old one come nowhere
-   * else: no two words follow each other more or less often than both authors together have it, or the writer alone.
+   * Finds the changes that are only half of a move because the other half was refused. Merging them would lose words or
+   * repeat them: two words would follow each other less or more often than the changes of both authors explain.
    */
-  private halfMoved(taken: Edit[], row: Token[]): Edit[] {
+  private findHalfMoves(taken: Edit[], row: Token[]): Edit[] {
     const texts = [this.known, this.own.row, this.theirs.row, row].map(pairsIn);
     const isAmiss = (pair: string, by: number) => {
       const [known = 0, own = 0, theirs = 0, now = 0] = texts.map((pairs) => pairs.get(pair));
@@ -188,7 +197,7 @@ class Merge {
   }
 }
 
-/** An id that a text has twice tells nothing. */
+/** The blocks of a text by their id. An id that occurs twice has the value null. */
 function blocksById(text: Node): Map<string, Node | null> {
   const blocks = new Map<string, Node | null>();
   text.descendants((block) => {
@@ -202,7 +211,7 @@ function blocksById(text: Node): Map<string, Node | null> {
 function versionOf(known: Token[], row: Token[]): Version {
   const [edits, kept]: [Edit[], (Token | undefined)[]] = [[], []];
   let now = 0;
-  for (const { from, to, start, end } of rowChanges(known, row)) {
+  for (const { from, to, start, end } of diffTokens(known, row)) {
     edits.push({ from, to, removed: known.slice(from, to), written: row.slice(start, end) });
     while (now < start) kept.push(row[now++]);
     while (kept.length < to) kept.push(undefined);
@@ -211,8 +220,8 @@ function versionOf(known: Token[], row: Token[]): Version {
   return { row, edits, kept: [...kept, ...row.slice(now)] };
 }
 
-/** The rest of a change that the writer has made too, or a part of it. */
-function restOf(edit: Edit, own: Edit[]): Edit | Edit[] {
+/** The part of another author's change that the writer has not made as well. */
+function withoutOwnPart(edit: Edit, own: Edit[]): Edit | Edit[] {
   const { from, to, written } = edit;
   const same = own.find((other) => other.from === from && (other.to === to || (from < to && to < other.to)));
   if (!same || !written.length !== !same.written.length) return edit;
@@ -229,7 +238,7 @@ function areInOnePlace(own: Edit, edit: Edit): boolean {
   return edit.to === own.from && (areOneWord(edit, own) || isInReplacedBlock(own, edit));
 }
 
-/** Another block has come where the writer goes on. */
+/** Whether the writer has continued in a block that the other author has replaced. */
 const isInReplacedBlock = (own: Edit, { removed, written }: Edit) =>
   !own.removed.length &&
   !own.written[0]!.path &&
@@ -238,7 +247,10 @@ const isInReplacedBlock = (own: Edit, { removed, written }: Edit) =>
   removed.some(isWord);
 const hasBlock = (tokens: Token[]) => tokens.some(({ path }) => path);
 
-/** Nobody can tell what becomes of words that one has taken out and behind which the other has gone on. */
+/**
+ * Whether two neighbouring changes affect the same word or sentence. If one author has removed words there and the
+ * other has written more after them, the result would make no sense.
+ */
 function areOneWord(first: Edit, next: Edit): boolean {
   const [before, behind] = [first, next].map(
     ({ removed, written }) => textIn(written) || textIn(removed),
@@ -253,7 +265,7 @@ const areSentences = (first: string, next: string) =>
   /^\n/.test(next) ||
   (/[.!?…]["”’»)]*\s*$/.test(first) && (/\s$/.test(first) || /^\s+\S/.test(next)));
 
-/** How often each word has the next one behind it, and how often a whole block is there. */
+/** Counts how often each word is followed by the same next word, and how often each unchanged block occurs. */
 function pairsIn(tokens: Token[]): Map<string, number> {
   const counts = new Map<string, number>();
   const words = tokens.filter((token) => isWord(token) || token.content);

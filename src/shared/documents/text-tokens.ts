@@ -1,31 +1,31 @@
 import { Fragment, type Mark, type Node } from '@tiptap/pm/model';
 
 /*
- * Texts as rows of words and signs, before them where their block begins. A block that is parted or joined is then one
- * token that comes or goes, and its words stay where they are.
+ * Texts as lists of words and punctuation, with a token for the beginning of each block. Splitting or joining a block
+ * then only adds or removes one token, and its words stay where they are.
  */
 
-/** A word, a sign, the blank between them, or the beginning of a block. */
+/** A word, a punctuation mark, the space between words, or the beginning of a block. */
 export interface Token {
   text: string;
-  /** The same key, the same word, or a beginning of the same form. */
+  /** Equal for equal words, and for the beginnings of blocks that match. */
   key: string;
   marks: readonly Mark[];
-  /** The block that begins here, behind those that hold it. */
+  /** The block that begins here, preceded by the blocks around it. */
   path?: readonly Node[];
-  /** How many of its holders have begun before. */
+  /** The number of blocks around this one that have begun before it. */
   entered: number;
-  /** All that stands in the block, where it is the same in all the texts. Nobody needs its words then. */
+  /** The content of a block that is the same in all compared texts. Such a block has no tokens for its words. */
   content?: Fragment;
-  /** Places before and behind the letters. A block has them where its words are. */
+  /** The positions of the text in the document. The beginning of a block has the position of its first word. */
   from: number;
   to: number;
 }
 
 const WORD = /[^\S\n]+|[\p{L}\p{M}\p{N}_]+|[^\s\p{L}\p{M}\p{N}_]|\n/gu;
 
-/** Rows of texts that are compared. `formOf` tells which blocks are of one form. */
-export function rowsOf(texts: readonly Node[], formOf: (block: Node) => string): Token[][] {
+/** Splits texts that will be compared into tokens. `formOf` returns the same key for blocks that match. */
+export function tokenize(texts: readonly Node[], formOf: (block: Node) => string): Token[][] {
   const all = texts.map((text) => linesOf(text, formOf));
   const keys = all.map((lines) => new Set(lines.map(({ key, text }) => key + text)));
   return all.map((lines) =>
@@ -74,12 +74,15 @@ interface Line {
   inline: Node[];
 }
 
-/** The text that a row tells, its blocks as `attrsOf` says. Fails where a holder cannot hold what has come into it. */
-export function textOf(row: Token[], doc: Node, attrsOf: (block: Node) => Node['attrs']): Node {
+/**
+ * Builds a document from tokens. `attrsOf` returns the attributes of each block. Throws an error if a block cannot
+ * contain what was merged into it.
+ */
+export function buildDocument(row: Token[], doc: Node, attrsOf: (block: Node) => Node['attrs']): Node {
   const { schema } = doc.type;
   const lines: Line[] = [];
   for (const { text, marks, path, entered, content } of row) {
-    // Words may have lost their beginning, and a divider holds none.
+    // The beginning of a block may have been removed, and a divider cannot contain words.
     if (path || !lines.at(-1)?.path.at(-1)?.isTextblock)
       lines.push({
         path: path ?? [schema.node('paragraph')],

@@ -1,9 +1,9 @@
 import { type Change, changesBetween } from '../sequence-diff';
-import type { Token } from './text-row';
+import type { Token } from './text-tokens';
 
-/** Finds what has changed between two rows: whole words with their signs, and blocks with all that stands in them. */
-export function rowChanges(before: Token[], after: Token[]): Change[] {
-  const [known, later] = [unitsOf(before), unitsOf(after)];
+/** Finds the differences between two texts. The units are words with their punctuation, and whole blocks. */
+export function diffTokens(before: Token[], after: Token[]): Change[] {
+  const [known, later] = [joinPunctuation(before), joinPunctuation(after)];
   const changes = changesBetween(known.keys, later.keys).flatMap((change) => {
     let [from, to] = [known.starts[change.from]!, known.starts[change.to]!];
     let [start, end] = [later.starts[change.start]!, later.starts[change.end]!];
@@ -12,7 +12,8 @@ export function rowChanges(before: Token[], after: Token[]): Change[] {
     while (isSame(from, start)) [from, start] = [from + 1, start + 1];
     if (before.slice(from, to).some(({ path }) => path)) return { from, to, start, end };
     const words = after.slice(start, end).findIndex(({ path }) => path);
-    // New blocks come behind the end of the one before them, whatever has become of that.
+    // New blocks are a separate change after the end of the previous block, so that they are kept whatever happens to
+    // its words.
     if (from < to && words > 0)
       return [
         { from, to, start, end: start + words },
@@ -21,11 +22,11 @@ export function rowChanges(before: Token[], after: Token[]): Change[] {
     while (isSame(to - 1, end - 1)) [to, end] = [to - 1, end - 1];
     return { from, to, start, end };
   });
-  return withoutIslands(changes, before);
+  return joinNearby(changes, before);
 }
 
-/** Words with their signs: so a sentence ends with its own. */
-function unitsOf(row: Token[]) {
+/** Joins words with their punctuation, so that a full stop is only found at the end of its own sentence. */
+function joinPunctuation(row: Token[]) {
   const [keys, starts]: [string[], number[]] = [[], []];
   for (const [at, token] of row.entries()) {
     if (at && isWord(token) && isWord(row[at - 1]!)) keys.push(keys.pop()! + token.key);
@@ -34,13 +35,15 @@ function unitsOf(row: Token[]) {
       starts.push(at);
     }
   }
-  // There are so many blanks that they would be found anywhere. Each goes with the word behind it.
+  // Spaces are so frequent that they would match anywhere. Each one is joined with the next word.
   const withNext = (key: string, at: number) => (key.trim() ? key : `${key}${keys[at + 1]}`);
   return { keys: keys.map(withNext), starts: [...starts, row.length] };
 }
 
-/** Words that stay between more that have gone stand there by chance. */
-function withoutIslands(changes: Change[], row: Token[]): Change[] {
+/**
+ * Joins two changes when only a few letters between them are unchanged, because such letters are the same by chance.
+ */
+function joinNearby(changes: Change[], row: Token[]): Change[] {
   const lettersIn = (from: number, to: number) => textIn(row.slice(from, to)).replace(/\s/g, '').length;
   const joined: Change[] = [];
   for (let change of changes) {

@@ -1,7 +1,7 @@
 import { Transform } from '@tiptap/pm/transform';
 import { expect, test } from 'vitest';
 import { editorSchemas } from './editor-schema';
-import { replaceWhatDiffers } from './replace-what-differs';
+import { replaceChangedParts } from './replace-changed-parts';
 
 const document = (...lines: string[]) =>
   editorSchemas.plain.nodeFromJSON({
@@ -9,11 +9,11 @@ const document = (...lines: string[]) =>
     content: lines.map((text) => ({ type: 'paragraph', content: [{ type: 'text', text }] })),
   });
 
-test('who writes between words that somebody else changes stays in their paragraph', () => {
+test('a position between changed words stays in its paragraph', () => {
   const before = document('Ann woke.', 'It rained on Ann all night', 'Ann slept.');
   const after = document('Beatrice woke.', 'It rained on Beatrice all night', 'Beatrice slept.');
   const change = new Transform(before);
-  replaceWhatDiffers(change, after);
+  replaceChangedParts(change, after);
   expect(change.doc.eq(after)).toBe(true);
   const endOfSecond = ({ children: [first, second] }: typeof before) =>
     first!.nodeSize + second!.nodeSize - 1;

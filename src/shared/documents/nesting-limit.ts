@@ -1,12 +1,12 @@
 import { childNodes, type DocumentNode, type EditorDocument, isDocumentNode, isLeftOut } from './document';
 
 /**
- * In levels of JSON; each block around a text takes two. No writer gets there. Whatever comes from outside is refused
- * beyond it, for all that reads a text goes down level by level, and breaks off far below.
+ * The limit for nested JSON values. Each block around a text adds two levels, and no writer needs so many. Deeper
+ * values from outside are refused, because functions that read them recursively would fail.
  */
-const DEEPEST = 250;
+const MAX_LEVELS = 250;
 
-export function isTooDeep(value: unknown, levels = DEEPEST): boolean {
+export function isTooDeep(value: unknown, levels = MAX_LEVELS): boolean {
   if (typeof value !== 'object' || value === null) return false;
   return levels === 0 || Object.values(value).some((part) => isTooDeep(part, levels - 1));
 }
@@ -20,7 +20,7 @@ export function parseEditorDocument(value: unknown): EditorDocument | null {
   return isDocumentNode(parsed) && parsed.type === 'doc' ? (parsed as EditorDocument) : null;
 }
 
-/** The value of a JSON text; undefined for any other text. */
+/** Parses JSON; undefined for any other text. Values that are nested too deeply are flattened. */
 export function parseJson(text: string): unknown {
   try {
     return flatten(JSON.parse(text));
@@ -29,12 +29,15 @@ export function parseJson(text: string): unknown {
   }
 }
 
-/** Records hold their documents no further down. */
+/** The number of levels in which a record may contain documents. */
 const RECORD_LEVELS = 20;
 
-/** What was stored before there was a bound. Of a block that nests too deeply the paragraphs stay. */
+/**
+ * Flattens values that were stored before there was a limit. A block that is nested too deeply is replaced by its
+ * paragraphs.
+ */
 function flatten(value: unknown, levels = RECORD_LEVELS): unknown {
-  if (!isTooDeep(value, DEEPEST - RECORD_LEVELS + levels)) return value;
+  if (!isTooDeep(value, MAX_LEVELS - RECORD_LEVELS + levels)) return value;
   if (levels === 0) return null;
   if (Array.isArray(value)) return value.map((part) => flatten(part, levels - 1));
   if (isDocumentNode(value) && value.type === 'doc') return { ...value, content: flattenBlocks(value) };
@@ -43,11 +46,13 @@ function flatten(value: unknown, levels = RECORD_LEVELS): unknown {
 }
 
 const flattenBlocks = (document: DocumentNode) =>
-  childNodes(document).flatMap((block) => (isTooDeep(block, DEEPEST / 2) ? paragraphsIn([block]) : [block]));
+  childNodes(document).flatMap((block) =>
+    isTooDeep(block, MAX_LEVELS / 2) ? paragraphsIn([block]) : [block],
+  );
 
 const LINES = ['paragraph', 'heading', 'horizontalRule'];
 
-/** What is hidden from models stays in a hidden section. */
+/** The paragraphs inside some blocks. Those that are hidden from models stay in a hidden section. */
 function paragraphsIn(blocks: DocumentNode[], isHidden = false): DocumentNode[] {
   const found: DocumentNode[] = [];
   const open = blocks.toReversed();
