@@ -77,7 +77,8 @@ export class RowRestorer {
     const names = Object.keys(after).filter(
       (name) => name in row && (overwrites || row[name] === before[name]),
     );
-    // The text may have been continued since. Then only the undone words are removed from it.
+    // A later step is redone after an earlier one was undone. Its text then still contains the undone words, which the
+    // merge removes.
     const values = names.map((name) => [name, mergeColumns(after[name], before[name], row[name])]);
     if (names.length) this.set(change, row, Object.fromEntries(values));
   }

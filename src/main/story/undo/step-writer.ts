@@ -44,12 +44,12 @@ export class StepWriter {
   /** Returns whether the writer can see a difference. */
   async write(direction: Direction, entries: UndoHistoryEntry[]): Promise<boolean> {
     for (const entry of entries) this.requireRows(direction, entry);
-    let isVisible = false;
+    let hasVisibleChange = false;
     await writeTogether(this.db, () => {
       const texts = this.textsOf(entries);
       for (const entry of entries) this.writeDocument(direction, entry);
       const written = join(this.writeRows(direction, entries));
-      isVisible =
+      hasVisibleChange =
         texts !== this.textsOf(entries) || written.some((change) => this.restorer.isVisible(change));
       for (const { id } of entries) {
         if (direction === 'undo') this.undoLog.markUndone(id);
@@ -62,7 +62,7 @@ export class StepWriter {
       );
       return [this.services.mentions.whenSearched()];
     });
-    return isVisible;
+    return hasVisibleChange;
   }
 
   /** The documents that the entries change, if the writer can see them. The ids of their paragraphs are left out. */
@@ -87,11 +87,8 @@ export class StepWriter {
   private writeRows(direction: Direction, entries: UndoHistoryEntry[]): RowChange[] {
     const steps = this.rows.withDependentSteps(entries.map(({ id }) => id));
     const isAlone = steps.every(({ isRequested }) => isRequested);
-    const conversion = direction === 'redo' && entries.find(isConversion);
-    if (
-      conversion &&
-      steps.some(({ createdAt, isRequested }) => !isRequested && createdAt >= conversion.undoneAt!)
-    )
+    const undoneAt = direction === 'redo' && entries.find(isConversion)?.undoneAt;
+    if (undoneAt && steps.some((step) => !step.isRequested && step.createdAt >= undoneAt))
       return this.redoConversion(steps, entries);
     const merged = isAlone && isOneGroup(entries) ? this.rows.mergeSteps(steps) : steps;
     const toUndo = merged.filter(({ isRequested }) => direction === 'undo' || !isRequested);

@@ -51,27 +51,27 @@ export class UndoHistoryService {
    */
   async undo(request: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
     const { id, novelId, isOneStep = !id } = request;
-    const asked = id ? this.undoLog.getById(id) : this.undoLog.getLatestUndoable(novelId);
-    if (!asked || asked.undoneAt) return null;
+    const requested = id ? this.undoLog.getById(id) : this.undoLog.getLatestUndoable(novelId);
+    if (!requested || requested.undoneAt) return null;
     // The page may have chosen the entry before it knew of the latest change.
-    const latest = isOneStep ? (this.rangeOf(asked)[0] ?? asked) : asked;
+    const latest = isOneStep ? (this.rangeOf(requested)[0] ?? requested) : requested;
     this.keepTexts(latest.groupId ? this.rangeOf(latest) : [latest]);
     if (latest.groupId) this.db.transaction(() => this.authors.separate(latest.groupId!));
     if (isOneStep && latest.groupId) this.undoLog.addLaterChanges(latest.groupId);
     const entry = isOneStep && !latest.groupId ? (this.rangeOf(latest)[0] ?? latest) : latest;
     const range = this.rangeOf(entry);
-    const isVisible = await this.writer.write('undo', isOneStep ? range : this.withDeletions(range));
-    return this.answer(entry.id, isVisible);
+    const hasVisibleChange = await this.writer.write('undo', isOneStep ? range : this.withDeletions(range));
+    return this.answer(entry.id, hasVisibleChange);
   }
 
   async redo({ id, novelId, isOneStep = !id }: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
-    const asked = id ? this.undoLog.getById(id) : this.undoLog.getLatestRedoable(novelId);
-    if (!asked?.undoneAt || asked.invalidatedAt) return null;
+    const requested = id ? this.undoLog.getById(id) : this.undoLog.getLatestRedoable(novelId);
+    if (!requested?.undoneAt || requested.invalidatedAt) return null;
     // The redo key must not overwrite a change that was made after the undo.
-    if (id && isOneStep && this.undoLog.hasLaterChange(asked)) return null;
-    this.keepTexts(asked.groupId ? this.undoLog.listRedoableGroupRange(asked.groupId) : [asked]);
+    if (id && isOneStep && this.undoLog.hasLaterChange(requested)) return null;
+    this.keepTexts(requested.groupId ? this.undoLog.listRedoableGroupRange(requested.groupId) : [requested]);
     // Keeping the text may have recorded a change, which makes this redo impossible.
-    const entry = this.undoLog.getById(asked.id);
+    const entry = this.undoLog.getById(requested.id);
     if (!entry?.undoneAt || entry.invalidatedAt) return null;
     if (entry.groupId && this.undoLog.hasInvalidatedGroupRedo(entry.groupId)) {
       this.undoLog.invalidateRedoGroup(entry.groupId);
@@ -82,9 +82,9 @@ export class UndoHistoryService {
     return this.answer(entry.id, await this.writer.write('redo', range));
   }
 
-  private answer(id: string, isVisible: boolean): UndoHistoryEntry | null {
+  private answer(id: string, hasVisibleChange: boolean): UndoHistoryEntry | null {
     const entry = this.undoLog.getById(id);
-    return isVisible || !entry ? entry : { ...entry, hasChangedNothing: true };
+    return hasVisibleChange || !entry ? entry : { ...entry, hasChangedNothing: true };
   }
 
   /** The entries that are undone together with this one. */
