@@ -34,7 +34,7 @@ describe('spelling', () => {
     );
   }
 
-  it('follows the country', () => {
+  it('accepts only the spelling of the country', () => {
     const text = 'The colour of the theatre. The color of the theater.';
     expect(misspelt('en-US', text)).toEqual({ colour: 'color', theatre: 'theater' });
     expect(misspelt('en-GB', text)).toEqual({ color: 'colour', theater: 'theatre' });
@@ -47,7 +47,7 @@ describe('spelling', () => {
     }
   });
 
-  it('suggests first what was meant', () => {
+  it('puts the most likely suggestion first', () => {
     const meant = {
       Teh: 'The',
       recieved: 'received',
@@ -78,7 +78,7 @@ describe('spelling', () => {
     expect(misspelt('en-US', text)).toEqual(meant);
   });
 
-  it('lets people talk as they do', () => {
+  it('accepts spoken language', () => {
     expect(
       misspelt('en-US', 'Goin’ home, nooo! B-but he’d’ve… Shhh. It’s o’clock, y’all. FBI, XIV, 3rd.'),
     ).toEqual({});
@@ -86,7 +86,7 @@ describe('spelling', () => {
     expect(misspelt('en-US', 'See https://example.org/qwertz or write to asdf@example.org.')).toEqual({});
   });
 
-  it('knows the words that the writer brings along', () => {
+  it('accepts and suggests the words of the writer', () => {
     const options = {
       additionalWords: ['Elowen Marrsh', 'glimmerstone'],
       useAdditionalWordsForSuggestions: true,
@@ -108,7 +108,7 @@ describe('spelling', () => {
     expect(misspelt('uk-UA', 'Проєкт і садд', standard('1992'))).toEqual({ Проєкт: 'Проект', садд: 'сад' });
   });
 
-  it('reads a word the same with every apostrophe', () => {
+  it('accepts every kind of apostrophe', () => {
     const options = { additionalWords: ["Лук'яна"] };
     expect(misspelt('uk-UA', "Обов'язок, обов’язок, обовʼязок")).toStrictEqual({});
     expect(misspelt('uk-UA', "П'ять, п’ять, пʼять. Лук’яна, Лукʼяна і пʼядь", options)).toEqual({
@@ -128,7 +128,7 @@ describe('Markdown', () => {
     '## The *old* [house](http://x.y/z "t")\n\n- [ ] it `teh` **fel**l\n> _dwon_ \\*\n```\nteh\n```\nsnake_case';
   const { plainText, isTextSpan, mapSpan } = createAnnotatedInputFromMarkdown(raw);
 
-  it('reads as its reader does', () => {
+  it('checks only the text that a reader sees', () => {
     expect(plainText.replace(/\n+/g, '\n')).toBe('The old house\nit teh fell\ndwon *\nsnake_case');
   });
 
@@ -138,7 +138,7 @@ describe('Markdown', () => {
     ['teh', 'teh', false],
     ['fell', 'fel**l', true],
     ['dwon', 'dwon', true],
-  ])('finds the way back from "%s"', (word, written, isProse) => {
+  ])('maps "%s" back to the Markdown', (word, written, isProse) => {
     const from = plainText.indexOf(word);
     const { fromPos, toPos } = mapSpan(from, from + word.length);
     expect(raw.slice(fromPos, toPos)).toBe(written);
@@ -151,7 +151,7 @@ describe('n-grams', () => {
   const datasetBasePath = join(folder, 'en.sqlite');
   afterAll(() => rmSync(folder, { recursive: true }));
 
-  it('finds the word that its neighbours ask for', async () => {
+  it('finds a word that does not fit its neighbours', async () => {
     const usual = ['the', 'plane', 'landed', 'at', 'noon'];
     const rare = ['a', 'plain', 'wooden', 'table'];
     writeNgramDataset(datasetBasePath, [...Array(40).fill(usual), ...Array(40).fill(rare)]);
@@ -166,7 +166,7 @@ describe('n-grams', () => {
     tool.dispose();
   });
 
-  it('says what is wrong with a dataset', () => {
+  it('reports what is wrong with a dataset', () => {
     writeFileSync(join(folder, 'bad.1grams.sqlite'), 'no database');
     const { diagnostics } = probeNgramRuntime({
       language: 'en-US',

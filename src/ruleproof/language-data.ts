@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { ngramSizes } from './ngrams/dataset';
 
-/** One file of a language's data and the archive that carries it. */
+/** One file with data for a language, and the archive that contains it. */
 export interface LanguageAssetDefinition {
   id: string;
   kind: 'ngrams' | 'dictionary';
@@ -43,7 +43,7 @@ export interface LanguageAssetProbe {
   })[];
 }
 
-/** Which files of a language lie under a root. */
+/** Finds out which files of a language are installed. */
 export function probeLanguageAssets({
   language,
   rootPath,

@@ -6,8 +6,8 @@ import type { Category, Hit, Rule } from './rules/rule';
 import { ukrainianRules } from './rules/ukrainian';
 import { Lexicon } from './spelling/lexicon';
 import { findMisspellings } from './spelling/misspellings';
-import type { Standard } from './spelling/orthography';
 import { Speller } from './spelling/speller';
+import type { Standard } from './spelling/ukrainian-standards';
 import { readPassage } from './text/passage';
 
 export interface ToolSettings {
@@ -15,14 +15,14 @@ export interface ToolSettings {
   /** "en-US", "en-GB", "en-CA", "en-AU", "en-NZ", "en-ZA" or "uk-UA". */
   language: string;
   level?: 'picky' | 'default';
-  /** Where the language data lies that does not come with the engine. */
+  /** The folder with the language data that is not part of the engine. */
   assets: { rootPath: string };
   ngrams?: { enabled: false } | { enabled: true; datasetBasePath: string };
 }
 
 export interface CheckOptions {
   level?: 'picky' | 'default';
-  /** Correctly spelt words beside the dictionary. */
+  /** Words that are correct although the dictionary does not have them. */
   additionalWords?: readonly string[];
   useAdditionalWordsForSuggestions?: boolean;
   deriveEnglishPossessivesFromAdditionalWords?: boolean;
@@ -31,7 +31,7 @@ export interface CheckOptions {
   ruleOptions?: Readonly<Record<string, unknown>>;
 }
 
-/** What the engine found. Offsets count UTF-16 code units of the given text. */
+/** A finding of the engine. Offsets count UTF-16 code units of the given text. */
 export interface EngineMatch {
   ruleId: string;
   fromPos: number;
@@ -54,7 +54,7 @@ const issueTypes: Record<Category, string> = {
 
 let lexicon: Promise<Lexicon> | undefined;
 
-/** What words are is the same in every country, however they are spelt. */
+/** The lexicon of word classes. They are the same in all English-speaking countries, so one dictionary is enough. */
 function englishLexicon(): Promise<Lexicon> {
   lexicon ??= import('dictionary-en').then(
     ({ default: { dic } }) => new Lexicon(Buffer.from(dic).toString()),
@@ -62,7 +62,7 @@ function englishLexicon(): Promise<Lexicon> {
   return lexicon;
 }
 
-/** Loads a language. Everything that is slow happens here, once; a check is quick and synchronous. */
+/** Loads a language. All slow work is done here once, so that checks are fast and synchronous. */
 export async function createTool({ language, level, assets, ngrams }: ToolSettings): Promise<Tool> {
   const speller = await Speller.load(language, assets.rootPath);
   const english = language.startsWith('en');
@@ -116,7 +116,7 @@ export class Tool {
       issueType: issueTypes[rule.category],
       category: { id: rule.category },
     })).filter(({ fromPos, toPos }) => {
-      // Two rules that mark the same words say the same thing.
+      // If two rules mark the same words, only the first finding is kept.
       const place = `${fromPos}:${toPos}`;
       return !places.has(place) && places.add(place);
     });
@@ -146,7 +146,7 @@ export class Tool {
     }
   }
 
-  /** Lets go of the dictionary and of open files. */
+  /** Frees the dictionary and closes its files. */
   dispose() {
     this.speller.dispose();
     this.ngrams?.close();

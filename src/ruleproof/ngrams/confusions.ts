@@ -33,10 +33,13 @@ const alternatives = new Map(
     ]),
 );
 
-/** So much more usual must the other word be; rare phrases prove nothing. */
-const CLEARLY = 20;
+/** The factor by which the other word must be more frequent, since rare phrases prove nothing. */
+const REQUIRED_FACTOR = 20;
 
-/** Words that are often taken for another one, where their neighbours ask for that other one. */
+/**
+ * Finds words that are often confused with another one, where the other one is far more frequent between the same
+ * neighbours.
+ */
 export function* findUnlikelyWords({ tokens }: Passage, ngrams: Ngrams): Iterable<Hit> {
   for (const [index, token] of tokens.entries()) {
     const others = alternatives.get(token.lower);
@@ -46,7 +49,7 @@ export function* findUnlikelyWords({ tokens }: Passage, ngrams: Ngrams): Iterabl
     const [best] = others
       .map((word) => ({ word, ...usage(ngrams, around, word) }))
       .sort((a, b) => b.triples - a.triples);
-    if (best && best.triples >= CLEARLY * (written.triples + 0.5) && best.pairs > written.pairs) {
+    if (best && best.triples >= REQUIRED_FACTOR * (written.triples + 0.5) && best.pairs > written.pairs) {
       yield { from: token.from, to: token.to, replacements: [likeOriginal(best.word, token.text)] };
     }
   }

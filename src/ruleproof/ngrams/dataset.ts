@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 import Database from 'better-sqlite3';
 
-/** How often words follow each other: one SQLite file for single words, one for pairs, one for triples. */
+/** Frequencies of words, pairs and triples, each in an SQLite file of its own. */
 export type NgramSize = 1 | 2 | 3;
 export const ngramSizes: readonly NgramSize[] = [1, 2, 3];
 
-/** Stands for the beginning and the end of a sentence. */
+/** The token for the beginning and the end of a sentence. */
 export const BOUNDARY = '<s>';
 
 function ngramFile(basePath: string, size: NgramSize): string {
@@ -35,7 +35,7 @@ export interface NgramProbe {
   reason: string | null;
 }
 
-/** Looks whether the n-gram data at a base path can be used, and what is wrong with it otherwise. */
+/** Checks whether the n-gram data at a path can be used, and reports what is wrong with it. */
 export function probeNgramRuntime({
   language,
   datasetBasePath,
@@ -96,7 +96,7 @@ function probeFile(basePath: string, ngramSize: NgramSize): NgramDiagnostics['fi
   }
 }
 
-/** An open dataset. */
+/** An open n-gram dataset. */
 export class Ngrams {
   private readonly databases: Database.Database[];
   private readonly queries: Database.Statement[];

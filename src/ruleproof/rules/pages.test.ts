@@ -2,9 +2,9 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { beforeAll, expect, it } from 'vitest';
 import { createTool, type Tool } from '..';
 
-/** A page has nothing to mend, whoever tells it. */
+/** Tests that the rules find nothing in correct pages of different narrators. */
 const folder = 'test/fixtures/pages';
-/** A writer may want to hear of these, and a page may have them all the same. */
+/** Rules of style, which may find something in a good page. */
 const style = ['TOO_LONG_SENTENCE', 'EN_PLAIN_ENGLISH_REPLACE'];
 
 let tool: Tool;
@@ -17,7 +17,7 @@ it.each(readdirSync(folder))('marks nothing in %s', (file) => {
   const { matches } = tool.checkDetailed(text, { disabledRules: style });
   const found = matches
     .map(({ ruleId, issueType, fromPos, toPos }) => ({ ruleId, issueType, text: text.slice(fromPos, toPos) }))
-    // Names, and words that only Senga says.
+    // Names and Scottish words of one character are no misspellings.
     .filter(
       (match) =>
         match.issueType !== 'misspelling' || !/^\p{Lu}|^(?:cannae|daftie|doesnae|tae)$/u.test(match.text),

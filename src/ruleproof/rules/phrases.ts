@@ -15,7 +15,7 @@ import type { Hit, Replacement, Rule } from './rule';
  */
 interface Slot {
   kind: 'token' | 'not' | 'begin' | 'end';
-  /** The end of the clause will do as well: "$|and". */
+  /** True if the end of the clause matches as well: "$|and". */
   orEnd: boolean;
   words: Set<string>;
   classes: string[];
@@ -34,17 +34,17 @@ const classes: Record<string, (token: Token, lexicon: Lexicon) => boolean> = {
   name: ({ text }) => /^\p{Lu}\p{Ll}/u.test(text),
   noun: ({ lower }, lexicon) => lexicon.isNoun(lower),
   plural: ({ lower }, lexicon) => lexicon.isPlural(lower),
-  /** Several things, by a word that is not also the name of one. */
+  /** A plural that is not also the name of a single thing. */
   things: ({ text, lower }, lexicon) =>
     text === lower && !oneThing.has(lower) && (manyThings.has(lower) || lexicon.isPlural(lower)),
   adjective: ({ lower }, lexicon) => lexicon.isAdjective(lower),
-  /** An adjective that is no verb: "cold", but not "warm". */
+  /** An adjective that is not also a verb: "cold", but not "warm". */
   quality: ({ lower }, lexicon) => lexicon.isAdjective(lower) && !lexicon.isVerb(lower),
   comparative: ({ lower }, lexicon) => lexicon.isComparative(lower),
   gerund: ({ lower }, lexicon) => lexicon.isGerund(lower),
   past: ({ lower }, lexicon) => lexicon.baseOf(lower) !== undefined,
   misplaced: ({ lower }, lexicon) => lexicon.baseOfMisplaced(lower) !== undefined,
-  /** A past tense that is no participle: "went". */
+  /** A past tense that is not also a participle: "went". */
   preterite: ({ lower }, lexicon) => lexicon.participleOf(lower) !== undefined,
   year: ({ text }) => /^1\d{3}$|^20\d\d$/.test(text),
 };
@@ -61,7 +61,7 @@ export const manyThings = new Set(
   ),
 );
 
-/** Word lists that many phrases share. */
+/** Word lists for use in phrases. */
 const lists: Record<string, string> = {
   determiner: 'a|an|the|this|that|these|those|my|your|his|her|its|our|their|some|any|every|each|another|no',
   subject: 'i|he|she|it|we|they|you',
@@ -92,7 +92,7 @@ export function* findPhrases(
   }
 }
 
-/** Phrases by each word that can begin them. */
+/** The phrases by each word that they can begin with. */
 function buildIndex(rules: readonly Rule[]): Map<string, CompiledPhrase[]> {
   const index = new Map<string, CompiledPhrase[]>();
   for (const rule of rules) {
@@ -198,7 +198,10 @@ function toHit(
   };
 }
 
-/** A replacement for a word that begins a sentence begins it too. The capital of "I" says nothing about its place. */
+/**
+ * Gives a replacement the capital of the original word. The capital of "I" is ignored, because it does not depend on
+ * the place.
+ */
 export function likeOriginal(replacement: string, original: string): string {
   if (!/^\p{Lu}/u.test(original) || original === 'I') return replacement;
   return replacement.charAt(0).toUpperCase() + replacement.slice(1);

@@ -1,7 +1,7 @@
 import type { Lexicon } from '../spelling/lexicon';
 import type { Passage, Span } from '../text/passage';
 
-/** What a rule found. Without replacements the writer is only told. */
+/** A finding of a rule. Without replacements, the writer only gets the message. */
 export interface Hit extends Span {
   replacements?: string[];
 }
@@ -10,8 +10,8 @@ export type Category =
   'GRAMMAR' | 'CONFUSED_WORDS' | 'PUNCTUATION' | 'TYPOGRAPHY' | 'CASING' | 'STYLE' | 'TYPOS';
 
 /**
- * One thing that writers get wrong. The examples are the rule's test: "He could [of] gone. → have" names the
- * text, what is marked in it and the first replacement; a text in `right` gives no finding.
+ * A check for one kind of mistake. The examples are the test of the rule: "He could [of] gone. → have" has the marked
+ * text and its first replacement. In the texts of `right`, the rule must find nothing.
  */
 export interface Rule {
   id: string;
@@ -21,7 +21,7 @@ export interface Rule {
   onRequest?: boolean;
   /** Runs only at the level "picky". */
   picky?: boolean;
-  /** What the narrator must not write, but a character may say. */
+  /** True for mistakes of the narrator that are allowed in speech. */
   narration?: boolean;
   phrases?: Phrase[];
   find?: (passage: Passage, facts: Facts) => Iterable<Hit>;
@@ -29,7 +29,7 @@ export interface Rule {
   right: string[];
 }
 
-/** Words to look for, written as in `phrases.ts`, and what to put in place of the bracketed ones. */
+/** A phrase to look for, in the syntax of `phrases.ts`, and the replacement for the words in brackets. */
 export type Phrase = [pattern: string, replacement?: Replacement];
 export type Replacement = string | string[] | ((words: string[], lexicon: Lexicon) => string | string[]);
 
@@ -37,11 +37,11 @@ export interface Facts {
   lexicon: Lexicon;
   /** Whether the dictionary has the word, in any of its forms. */
   isWord: (word: string) => boolean;
-  /** What the writer's settings tell this rule. */
+  /** The value of the writer's setting for this rule. */
   option?: unknown;
 }
 
-/** The hits of a pattern: its group `at`, or else all of it. */
+/** Finds all matches of a pattern. If it has a group `at`, only that group is marked. */
 export function* matches(
   passage: Passage,
   pattern: RegExp,

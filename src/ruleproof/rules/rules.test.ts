@@ -4,7 +4,7 @@ import { englishRules } from './english';
 import type { Rule } from './rule';
 import { ukrainianRules } from './ukrainian';
 
-/** Every rule carries its own test: "He could [of] gone. → have". */
+/** Tests every rule with its own examples, such as "He could [of] gone. → have". */
 describe.each([
   ['English', 'en-US', englishRules],
   ['Ukrainian', 'uk-UA', ukrainianRules],
@@ -22,7 +22,7 @@ describe.each([
       })
       .matches.filter(({ ruleId }) => ruleId === rule.id);
 
-  it('have names of their own', () => {
+  it('have unique names', () => {
     expect(new Set(rules.map(({ id }) => id)).size).toBe(rules.length);
   });
 

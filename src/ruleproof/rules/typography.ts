@@ -6,16 +6,16 @@ type Pair = readonly [opening: string, closing: string];
 interface QuotationMark {
   mark: string;
   at: number;
-  /** Where it stands a quotation begins. */
+  /** Whether a quotation begins at this place. */
   opens: boolean;
 }
 
-/** After a digit a straight quote may as well stand for inches: “It was 6" long.” */
+/** Finds quotation marks. A straight one after a digit is ignored where it may mean inches: “It was 6" long.” */
 function findQuotationMarks(text: string, { from, to }: Span): QuotationMark[] {
   let opens = false;
   const marks = Array.from(text.slice(from, to).matchAll(/["“”„«»]/g), ({ 0: mark, index }) => {
     const at = from + index;
-    // A mark right behind another one goes the same way.
+    // A mark directly after another one has the same direction.
     if (!/["“”„«»]/.test(text.charAt(at - 1))) opens = opensQuotation(text, at);
     return { mark, at, opens };
   });
@@ -29,15 +29,15 @@ function findQuotationMarks(text: string, { from, to }: Span): QuotationMark[] {
   });
 }
 
-/** What is said may begin with marks: “... and then?” */
+/** Whether a quotation begins here. It may begin with punctuation: “... and then?” */
 const opensQuotation = (text: string, at: number) =>
   /^$|[\s([{—–\-/‘']/.test(text.charAt(at - 1)) &&
   !/^(?!\. ?\.)[)\]}.,;:!?]*(?:\s|$)/.test(text.slice(at + 1, at + 10));
 
-/** Inside guillemets another quotation has marks of its own. */
+/** The marks for a quotation inside guillemets. */
 const innerQuotes: Record<string, Pair> = { '«': ['„', '“'] };
 
-/** Every double quotation mark that is not the one its place asks for. */
+/** Finds double quotation marks that differ from the ones of the chosen style. */
 function* findOtherQuotes({ text, paragraphs }: Passage, outer: Pair): Iterable<Hit> {
   const inner = innerQuotes[outer[0]] ?? outer;
   for (const paragraph of paragraphs) {
@@ -109,7 +109,7 @@ export const quotes: Rule[] = [
   },
 ];
 
-/** A speech that goes on in the next paragraph is opened again there and closed only at its end. */
+/** Finds quotations without an end. A speech over several paragraphs opens in each one and closes only in the last. */
 function* findUnpairedQuotes({ text, paragraphs }: Passage): Iterable<Hit> {
   for (const [number, paragraph] of paragraphs.entries()) {
     let open: number | undefined;
@@ -314,7 +314,10 @@ function isFullSentence(tokens: Token[], { first, end }: Passage['sentences'][nu
   return end - first > 4 && /^[.!?]$/.test(tokens[end - 1]!.text);
 }
 
-/** Headings, verses and signatures are one sentence at most; only a paragraph of several must end with a mark. */
+/**
+ * Finds paragraphs without a final mark. Those with only one sentence are left out, because they may be headings,
+ * verses or signatures.
+ */
 function* findOpenEnds({ tokens, sentences, paragraphs: all }: Passage, last: boolean): Iterable<Hit> {
   for (const [index, sentence] of sentences.entries()) {
     const isLast = sentence.paragraph === all.length - 1;

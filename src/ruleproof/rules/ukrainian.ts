@@ -2,7 +2,7 @@ import { style } from './english/style';
 import type { Rule } from './rule';
 import { dashes, paragraphs, quotes, spacing } from './typography';
 
-/** The rules that hold in any language, told in Ukrainian. */
+/** The Ukrainian messages of the rules for all languages. */
 const explanations: Record<string, string> = {
   TAMBER_TYPOGRAPHIC_QUOTES: 'У цьому тексті інші лапки.',
   TAMBER_STRAIGHT_QUOTES: 'У цьому тексті прямі лапки.',
@@ -55,8 +55,8 @@ const own: Rule[] = [
     find: function* ({ tokens }) {
       for (const { text, from, to } of tokens) {
         if (!/\p{Script=Cyrillic}/u.test(text) || !/[A-Za-z]/.test(text)) continue;
-        const mended = text.replace(/[A-Za-z]/g, (letter) => latinTwins[letter] ?? letter);
-        yield { from, to, replacements: /[A-Za-z]/.test(mended) ? [] : [mended] };
+        const corrected = text.replace(/[A-Za-z]/g, (letter) => latinTwins[letter] ?? letter);
+        yield { from, to, replacements: /[A-Za-z]/.test(corrected) ? [] : [corrected] };
       }
     },
     wrong: ['Це [cтарий] дім. → старий'],

@@ -14,11 +14,11 @@ const english: Record<string, () => Promise<{ default: Dictionary }>> = {
   'en-CA': () => import('dictionary-en-ca'),
   'en-ZA': () =>
     import('dictionary-en-za').then(({ default: dictionary }) => ({ default: mend(dictionary) })),
-  // New Zealand spells as Britain does; its own words are in `vocabulary.ts`.
+  // New Zealand uses British spelling. Its own words are in `vocabulary.ts`.
   'en-NZ': () => import('dictionary-en-gb'),
 };
 
-/** This affix file defines a table twice, and Hunspell reads no further than that. */
+/** Removes a table that this affix file defines twice, because Hunspell stops reading there. */
 function mend({ aff, dic }: Dictionary): Dictionary {
   return {
     aff: Buffer.from(
@@ -30,7 +30,9 @@ function mend({ aff, dic }: Dictionary): Dictionary {
   };
 }
 
-/** A dictionary in Hunspell's form. The Ukrainian one is not bundled: it lies under `rootPath`. */
+/**
+ * Loads a dictionary in Hunspell's format. The Ukrainian one is not part of the program and is read from `rootPath`.
+ */
 export async function loadDictionary(language: string, rootPath: string): Promise<Dictionary> {
   const bundled = english[language];
   if (bundled) return (await bundled()).default;
@@ -40,6 +42,6 @@ export async function loadDictionary(language: string, rootPath: string): Promis
   if (!/^SET UTF-8\s/m.test(aff.toString()) || !/^[1-9]\d*\s+\S/.test(dic.subarray(0, 100).toString())) {
     throw new Error('The Ukrainian dictionary is damaged.');
   }
-  // Texts are looked up with straight apostrophes, whatever the dictionary writes.
+  // The words to look up have straight apostrophes, so the dictionary must have them as well.
   return { aff, dic: Buffer.from(withStraightApostrophes(dic.toString())) };
 }

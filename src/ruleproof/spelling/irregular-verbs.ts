@@ -1,4 +1,4 @@
-/** Base form, past tense and past participle. */
+/** The base form, past tense and past participle of each verb. */
 export const irregularVerbs = `
 arise arose arisen, awake awoke awoken, be was been, bear bore borne, beat beat beaten, become became become,
 begin began begun, bend bent bent, bet bet bet, bind bound bound, bite bit bitten, bleed bled bled, blow blew blown,

@@ -1,8 +1,8 @@
 import { irregularVerbs } from './irregular-verbs';
 
 /**
- * What the English dictionary tells about a word beside its spelling: the endings that an entry takes show
- * whether it is a verb, a noun or an adjective.
+ * The word classes of English words, derived from the dictionary: the endings that an entry allows show whether it is a
+ * verb, a noun or an adjective.
  */
 export class Lexicon {
   private readonly endings = new Map<string, string>();
@@ -35,31 +35,31 @@ export class Lexicon {
     return this.owns(word) || this.isPlural(word);
   }
 
-  /** The word has a form in 's. */
+  /** Whether the word has a form with 's. */
   private owns(word: string): boolean {
     return this.takes(word, 'M') || this.endings.has(`${word}'s`);
   }
 
-  /** A noun that is one thing and has a plural. */
+  /** Whether the word is a singular noun that has a plural. */
   isSingular(word: string): boolean {
     const hasPlural = this.takes(word, 'S') || this.endings.has(`${word}s`);
     return this.owns(word) && hasPlural && !this.isPlural(word);
   }
 
   isPlural(word: string): boolean {
-    // "Wings" and "buildings" stand in the dictionary as forms of a verb.
+    // The dictionary has "wings" and "buildings" as forms of verbs.
     const stem = this.stem(word, 's') ?? (word.endsWith('ings') ? word.slice(0, -1) : undefined);
     return stem !== undefined && this.owns(stem);
   }
 
   isAdjective(word: string): boolean {
-    // A noun may take -ly as well: "friend", "day".
+    // Nouns such as "friend" and "day" can also take -ly.
     return (
       this.takes(word, 'P') || this.takes(word, 'T') || (this.takes(word, 'Y') && !this.takes(word, 'S'))
     );
   }
 
-  /** "colder", but not "walker". */
+  /** Whether the word is a comparative: "colder", but not "walker". */
   isComparative(word: string): boolean {
     return stems(word, 'er').some((stem) => this.takes(stem, 'R') && this.takes(stem, 'T'));
   }
@@ -72,31 +72,34 @@ export class Lexicon {
     return this.takes(word, 'G') || this.pasts.has(word) || this.endings.has(`${word}${word.at(-1)}ing`);
   }
 
-  /** A verb as it stands after "to", and never as a past tense: "walk", but not "found" or "put". */
+  /** Whether the word is a base form and never a past tense: "walk", but not "found" or "put". */
   isPlainVerb(word: string): boolean {
     return this.isVerb(word) && !this.baseOfPast.has(word) && this.pasts.get(word)?.past !== word;
   }
 
-  /** The adjective behind an adverb in -ly. */
+  /** The adjective from which an adverb with -ly is formed. */
   adjectiveOf(adverb: string): string | undefined {
     const stem = adverb.endsWith('ly') && !this.takes(adverb, 'T') ? adverb.slice(0, -2) : '';
     return this.takes(stem, 'Y') ? stem : undefined;
   }
 
-  /** The base form of a past tense that cannot be a base form itself: "went" gives "go", "put" nothing. */
+  /** The base form of a past tense. Undefined if the word may itself be a base form, such as "put". */
   baseOf(past: string): string | undefined {
     const base = this.baseOfPast.get(past) ?? this.stem(past, 'ed');
     return base !== undefined && !this.takes(past, 'G') ? base : undefined;
   }
 
-  /** The same where no past tense can stand, though the word has another life: "did not saw", "did not felt". */
+  /**
+   * The base form for places where no past tense is possible, even if the word has another meaning: "did not saw", "did
+   * not felt".
+   */
   baseOfMisplaced(past: string): string | undefined {
     return /^(?:lay|wound|ground|bound|shed)$/.test(past)
       ? undefined
       : (this.baseOfPast.get(past) ?? this.baseOf(past));
   }
 
-  /** Only for verbs whose participle is not their past tense: "went" gives "gone". */
+  /** The participle of a past tense; undefined if both are the same. "Went" gives "gone". */
   participleOf(past: string): string | undefined {
     // Pictures are hung, people are not.
     if (past === 'hanged') return undefined;
@@ -111,7 +114,7 @@ export class Lexicon {
   }
 }
 
-/** The words that could have taken this ending: "tries" gives "trie" and "try". */
+/** The possible stems of a word with this ending: "tries" gives "trie" and "try". */
 function stems(word: string, ending: 's' | 'ed' | 'er' | 'ing'): string[] {
   if (!word.endsWith(ending) || word.length < ending.length + 2) return [];
   const cut = word.slice(0, -ending.length);

@@ -1,15 +1,15 @@
 import { likeOriginal } from '../rules/phrases';
 import { type Passage, type Span, type Token, withStraightApostrophes } from '../text/passage';
-import { inStandard, type Standard } from './orthography';
 import { SimilarWords } from './similar';
 import type { Speller } from './speller';
+import { inStandard, type Standard } from './ukrainian-standards';
 
 export interface SpellingOptions {
-  /** Words that count as correct beside the dictionary, in any letter case. */
+  /** Words that are correct although the dictionary does not have them, in any case. */
   additionalWords?: readonly string[];
   suggestAdditionalWords?: boolean;
   acceptPossessives?: boolean;
-  /** Ukrainian only. */
+  /** The spelling standard for Ukrainian texts. */
   standard?: Standard;
 }
 
@@ -19,8 +19,8 @@ export interface Misspelling {
   replacements: string[];
 }
 
-/** So many words of one check get suggestions that were not looked up before. */
-const LOOKUPS_PER_CHECK = 200;
+/** The number of words in one check that get new suggestions, because each search takes time. */
+const MAX_LOOKUPS_PER_CHECK = 200;
 
 export function findMisspellings(
   passage: Passage,
@@ -41,7 +41,7 @@ export function findMisspellings(
       const word = withStraightApostrophes(part.text);
       if (own.accepts(word) || isWord(word, passage.text[part.to], speller, own)) continue;
       unknown.add(word);
-      add(part, word, unknown.size > LOOKUPS_PER_CHECK ? [] : speller.suggest(word));
+      add(part, word, unknown.size > MAX_LOOKUPS_PER_CHECK ? [] : speller.suggest(word));
     }
   }
   return found;
@@ -66,13 +66,13 @@ function isWord(word: string, next: string | undefined, speller: Speller, own: O
   if (whole && !own.has(whole) && speller.isCorrect(whole)) return true;
   const undone = /^un(.{3,}(?:ed|ing|en|able|ly))$/i.exec(word)?.[1];
   if (undone && speller.isCorrect(undone)) return true;
-  // "Goin’" and "nooo" are how people speak, not how they misspell.
+  // "Goin’" and "nooo" are spoken language and no misspellings.
   if (/^['’]$/.test(next ?? '') && /in$/i.test(word) && speller.isCorrect(`${word}g`)) return true;
   if (!/([aeiouhmnrszly])\1\1/i.test(word)) return false;
   return ['$1', '$1$1'].some((kept) => speller.isCorrect(word.replace(/(.)\1{2,}/gi, kept)));
 }
 
-/** The names and words that the writer brings along. */
+/** The names and words that the writer has added. */
 class OwnWords {
   private readonly words: Map<string, string>;
   private readonly suggested: SimilarWords | undefined;
@@ -93,7 +93,7 @@ class OwnWords {
     if (this.has(word)) return true;
     const owner = /^(.+)['’]s?$/i.exec(word)?.[1];
     if (this.possessives && owner !== undefined) return this.accepts(owner);
-    // A family goes by its name: "the Hallorans".
+    // A family name can have a plural: "the Hallorans".
     return /^\p{Lu}.*s$/u.test(word) && this.has(word.slice(0, -1));
   }
 

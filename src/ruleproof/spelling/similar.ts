@@ -1,6 +1,6 @@
 /**
- * The words of a dictionary that look like a misspelt one. Lengths and letters of all words are kept as numbers,
- * so that only a few of them need a real comparison.
+ * Finds the words of a dictionary that look like a misspelt one. The length and the letters of each word are stored as
+ * numbers, so that only a few words need an exact comparison.
  */
 export class SimilarWords {
   private readonly words: string[];
@@ -11,7 +11,7 @@ export class SimilarWords {
     this.letters = Int32Array.from(this.words, lettersOf);
   }
 
-  /** Nearest first; none is further away than so many typing slips. */
+  /** Returns the similar words, the nearest first, with at most the given number of typing mistakes. */
   of(word: string, most: 1 | 2 = 2): string[] {
     const letters = lettersOf(word);
     const found: [distance: number, word: string][] = [];
@@ -37,7 +37,7 @@ function countBits(value: number): number {
   return (((bits + (bits >>> 4)) & 0x0f0f0f0f) * 0x01010101) >>> 24;
 }
 
-/** Letters added, left out, changed or swapped with their neighbour. */
+/** Counts the letters that were added, left out, changed or swapped with their neighbour. */
 function slipsBetween(first: string, second: string): number {
   let beforeLast: number[] = [];
   let last = Array.from({ length: second.length + 1 }, (_, index) => index);

@@ -1,13 +1,13 @@
 import type { Hunspell, HunspellFactory } from 'hunspell-asm';
 import { likeOriginal } from '../rules/phrases';
 import { type Dictionary, loadDictionary } from './dictionaries';
+import { knownCorrections } from './known-misspellings';
 import { SimilarWords } from './similar';
 import { vocabularyOf } from './vocabulary';
-import { meantBy } from './well-known-slips';
 
 const REMEMBERED_SUGGESTIONS = 5000;
 
-/** Where several words are as near, the writer rather meant one of these. */
+/** Frequent words, which come first among equally similar suggestions. */
 const common = new Set(
   `a about after again all also always an and another any are around as ask at away back be because been before being
   between both but by came can come could day did do does don't down even every eyes face felt find first for from get
@@ -22,11 +22,14 @@ const common = new Set(
     .concat('a lot'),
 );
 
-/** Words of the dictionary that nobody wants to be offered. */
+/** Words of the dictionary that are never suggested. */
 const neverOffered = /^(?:dark(?:y|ie)s?|darkies|coons?|gooks?|twats?|wogs?|sluts?)$/i;
 
-/** Writers forget an apostrophe or half of a double letter first, and rather leave a letter out than put one in. */
-function unlikeness(written: string, meant: string): number {
+/**
+ * Ranks a suggestion. A missing apostrophe or double letter is the most likely mistake, and a missing letter is more
+ * likely than an extra one.
+ */
+function rankSuggestion(written: string, meant: string): number {
   const bare = (text: string) => text.toLowerCase().replace(/'|(.)(?=\1)/g, '');
   if (common.has(meant.toLowerCase())) return 0;
   if (bare(written) === bare(meant) && /^\p{Lu}/u.test(written) === /^\p{Lu}/u.test(meant)) return 1;
@@ -42,7 +45,7 @@ function unlikeness(written: string, meant: string): number {
 
 const prefixes: Record<string, string> = { A: 're', C: 'de', E: 'dis', I: 'in', U: 'un' };
 
-/** "appoint/E" is also "disappoint". */
+/** Adds the words with prefixes: "appoint/E" also stands for "disappoint". */
 function withPrefixes(entry: string): string[] {
   const [word = '', endings = ''] = entry.split('/');
   return [word, ...[...endings].flatMap((ending) => (prefixes[ending] ? prefixes[ending] + word : []))];
@@ -50,7 +53,7 @@ function withPrefixes(entry: string): string[] {
 
 let factory: Promise<HunspellFactory> | undefined;
 
-/** One language's dictionary: what is spelt right, and what was probably meant. */
+/** The dictionary of one language, for checks and suggestions. */
 export class Speller {
   private readonly remembered = new Map<string, string[]>();
   private opened: Hunspell | undefined;
@@ -68,7 +71,7 @@ export class Speller {
     return new Speller(language, await loadDictionary(language, rootPath), await factory);
   }
 
-  /** A large dictionary takes a second to open: that waits until its first word. */
+  /** The dictionary is opened for the first word, because a large one takes a second. */
   private get hunspell(): Hunspell {
     this.opened ??= this.openDictionary();
     return this.opened;
@@ -76,7 +79,8 @@ export class Speller {
 
   private openDictionary(): Hunspell {
     const { mountBuffer, unmount, create } = this.hunspells;
-    // Its own search through the whole dictionary takes up to 350 ms a word; `SimilarWords` needs less than one.
+    // Hunspell's own search for similar words is switched off. It takes up to 350 ms for each word, and `SimilarWords`
+    // less than one.
     const affixes = mountBuffer(
       Buffer.concat([this.dictionary.aff, Buffer.from('\nMAXNGRAMSUGS 0\nMAXCPDSUGS 0\n')]),
     );
@@ -95,7 +99,7 @@ export class Speller {
     return this.hunspell.spell(word) || this.vocabulary.has(word.toLowerCase());
   }
 
-  /** English dictionaries list "cafe" and "fiancee", and writers may as well keep the accents. */
+  /** English dictionaries have "cafe" and "fiancee", but the accents are correct as well. */
   private knowsWithoutAccents(word: string): boolean {
     const bare = word.normalize('NFD').replace(/\p{M}/gu, '');
     return bare !== word && this.knows(bare);
@@ -113,23 +117,27 @@ export class Speller {
 
   private findSuggestions(word: string): string[] {
     const isEnglish = this.language.startsWith('en');
-    const meant = isEnglish ? meantBy(word.toLowerCase()).filter((known) => this.isCorrect(known)) : [];
+    const meant = isEnglish
+      ? knownCorrections(word.toLowerCase()).filter((known) => this.isCorrect(known))
+      : [];
     const near = this.hunspell
       .suggest(word)
       .filter(
         (suggestion, index) =>
           index === 0 || !/[ -]/.test(suggestion) || common.has(suggestion.toLowerCase()),
       );
-    // Ukrainian entries are too few of the language's forms for a second look to find the right one.
+    // The Ukrainian dictionary lists too few forms of its words for a second search to find the right one.
     if (isEnglish && near.every((suggestion) => suggestion.includes(' ')))
       near.push(...this.lookFurther(word));
-    near.sort((a, b) => unlikeness(word, a) - unlikeness(word, b));
+    near.sort((a, b) => rankSuggestion(word, a) - rankSuggestion(word, b));
     return [...new Set([...meant.map((known) => likeOriginal(known, word)), ...near])]
       .filter((suggestion) => !neverOffered.test(suggestion))
       .slice(0, 8);
   }
 
-  /** The dictionary lists words without their endings, so the ending is taken off and put back. */
+  /**
+   * Searches for the word without its ending, because the dictionary lists words that way, and adds the ending again.
+   */
   private lookFurther(word: string): string[] {
     this.similar ??= new SimilarWords(
       Buffer.from(this.dictionary.dic).toString().split('\n').flatMap(withPrefixes),

@@ -1,4 +1,4 @@
-/** Words of stories that the dictionaries leave out. */
+/** Words that are usual in fiction but missing in the dictionaries. */
 const everywhere = `
 aah aargh ach agh ahem argh aw aww bah brr duh eek eep eh er erm ew eww gah gonna gotta grr ha hah haha heh hm hmm
 hmph huh hullo kinda lemme meh mhm mm mmm mmhmm nah nope nuh oho ooh oof oops ouch ow oy pfft phew pssst psst rawr sh

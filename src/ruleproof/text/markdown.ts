@@ -1,10 +1,10 @@
-/** Markdown as its reader sees it, with the way back to what the writer typed. */
+/** Markdown as a reader sees it, with a map back to the original text. */
 export interface AnnotatedInput {
   rawText: string;
   plainText: string;
-  /** Whether this part of the plain text is prose, not code or an address. */
+  /** Whether this part of the plain text is prose and not code or an address. */
   isTextSpan: (from: number, to: number) => boolean;
-  /** Where a part of the plain text stands in the raw text. */
+  /** Finds a part of the plain text in the original text. */
   mapSpan: (from: number, to: number) => { fromPos: number; toPos: number };
 }
 
@@ -24,7 +24,7 @@ export function createAnnotatedInputFromMarkdown(rawText: string): AnnotatedInpu
 }
 
 const fence = /^\s{0,3}(`{3,}|~{3,})/;
-/** Headings, quotes, list items and task boxes begin with marks that are not read aloud. */
+/** The marks at the beginning of headings, quotes, list items and task boxes. */
 const lineOpening = /^(?:\s*>)*\s*(?:#{1,6}[ \t]+|(?:[-*+]|\d{1,9}[.)])[ \t]+(?:\[[ xX]\][ \t]+)?)?/;
 const ruler = /^\s{0,3}(?:(?:-\s*){3,}|(?:\*\s*){3,}|(?:_\s*){3,}|=+)$/;
 
@@ -38,7 +38,7 @@ const inline: [pattern: RegExp, kind: 'code' | 'drop' | 'link' | 'escape'][] = [
 
 class MarkdownReader {
   readonly plain: string[] = [];
-  /** For every character of the plain text its place in the raw one. */
+  /** The position in the original text for every character of the plain text. */
   readonly origins: number[] = [];
   readonly codeEnds: [start: number, end: number][] = [];
 

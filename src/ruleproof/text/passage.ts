@@ -1,6 +1,6 @@
 import { markSpeech } from './speech';
 
-/** A text cut into the pieces that rules look at: paragraphs, sentences and tokens. */
+/** A text divided into the parts that rules use: paragraphs, sentences and tokens. */
 export interface Passage {
   text: string;
   tokens: Token[];
@@ -15,18 +15,18 @@ export interface Span {
 
 export interface Token extends Span {
   text: string;
-  /** In lower case, with straight apostrophes. */
+  /** The text in lower case and with straight apostrophes. */
   lower: string;
   kind: 'word' | 'number' | 'mark' | 'address';
-  /** What stands between this token and the one before it. */
+  /** The space between the previous token and this one. */
   gap: 'none' | 'space' | 'line';
   sentence: number;
-  /** Part of what somebody says: speech may break the rules of narration. */
+  /** True inside speech, which may break the rules for narration. */
   spoken: boolean;
 }
 
 export interface Sentence extends Span {
-  /** Its tokens: the first one, and the one after its last. */
+  /** The index of its first token, and the index after its last one. */
   first: number;
   end: number;
   paragraph: number;
@@ -50,7 +50,7 @@ export function readPassage(text: string): Passage {
   return { text, tokens, sentences, paragraphs };
 }
 
-/** Paragraphs stand apart by an empty line; a single line feed only breaks a line. */
+/** Finds the paragraphs, which are separated by empty lines. A single line feed is only a line break. */
 function findParagraphs(text: string): Span[] {
   return Array.from(text.matchAll(/\S(?:.*\S)?(?:\n[ \t]*\S(?:.*\S)?)*/g), ({ 0: paragraph, index }) => ({
     from: index,
@@ -58,7 +58,7 @@ function findParagraphs(text: string): Span[] {
   }));
 }
 
-/** The curly one, and the letter that Ukrainian keyboards type. */
+/** Replaces the curly apostrophe and the letter ʼ of Ukrainian keyboards. */
 export const withStraightApostrophes = (text: string) => text.replace(/[’ʼ]/g, "'");
 
 function findTokens(text: string): Token[] {
@@ -102,7 +102,7 @@ function findSentences(tokens: Token[], paragraphs: Span[]): Sentence[] {
 
 const closing = /^["”’'»“)\]]$/;
 
-/** A sentence ends with its closing quotes, where a new one can begin. */
+/** Whether a sentence ends here, including its closing quotation marks. */
 function endsSentence(tokens: Token[], index: number): boolean {
   const next = tokens[index + 1]!;
   if (next.gap === 'line') return true;
@@ -115,7 +115,7 @@ function endsSentence(tokens: Token[], index: number): boolean {
   return !/^\p{Ll}/u.test(next.text);
 }
 
-/** An initial, a numbered king, a known short form; "I" and its Ukrainian sister are words of their own. */
+/** Whether a word is an abbreviation, an initial or a Roman number. "I" and the Ukrainian "Я" are ordinary words. */
 export function isAbbreviated(word: Token | undefined): boolean {
   if (word?.kind !== 'word') return false;
   return abbreviations.has(word.lower) || /^(?:(?![IЯя]$)\p{L}|[IVXL]{2,})$/u.test(word.text);

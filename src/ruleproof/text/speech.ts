@@ -1,6 +1,9 @@
 import type { Sentence, Token } from './passage';
 
-/** Marks what somebody says. A narrator may be somebody, too: "We was rich, and I didn't care no more." */
+/**
+ * Marks spoken text. This may be the whole text if the narrator speaks dialect: "We was rich, and I didn't care no
+ * more."
+ */
 export function markSpeech(tokens: Token[], sentences: Sentence[]) {
   markQuotations(tokens, sentences);
   if (isToldAsPeopleTalk(tokens)) for (const token of tokens) token.spoken = true;
@@ -14,7 +17,7 @@ const speechMarks = new Map([
   ['‘', '’'],
 ]);
 
-/** Speech runs from its opening mark to the closing one, at most to the end of the paragraph. */
+/** Marks the text between quotation marks, at most to the end of the paragraph. */
 function markQuotations(tokens: Token[], sentences: Sentence[]) {
   let paragraph = -1;
   let until = '';
@@ -36,7 +39,7 @@ const WORDS_PER_SIGN = 600;
 const negation = /n't$|^never$/;
 const secondNegation = /^(?:no|nothing|nobody|none|never)$/;
 
-/** Nobody writes "ain't" or denies a thing twice by mistake, at least not so often. */
+/** Whether the narrator speaks dialect. "Ain't" and double negations are no mistakes when they are frequent. */
 function isToldAsPeopleTalk(tokens: Token[]): boolean {
   const told = tokens.filter(({ spoken }) => !spoken);
   const signs = told.filter(({ lower }, index) => {

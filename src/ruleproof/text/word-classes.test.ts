@@ -6,7 +6,7 @@ import { readClasses } from './word-classes';
 const isLoaded = () =>
   Object.keys(createRequire(import.meta.url).cache).some((file) => file.includes('wink-eng-lite'));
 
-it('loads with the first English sentence, not with a tool, and never for another language', async () => {
+it('loads the language model with the first English sentence, and never for another language', async () => {
   const [english, ukrainian] = await Promise.all(
     ['en-US', 'uk-UA'].map((language) =>
       createTool({ language, assets: { rootPath: 'test/fixtures/grammar' } }),
@@ -24,6 +24,6 @@ it.each([
   ['they don’t know her brother', 'oxvdn'],
   ['he saw her again', 'ovor'],
   ['a well-known follow-up', 'dan'],
-])('reads what each word does: %s', (text, classes) => {
+])('reads the class of each word: %s', (text, classes) => {
   expect(readClasses(text.split(' '))).toBe(classes);
 });

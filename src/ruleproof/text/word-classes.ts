@@ -22,9 +22,10 @@ const letters: Partial<Record<PartOfSpeech, string>> = {
 const owner = /^(?:my|your|his|its|our|their)$/i;
 
 /**
- * What English words do among these others, a letter each, so that patterns can look for phrases: "the old man sleeps"
- * gives "danv". The letters are noun, adjective or number, adverb (r), verb, auxiliary (x), determiner, pronoun (o),
- * preposition, "to" and "not" (t), subordinating and coordinating conjunction, interjection (j), and "." for all else.
+ * Returns the class of each English word in its context, as one letter, so that patterns can look for phrases: "the old
+ * man sleeps" gives "danv". The letters: noun, adjective or number, adverb (r), verb, auxiliary (x), determiner,
+ * pronoun (o), preposition, "to" and "not" (t), subordinating and coordinating conjunction, interjection (j), "." for
+ * others.
  */
 export function readClasses(words: readonly string[]): string {
   readTags ??= loadModel();
@@ -45,7 +46,10 @@ export function readClasses(words: readonly string[]): string {
     .join('');
 }
 
-/** "Don't" is read as two words, and the first one tells what it does; "well-known" and "follow-up" work as one. */
+/**
+ * The class of a word that the model has split. In "don't" the first part decides. "Well-known" and "follow-up" count
+ * as one word.
+ */
 function classOf(word: string, tags: PartOfSpeech[]): string {
   if (!/\p{L}-\p{L}/u.test(word)) return letters[tags[0]!] ?? '.';
   return /-(?:up|out|off|in|by|down|over|on)$/.test(word) || letters[tags.at(-1)!] === 'n' ? 'n' : 'a';
@@ -54,7 +58,7 @@ function classOf(word: string, tags: PartOfSpeech[]): string {
 type ReadTags = (text: string) => { pieces: string[]; tags: PartOfSpeech[] };
 let readTags: ReadTags | undefined;
 
-/** It takes a tenth of a second and 60 MB: whoever reads no English sentence goes without it. */
+/** Loads the language model for the first English sentence only, because it takes a tenth of a second and 60 MB. */
 function loadModel(): ReadTags {
   const load = createRequire(import.meta.url);
   const wink: typeof import('wink-nlp').default = load('wink-nlp');

@@ -29,7 +29,7 @@ interface Disagreement extends Hit {
 
 const found = new WeakMap<Passage, Disagreement[]>();
 
-/** Verbs that do not go with their subjects, looked for once for all rules that tell of them. */
+/** Finds verbs that do not agree with their subjects. A passage is searched once for all the rules that report them. */
 export const disagreements = (kind: SubjectKind) => (passage: Passage, facts: Facts) => {
   if (!found.has(passage)) found.set(passage, [...findDisagreements(passage, facts)]);
   return found.get(passage)!.filter((hit) => hit.kind === kind);
@@ -52,21 +52,21 @@ function* findDisagreements({ tokens, sentences }: Passage, { lexicon }: Facts):
         const comesAfter = /^(?:i|you|he|she|we|they)$/.test(words[subject.verb + 1]?.lower ?? '');
         if (!comesAfter) yield { from, to, replacements: [form], kind: subject.kind };
       } else if (subject.acts && classes[subject.verb] === 'v') {
-        const mended = mendVerb(verb.lower, subject.number, lexicon);
-        if (mended) yield { from, to, replacements: mended, kind: 'verb' };
+        const corrected = correctVerb(verb.lower, subject.number, lexicon);
+        if (corrected) yield { from, to, replacements: corrected, kind: 'verb' };
       }
     }
   }
 }
 
-/** Verbs that look the same when they are past, or that are rather something else. */
+/** Verbs that have the same form in the past tense, or that are more often other words. */
 const mayBePast =
   /^(?:long|last|further|best|right|near|still|well|time|overcome|overrun|beset|need|dare|.*cast|thrust|spit|bid|rid|wed|shed|.*spread|slit|knit|miss|upset|offset)$/;
 
 /** "He run" may be "he ran" as well as "he runs". */
 const pasts: Record<string, string> = { run: 'ran', come: 'came', become: 'became' };
 
-function mendVerb(verb: string, number: 'one' | 'many', lexicon: Lexicon): string[] | undefined {
+function correctVerb(verb: string, number: 'one' | 'many', lexicon: Lexicon): string[] | undefined {
   if (number === 'one') {
     if (!lexicon.isPlainVerb(verb) || mayBePast.test(verb)) return undefined;
     return [pasts[verb] ?? [], thirdPerson(verb)].flat();

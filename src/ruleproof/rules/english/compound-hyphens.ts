@@ -4,8 +4,8 @@ const few =
   'one|two|three|four|five|six|seven|eight|nine|ten|twelve|fifteen|twenty|thirty|forty|fifty|hundred';
 
 /**
- * Words that take a hyphen where they work as one: the rule's name, the words with what stands around them, and
- * an example. Most are only marked before their noun, since "kept up to date" is as right as "an up-to-date map".
+ * Compounds that need a hyphen: the name of the rule, the words with their context, and an example. Most are marked
+ * only before a noun, since "kept up to date" is as correct as "an up-to-date map".
  */
 const compounds: [name: string, phrase: string, example: string, replacement?: Replacement][] = [
   ['NOW_A_DAYS', '[now a days]', 'Nobody writes letters [now a days]. → nowadays', 'nowadays'],
@@ -474,7 +474,7 @@ const compounds: [name: string, phrase: string, example: string, replacement?: R
   ['SIMPLE_TO_USE', 'a|an [simple|easy to use] <noun>', 'It was an [easy to use] tool. → easy-to-use'],
 ];
 
-/** Sentences in which the same words stand rightly apart. */
+/** Sentences in which the same words are correct without hyphens. */
 const apart: Record<string, string> = {
   STAND_UP: 'She told him to stand up.',
   UP_TO_DATE: 'The map was up to date.',

@@ -1,6 +1,6 @@
 import type { Rule } from '../rule';
-import { missesOwner, missesVerb } from './belongings';
-import { findThen, findToo, findWhere } from './neighbours';
+import { needsContraction, needsPossessive } from './possessives';
+import { findThen, findToo, findWhere } from './then-where-too';
 
 const kin = 'mother|father|parents|brother|brothers|sister|sisters|son|sons|daughter|daughters|uncle|aunt';
 const body =
@@ -10,18 +10,18 @@ const body =
 const openers =
   'if|when|because|think|know|sure|hope|glad|maybe|perhaps|unless|since|say|says|said|guess|suppose|although|though|while|until';
 
-/** How somebody or something can be, and what can follow on that. */
+/** Words for the state of somebody or something, for use before `links`. */
 const states =
   '(still|all|so|too|just|already|really|very) ready|tired|angry|awake|asleep|alive|dead|afraid|hungry|safe|sorry|alone|sure|wrong|right|late|better|worse|over|gone|mad|crazy|lost|hurt|cold|dark|true|possible|impossible|dangerous|here|lying|wrong';
 const links = 'to|of|for|with|that|than|this|about|now|again|and|or|but';
 
-/** Things that nobody can be, and everybody can have. */
+/** Things that can belong to a person but cannot describe one. */
 const owned =
   'name|bag|coat|hat|hand|hands|eyes|face|hair|head|heart|mind|mouth|voice|mother|father|parents|room|house|shoes|boots|clothes|keys|phone|horse|sword|gun|life|turn|fault|job';
 
 const beds = 'bed|floor|grass|ground|sofa|couch|sand|snow|back|side|grave|road|street|sun';
 
-/** Words that sound alike, or look it, told apart by the words around them. */
+/** Words that sound or look alike, told apart by their context. */
 export const confusions: Rule[] = [
   {
     id: 'COULD_OF',
@@ -51,7 +51,7 @@ export const confusions: Rule[] = [
       ],
       [`${openers} [its] ${states} $|${links}`, 'it’s'],
     ],
-    find: missesVerb(['its'], 'it’s'),
+    find: needsContraction(['its'], 'it’s'),
     wrong: [
       'I think [its] a trap. → it’s',
       '[Its] been years. → It’s',
@@ -85,7 +85,7 @@ export const confusions: Rule[] = [
         'its',
       ],
     ],
-    find: missesOwner(["it's"], 'its'),
+    find: needsPossessive(["it's"], 'its'),
     wrong: [
       'The cat has a mind of [it’s] own. → its',
       'The dog wagged [it’s] tail. → its',
@@ -111,7 +111,7 @@ export const confusions: Rule[] = [
       [`${openers} [your] ${states} $|${links}`, 'you’re'],
       ['glad|happy|when|if [your] home $|early|late|safe', 'you’re'],
     ],
-    find: missesVerb(['your'], 'you’re'),
+    find: needsContraction(['your'], 'you’re'),
     wrong: [
       '“[Your] welcome.” → You’re',
       'I hear [your] a doctor. → you’re',
@@ -140,7 +140,7 @@ export const confusions: Rule[] = [
       ["in|on|of|from|with|at|under|into|behind|to [you're] <noun> !enough|to", 'your'],
       [`[you're] ${owned}`, 'your'],
     ],
-    find: missesOwner(["you're"], 'your'),
+    find: needsPossessive(["you're"], 'your'),
     wrong: [
       '[You’re] house is lovely. → Your',
       'Mind [you’re] own business. → your',
@@ -203,7 +203,7 @@ export const confusions: Rule[] = [
       [`knew|forgot|met|loved|missed|buried|remembered [there|they're] ${kin}|names`, 'their'],
       [`in|from|over|through|around|under|behind|between [there] ${body}|beds|rooms`, 'their'],
     ],
-    find: missesOwner(['there', "they're"], 'their'),
+    find: needsPossessive(['there', "they're"], 'their'),
     wrong: [
       '[There] dog was old. → Their',
       'They left [there] coats behind. → their',
@@ -237,7 +237,7 @@ export const confusions: Rule[] = [
       ['^ [there] the best|worst|ones in|of|we|i|who', 'they’re'],
       ['^ [there] dead|gone|alive|late|asleep|safe|lost|awake|ready $', 'they’re'],
     ],
-    find: missesVerb(['their', 'there'], 'they’re'),
+    find: needsContraction(['their', 'there'], 'they’re'),
     wrong: [
       '[Their] not coming back. → They’re',
       '[Their] going to kill us. → They’re',
@@ -269,8 +269,8 @@ export const confusions: Rule[] = [
       ["^ [who's] <noun> is|are|was|were this|that|it|these|those", 'whose'],
     ],
     find: function* (passage, facts) {
-      yield* missesOwner(["who's"], 'whose')(passage, facts);
-      yield* missesVerb(['whose'], 'who’s')(passage, facts);
+      yield* needsPossessive(["who's"], 'whose')(passage, facts);
+      yield* needsContraction(['whose'], 'who’s')(passage, facts);
     },
     wrong: [
       '“[Whose] there?” → Who’s',

@@ -3,7 +3,10 @@ import { matches, type Rule } from '../rule';
 const speaks =
   'said|says|asked|asks|replied|answered|whispered|shouted|muttered|cried|murmured|yelled|called|added|snapped|sighed|growled|hissed|screamed|mumbled|exclaimed|continued|agreed|admitted|demanded|insisted|laughed|repeated|began|breathed|warned|explained|grunted|pleaded|promised|observed|remarked|protested|declared|announced|suggested|bellowed|croaked|gasped|stammered|inquired|enquired|barked|groaned|moaned|roared|shrieked|sobbed|told|begged|urged|teased|joked|wondered|mused|sneered|echoed|offered|interrupted|corrected|confessed|wailed|whined|ordered|commanded|managed|thought|lied|panted';
 
-/** Verbs that need words: after "I know." one may also sigh, laugh or cry. */
+/**
+ * Verbs that need an object or a speech. Others, such as "sigh" or "laugh", can also follow a speech as a sentence of
+ * their own.
+ */
 const says =
   'said|asked|replied|answered|whispered|shouted|muttered|murmured|added|demanded|exclaimed|repeated|mumbled|insisted|yelled';
 
@@ -11,14 +14,14 @@ const name = String.raw`(?:(?:Mr|Mrs|Miss|Ms|Dr)\.? )?\p{Lu}[\p{L}’'-]+`;
 const somebody = String.raw`(?:the|his|her|my|their|our|an?)(?: \p{Ll}+){1,2}`;
 /** The speaker and the verb after a speech: "said Tom", "the old man said". */
 const tag = `(?:(?:he|she|they|we|I|it|${name}|${somebody}) (?:${speaks})\\b|(?:${speaks}) (?:he|she|they|I|${name}|${somebody}))`;
-/** The same where it ends the sentence; "Tom said nothing" begins one. */
+/** The same at the end of a sentence. "Tom said nothing" begins a new one. */
 const wholeTag = `(?:${name}) (?:${says})(?: \\p{L}+ly)?[.,](?! [“"])`;
 
-/** Capitals that are no names. */
+/** Capitalised words that are no names. */
 const sentenceOpeners =
   "He|She|They|We|You|It|The|This|That|These|Those|There|Then|But|And|So|Never|Now|What|Why|How|Where|Who|When|If|My|Your|His|Her|No|Yes|Not|Don[’']t|Do|Is|Are|Was|Come|Go|Let|Wait|Tell|Look";
 
-/** The marks between what somebody says and who says it. */
+/** The punctuation between a speech and its speaker. */
 export const dialogue: Rule[] = [
   {
     id: 'DIALOGUE_QUESTION',
@@ -78,7 +81,7 @@ export const dialogue: Rule[] = [
           const beginsLine = /(?:^|\n)$/.test(input.slice(0, Math.max(0, index - 1)));
           const isSpeech = beginsLine && new RegExp(`^(?:${says})$`).test(who);
           if (isWord && !isSpeech && !/^(?:he|she|they|I|we)$/.test(who)) return null;
-          // In “The Old House” he called it: what is named inside a sentence is none.
+          // A title inside a sentence is no speech: in “The Old House” he called it.
           if (/\p{L} [“"«][^“"«]*$/u.test(input.slice(Math.max(0, index - 400), index))) return null;
           return `${at.slice(0, -1)},${at.slice(-1)}`;
         },

@@ -424,7 +424,7 @@ function participle(words: string[], lexicon: Lexicon): string[] {
   return [lexicon.participleOf(words.at(-1)!) ?? ''].filter(Boolean);
 }
 
-/** "The boy had went": the same for any subject. */
+/** Finds a past tense instead of a participle after any subject: "the boy had went". */
 function* findPreterites({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
   for (const [index, { lower, spoken }] of tokens.entries()) {
     if (spoken || !/^(?:had|has)$/.test(lower)) continue;
@@ -467,7 +467,7 @@ function* findArticles({ tokens }: Passage): Iterable<Hit> {
   }
 }
 
-/** None where the ear may decide either way, or where no article can stand. */
+/** The article for the sound at the beginning of a word; undefined if both are possible or none is. */
 function articleFor({ kind, text, lower }: Token): 'a' | 'an' | undefined {
   if (kind === 'number') return /^(?:8|1[18](?:\d\d)?(?!\d))/.test(lower) ? 'an' : 'a';
   if (kind !== 'word' || text.length === 1 || functionWords.has(lower) || /^\p{Lu}[\p{Lu}\d]/u.test(text))
@@ -486,7 +486,7 @@ function articleFor({ kind, text, lower }: Token): 'a' | 'an' | undefined {
   return /^[aeiou]/.test(lower) ? 'an' : 'a';
 }
 
-/** Words that may stand twice: "had had", and those that are said twice for their sound or their weight. */
+/** Words that may be repeated, as in "had had", and words that are repeated for their sound or for emphasis. */
 const saidTwice = new Set(
   `had very really long far many much so no oh ah ha ho la tick tock knock hush bye blah yeah okay tap thud beep boom bang
   drip clip clop chop drum ding dong cuckoo tsk tut pip big deep`.split(/\s+/),
@@ -528,7 +528,7 @@ function* findRepeatedWords({ tokens, text }: Passage): Iterable<Hit> {
   }
 }
 
-/** "One of the rest", "one of the nine", "one of the first". */
+/** Words for a group, which need no plural: "one of the rest", "one of the nine", "one of the first". */
 const severalAlready =
   /^(?:two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|\p{L}+teen|\p{L}+ty|circle|ring|set|sex|night|best|worst|first|last)$/u;
 

@@ -13,7 +13,7 @@ const numbers =
   'two|three|four|five|six|seven|eight|nine|ten|twelve|fifteen|twenty|thirty|forty|fifty|hundred';
 const units = 'day|night|week|month|year|hour|minute|mile|foot|inch|pound|dollar|man|room|story|storey';
 
-/** Not after "the" alone: "The rain soaked coats and hats." */
+/** Participles in compounds. "The" alone does not count as context: "The rain soaked coats and hats." */
 const soaked =
   '[blood|tear|rain|snow|moss|ivy|dust|mud|wine|ink|sweat|water|oil|tree|book|leather|silk|smoke|grass|heart|egg|candle stained|soaked|covered|filled|lined|shaped|sized|streaked|lit]';
 
@@ -21,7 +21,7 @@ const joinedBeforeNoun = `last ditch, all night, long distance, full time, self 
   best known, heart to heart, down to earth, jet black, blood red, pitch black, pitch dark, ice cold,
   snow white, coal black, razor sharp, paper thin, bone white, stone cold`.split(/,\s+/);
 
-/** Hyphens that are missing, left over, or a dash in disguise. */
+/** Missing and superfluous hyphens, and dashes in place of hyphens. */
 export const hyphens: Rule[] = [
   {
     id: 'EN_DASH_RULE',
@@ -104,7 +104,7 @@ export const hyphens: Rule[] = [
       ],
       ['[passer|passers by]', '-'],
       ['[merry go round]', '-'],
-      // What describes as one what follows.
+      // Compounds before a noun.
       [`<determiner> [well ${welldone}] <noun|adjective>`, '-'],
       [
         `<determiner> (tall|small|thin|old|young|fat) [${looks} haired|eyed|skinned|faced|shouldered|legged|armed|handed|hearted|tempered|bearded|lipped|toothed|footed|sleeved] <noun|adjective>`,

@@ -4,11 +4,11 @@ const somebody = 'he|she|i|we|they|who|nobody|everybody|everyone';
 const had = "had|has|have|having|hadn't|hasn't|haven't|i've|you've|we've|they've|he'd|she'd";
 
 /**
- * Words that every dictionary has, where their neighbours ask for one that sounds or looks like them: what to look for,
- * what was meant, and an example.
+ * Correctly spelt words whose context needs a word that sounds or looks like them: the phrase, the intended word and an
+ * example.
  */
 const soundAlikes: [phrase: string, meant: string, example: string][] = [
-  // Small words that the fingers mistake for each other.
+  // Short words that are often mistyped.
   [
     'some|most|many|none|both|each|front|because|sort|kind|lot|afraid|tired|proud|instead|number|rest|care|piece|sight [off] <determiner|object>',
     'of',
@@ -37,7 +37,7 @@ const soundAlikes: [phrase: string, meant: string, example: string][] = [
     'He did not seem to [no] it. → know',
   ],
   ['ever [sense] $|then|that|he|she|they|the|i|we', 'since', 'He had limped ever [sense]. → since'],
-  // What somebody does.
+  // Verbs.
   ['he|she|i|who|nobody|everybody [herd]', 'heard', 'She [herd] him sigh. → heard'],
   [`${had} [herd]`, 'heard', 'You must have [herd] of it. → heard'],
   [`${had}|never|ever [scene]`, 'seen', 'He had [scene] it before. → seen'],
@@ -118,7 +118,7 @@ const soundAlikes: [phrase: string, meant: string, example: string][] = [
     'to',
     'He tried [too] speak. → to',
   ],
-  // How somebody or something is.
+  // Adjectives.
   ['so|too|very|went|turned|grew|looked|deathly [pail]', 'pale', 'He went [pail]. → pale'],
   ['was|were|is|are|felt|so|too|very [soar] $|and|from', 'sore', 'His feet were [soar]. → sore'],
   ['am|is|are|was|were|so|too|be [scarred] of', 'scared', 'He was [scarred] of the dark. → scared'],
@@ -160,7 +160,7 @@ const soundAlikes: [phrase: string, meant: string, example: string][] = [
     'grisly',
     'It was a [grizzly] murder. → grisly',
   ],
-  // Things of a story.
+  // Nouns.
   [
     'gave|paid|pay|give|him|her|me|them a|the (great|fine|nice) [complement]',
     'compliment',
@@ -228,7 +228,7 @@ const soundAlikes: [phrase: string, meant: string, example: string][] = [
   ['piece|smell|slab|plate|pound of [meet]', 'meat', 'She cut a piece of [meet]. → meat'],
 ];
 
-/** The star stands for the ending of the word that was written. */
+/** A star at the end of the intended word takes the ending of the written one. */
 const keepingEnding = (meant: string): Replacement =>
   meant.endsWith('*')
     ? (words) => meant.slice(0, -1) + (words.map((word) => /(?:ed|ing)$/.exec(word)?.[0]).find(Boolean) ?? '')

@@ -1,7 +1,7 @@
 import type { Passage } from '../../text/passage';
 import type { Facts, Hit, Phrase, Rule } from '../rule';
 
-/** Long-winded ways to say a short thing. */
+/** Wordy phrases and their short forms. */
 const plainEnglish = `
 in order to = to; at this point in time = now; at that point in time = then; due to the fact that = because;
 despite the fact that = although; in spite of the fact that = although; in the event that = if; in the event of = if;
@@ -69,7 +69,7 @@ export const style: Rule[] = [
   },
 ];
 
-/** A reader rests at a semicolon and at a colon as well as at a full stop. */
+/** Finds long sentences. A semicolon and a colon count as an end as well. */
 function* findLongStretches({ sentences, tokens }: Passage, { option }: Facts): Iterable<Hit> {
   const limit = typeof option === 'number' ? option : 40;
   for (const { first, end } of sentences) {
@@ -84,7 +84,7 @@ function* findLongStretches({ sentences, tokens }: Passage, { option }: Facts): 
   }
 }
 
-/** Articles open too many sentences to be heard as a repetition, and pronouns are heard late. */
+/** Articles begin too many sentences to count as a repetition. Pronouns count only after more repetitions. */
 const unheard = new Set(['the', 'a', 'an']);
 const heardLate = new Set(['i', 'you', 'he', 'she', 'it', 'we', 'they']);
 

@@ -2,30 +2,30 @@ import type { Lexicon } from '../../spelling/lexicon';
 import type { Token } from '../../text/passage';
 import { manyThings, oneThing } from '../phrases';
 
-/** Which rule tells the writer: by the subject of "was" and its like, or by any other verb. */
+/** The kind of disagreement, which decides the rule that reports it. */
 export type SubjectKind = 'pronoun' | 'thing' | 'verb';
 
 export interface Subject {
   number: 'one' | 'many';
   kind: SubjectKind;
-  /** Where its verb stands in the sentence. */
+  /** The index of its verb in the sentence. */
   verb: number;
-  /** Sure enough to judge any verb, not only "was" and its like. */
+  /** True if the subject is certain enough to check any verb, and not only forms of "be" and "have". */
   acts?: boolean;
 }
 
-/** A word of a sentence that may begin a subject. */
+/** A word of a sentence at which a subject may begin. */
 interface Place {
   words: Token[];
   classes: string;
   at: number;
-  /** The word before it in its clause. */
+  /** The previous word in the same clause. */
   before: string | undefined;
   lexicon: Lexicon;
 }
 
-/** "In the morning, the men ..." begins after its comma. */
-function beforeClause(words: Token[], classes: string, at: number): string | undefined {
+/** The previous word in the same clause. The comma in "In the morning, the men ..." begins a new clause. */
+function previousInClause(words: Token[], classes: string, at: number): string | undefined {
   const isLedIn =
     words[at - 1]?.text === ',' &&
     /^[rpsc]/.test(classes) &&
@@ -39,7 +39,7 @@ export function readSubject(
   at: number,
   lexicon: Lexicon,
 ): Subject | undefined {
-  const place = { words, classes, at, before: beforeClause(words, classes, at), lexicon };
+  const place = { words, classes, at, before: previousInClause(words, classes, at), lexicon };
   return (
     readPronoun(place) ??
     (beginsClause(place) ? (readExistence(place) ?? readPair(place) ?? readPhrase(place)) : undefined)
@@ -60,7 +60,9 @@ function beginsClause({ words, classes, at, before }: Place): boolean {
   return before === undefined || clauseOpeners.test(before);
 }
 
-/** After these the form may be the one of a wish or a question: "if he were", "lest she fall", "should he go". */
+/**
+ * Words after which the verb may have the form of a wish or a question: "if he were", "lest she fall", "should he go".
+ */
 const wishes =
   /^(?:if|though|although|as|wish|wished|wishes|would|should|unless|lest|until|till|before|ere|whether|suppose|that|than|were|had|did|do|does|let|may|might|can|could|will|must|whoever|whatever|(?:insist|order|ask|suggest|demand|propose|recommend)(?:s|ed|d)?)$/;
 
@@ -97,7 +99,7 @@ function readPronoun(place: Place): Subject | undefined {
   }
 }
 
-/** "The men who was", "Anna, who were"; but "a leader of men who was". */
+/** Reads a relative clause: "the men who was", "Anna, who were", but not "a leader of men who was". */
 function readRelative({ words, classes, at, before, lexicon }: Place): Subject | undefined {
   const who = before === ',' ? words[at - 2] : words[at - 1];
   const earlier = words.slice(Math.max(0, at - 8), at);
@@ -111,7 +113,7 @@ function readRelative({ words, classes, at, before, lexicon }: Place): Subject |
 
 const opensPlainly = (before: string | undefined) => before === undefined || clauseOpeners.test(before);
 
-/** "There was footsteps", "there were a man", "here is the keys". */
+/** Reads a sentence with "there" or "here": "there was footsteps", "there were a man", "here is the keys". */
 function readExistence(place: Place): Subject | undefined {
   const { words, classes, at, lexicon } = place;
   if (!/^t?here$/.test(words[at]!.lower)) return undefined;
@@ -130,7 +132,7 @@ function readExistence(place: Place): Subject | undefined {
   return number && { number, kind: 'thing', verb: at + 1 };
 }
 
-/** "The lamp and the old chair", "he and his father", and their verb. */
+/** The word classes of two subjects and their verb: "the lamp and the old chair", "he and his father". */
 const twoSubjects = /^(dr?a{0,2}n+(?=cd)|[no])c(?:dr?a{0,2}n+|n)r?[xv]/;
 
 function readPair({ words, classes, at, before }: Place): Subject | undefined {
@@ -149,7 +151,10 @@ function readPair({ words, classes, at, before }: Place): Subject | undefined {
   return areTwo && !isTitle ? { number: 'many', kind: 'thing', verb, acts: true } : undefined;
 }
 
-/** "The old man by the windows", and its verb; the first group ends with the word that the verb belongs to. */
+/**
+ * The word classes of a subject and its verb, such as "the old man by the windows". The first group ends with the noun
+ * that the verb must agree with.
+ */
 const phrase = /^((?:d{1,2}r?)?(?:a|v(?=a?n)){0,2}n+|[od](?=p))((?:pd?r?a{0,2}n+)*)r?[xv]/;
 
 const oneByOne = /^(?:everyone|everybody|everything|nobody|nothing|somebody|someone|something|neither|each)$/;
@@ -188,7 +193,7 @@ function readPhrase(place: Place): Subject | undefined {
   return { number, kind: 'thing', verb, acts };
 }
 
-/** One word that may mean many: "the crew were tired". */
+/** Singular nouns that can have a plural verb: "the crew were tired". */
 export const groups = new Set(
   `family group duo trio cast club choir band version crew party lot staff team pack crowd herd gang council company army guard court public majority
   minority number couple pair dozen hundred thousand rest half most police people variety range series quantity amount
@@ -199,7 +204,7 @@ export const groups = new Set(
   ),
 );
 
-/** A name, and not that of a people. */
+/** Whether a word is a name of a person and not that of a people. */
 const isName = ({ text, lower }: Token, lexicon: Lexicon) =>
   text !== lower && /[aeiouy]/.test(lower) && !lexicon.knows(lower) && !/(?:s|ese|ish|x)$/.test(lower);
 

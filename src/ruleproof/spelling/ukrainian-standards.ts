@@ -1,4 +1,4 @@
-/** Beginnings of Ukrainian words that the standards of 1992 and of 2019 write differently. */
+/** The beginnings of Ukrainian words that the standards of 1992 and 2019 spell differently. */
 const beginnings = `
 проект проєкт, проекц проєкц, спроект спроєкт, траектор траєктор, фойє фоє, конвейєр конвеєр, священик священник,
 екс-президент експрезидент, екс-міністр ексміністр, екс-чемпіон ексчемпіон, екс-чоловік ексчоловік, екс-дружин ексдружин,
@@ -11,7 +11,7 @@ const beginnings = `
 
 export type Standard = '1992' | '2019';
 
-/** How the standard writes this word, if the word follows the other one. */
+/** The spelling in the given standard; undefined if the word already follows it. */
 export function inStandard(word: string, standard: Standard): string | undefined {
   const [other, wanted] = standard === '2019' ? [0, 1] : [1, 0];
   const pair = beginnings.find((forms) => word.startsWith(forms[other]!) && !word.startsWith(forms[wanted]!));

@@ -2,7 +2,7 @@ import type { Passage } from '../../text/passage';
 import { readClasses } from '../../text/word-classes';
 import type { Facts, Hit } from '../rule';
 
-/** "More pain then she had feared", but not "one more look then she left". */
+/** Finds "then" in place of "than": "more pain then she had feared", but not "one more look then she left". */
 export function* findThen({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
   for (const [index, { lower, from, to }] of tokens.entries()) {
     if (lower !== 'then' || !/^(?:i|you|he|she|it|we|they)$/.test(tokens[index + 1]?.lower ?? '')) continue;
@@ -24,7 +24,7 @@ export function* findThen({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit
   }
 }
 
-/** "The others where invited." */
+/** Finds "where" in place of "were": "the others where invited". */
 export function* findWhere({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
   for (const [index, { lower, from, to, gap }] of tokens.entries()) {
     const before = tokens[index - 1];
@@ -40,7 +40,9 @@ const howSomethingIs =
   /^(?:.+'s|.+'re|i'm|is|are|was|were|be|been|way|far|all|feels?|felt|seems?|seemed|looks?|looked|got|grew|here|there|.+ly)$/;
 const subjects = /^(?:i|you|we|they|these|those|all|both|who)$/;
 
-/** "He ran in too find her", but not "it was too sound to break" nor "they too find it". */
+/**
+ * Finds "too" in place of "to": "he ran in too find her", but not "it was too sound to break" or "they too find it".
+ */
 export function* findToo({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
   for (const [index, { lower, from, to, gap }] of tokens.entries()) {
     const [before, next] = [tokens[index - 1], tokens[index + 1]];
@@ -49,7 +51,7 @@ export function* findToo({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit>
       continue;
     const isThing = /^(?:the|a|his|her|their|him|them|us)$/.test(next.lower);
     const isVerb = lexicon.isPlainVerb(next.lower) && !lexicon.isAdjective(next.lower);
-    // A word of both kinds is rather how something is: "too upset", "too well".
+    // A word that is both a verb and an adjective more often is an adjective here: "too upset", "too well".
     const acts = isVerb && readClasses(['it', 'was', 'very', next.text]).endsWith('v');
     if (next.text === next.lower && (isThing || acts)) yield { from, to, replacements: ['to'] };
   }

@@ -5,20 +5,20 @@ import { likeOriginal, manyThings } from '../phrases';
 import type { Facts, Hit } from '../rule';
 
 /**
- * "Its" and "it's", "your" and "you're", "their", "they're" and "there" are told apart by what follows: after an owner
- * stands a thing, after a verb how or where somebody is.
+ * Tells possessives ("its", "your", "their") from contractions ("it's", "you're", "they're") and "there" by the words
+ * that follow. A possessive comes before a thing, and a contraction before a state, a place or an action.
  */
 interface Place {
   word: string;
-  /** The word before, if no mark stands between them. */
+  /** The word before; undefined after a punctuation mark. */
   before: string | undefined;
-  /** A comma and its like stand before it; a quotation mark or a full stop begins anew. */
+  /** Whether a comma, colon, dash or bracket comes before. */
   isAfterPause: boolean;
   isAfterVerb: () => boolean;
-  /** The word before may have a clause of its own after it: "I know", "because". */
+  /** Whether a new clause may begin here, as after "I know" or "because". */
   opensClause: boolean;
   next: Token[];
-  /** What the next words do where an owner stands before them: "my ...". */
+  /** The word classes of the next words, read as if a possessive came before them: "my ...". */
   classes: string;
   lexicon: Lexicon;
 }
@@ -38,7 +38,7 @@ const conjunctions = words(
   what like sure glad afraid sorry now maybe perhaps even then well yes no`,
 );
 
-/** After these a whole clause can stand: "he knew it's time". */
+/** Verbs that can be followed by a whole clause: "he knew it's time". */
 const clauseVerbs = words(
   `say says said think thinks thought thinking know knows knew knowing feel feels felt hope hopes hoped hear heard see saw
   mean means meant realise realize realised realized tell told wish wished figure figured decided guess guessed fear feared
@@ -85,7 +85,7 @@ const prepositions = words(
   above below near across along between among upon toward towards outside beside off during despite`,
 );
 
-/** After these stands a place, not a thing: "he stayed there nights". */
+/** Verbs that are followed by a place and not by a thing: "he stayed there nights". */
 const restingVerbs = words(
   'stood sat lay lived stayed waited slept went came got been was were died worked remained ended stopped happened grew',
 );
@@ -95,7 +95,7 @@ const times = words(
   tomorrow yesterday last next first once twice again`,
 );
 
-/** What somebody or something can be without an article: "you're family", "it's hard work". */
+/** Nouns that can describe somebody or something without an article: "you're family", "it's hard work". */
 const roles = words(
   `family home king queen captain heir boss president master mistress history toast proof sort kind type part people
   friends enemies brothers sisters twins partners lovers men women children boys girls guests strangers neighbours
@@ -107,21 +107,21 @@ const thingsInIng =
   /^(?:.*thing|wing|ring|string|wedding|building|ceiling|painting|drawing|meeting|feeling|warning|blessing|sibling)$/;
 
 interface Thing {
-  /** The word itself and the first one that describes it: "farm" and "old". */
+  /** The noun and the first word that describes it: "farm" and "old". */
   thing: string;
   first: string;
-  /** How many words both are, and what comes after them. */
+  /** The number of these words, and the word after them. */
   length: number;
   after: string;
   rest: string;
 }
 
-/** What follows, if somebody can own it. */
+/** Reads the next words as a thing that can belong to somebody; undefined if they are none. */
 function findThing({ next, classes, lexicon }: Place): Thing | undefined {
   const length = /^r?a{0,2}n+/.exec(classes)?.[0].length;
   if (!length) return undefined;
   const [first, thing, after] = [next[0]!.lower, next[length - 1]!.lower, next[length]?.lower ?? ''];
-  // The lexicon spells as America does.
+  // The lexicon has only American spellings, so an unknown word counts as a thing.
   const isThing = lexicon.isNoun(thing) || manyThings.has(thing) || !lexicon.knows(thing);
   // "The horse you're training", "who's gonna".
   const isDoing = first.endsWith('ing') && !thingsInIng.test(first);
@@ -133,8 +133,8 @@ function findThing({ next, classes, lexicon }: Place): Thing | undefined {
 const madeBy =
   /^(?:made|plated|soaked|stained|bound|carved|sewn|written|driven|fed|built|lined|covered|shaped|picked|eat)$/;
 
-/** “It’s”, “you’re”, “they’re”, “who’s” and “there” before a thing that somebody owns. */
-export const missesOwner = rule((place) => {
+/** Whether “it’s”, “you’re”, “they’re”, “who’s” or “there” is written before a thing that belongs to somebody. */
+export const needsPossessive = rule((place) => {
   const { word, before, isAfterVerb, opensClause, lexicon } = place;
   const found = findThing(place);
   if (!found) return false;
@@ -164,11 +164,11 @@ export const missesOwner = rule((place) => {
   return !restingVerbs.has(before!) && (/^(?:has|have|had)$/.test(before!) || isAfterVerb());
 });
 
-/** What stands for a thing after its owner: "their young", "its first in years". */
+/** Words that can follow a possessive without a noun: "their young", "its first in years". */
 const ownedAlone =
   /^(?:own|then|once|above|most|every|worth|virtually|first|second|third|last|next|best|worst|hardest|equal|equals|due|fill|two|three|young|old|sick|wounded|kind|future|potential|new|near|outside|inside|above|after|up|off)$/;
 
-/** What the next words do where no thing follows, and so nothing is owned. */
+/** The word classes of next words that contain no thing, so that a possessive before them must be wrong. */
 const nothingOwned = new RegExp(
   `^(?:${[
     '[dotps]', // "its a trap", "your in my way"
@@ -178,8 +178,11 @@ const nothingOwned = new RegExp(
   ].join('|')})`,
 );
 
-/** “Its”, “your”, “their”, “whose” and “there” before what nobody can own: "your late". */
-export const missesVerb = rule((place) => {
+/**
+ * Whether “its”, “your”, “their”, “whose” or “there” is written before words that cannot belong to anybody: "your
+ * late".
+ */
+export const needsContraction = rule((place) => {
   const { word, before, opensClause, next, classes, lexicon } = place;
   const [first, second] = [next[0]!.lower, next[1]?.lower ?? ''];
   if (ownedAlone.test(first) || lexicon.isPlural(first)) return false;
@@ -204,7 +207,10 @@ const finite =
 const hasVerb = (words: Token[], lexicon: Lexicon) =>
   words.some(({ lower }) => finite.test(lower) || lexicon.baseOf(lower) !== undefined);
 
-/** "Your going to fall", but not "your going there was a mistake", nor "I remember your leaving". */
+/**
+ * Whether a contraction is meant before a gerund: "your going to fall", but not "your going there was a mistake" or "I
+ * remember your leaving".
+ */
 function acts({ before, isAfterPause, next, classes, lexicon }: Place, doing: number): boolean {
   const [verb, second, third] = next.slice(doing);
   if (verb!.lower === 'going' && second?.lower === 'to' && third?.text === third?.lower)

@@ -1,6 +1,6 @@
 import { irregularVerbs } from './irregular-verbs';
 
-/** Where Britain and America write a word so differently that neither looks like a slip of the other. */
+/** British and American spellings that are too different to be found as similar words. */
 const countries = `
 grey gray, plough plow, tyre tire, kerb curb, storey story, storeys stories, cheque check, chequer checker, cosy cozy,
 cosi cozi, mould mold, manoeuvre maneuver, manoeuvring maneuvering, draught draft, gaol jail, aeroplane airplane
@@ -10,8 +10,8 @@ cosi cozi, mould mold, manoeuvre maneuver, manoeuvring maneuvering, draught draf
 
 const contraction = /^(i|you|he|she|it|we|they|that|there|what|who)(m|re|ve|ll|d|s)$/;
 
-/** What an English word that no dictionary has can only mean. Not all of it needs to be a word. */
-export function meantBy(word: string): string[] {
+/** The words that a misspelling certainly means. Some of them may not exist. */
+export function knownCorrections(word: string): string[] {
   return [
     ...(contraction.test(word) ? [word.replace(contraction, "$1'$2").replace(/^i\b/, 'I')] : []),
     ...pastOf(word),
@@ -26,7 +26,7 @@ export function meantBy(word: string): string[] {
   ];
 }
 
-/** "catched" is "caught", "runned" is "ran" or "run". */
+/** Corrects regular endings of irregular verbs: "catched" gives "caught", "runned" gives "ran" and "run". */
 function pastOf(word: string): string[] {
   const stem = /^(.+?)ed$/.exec(word)?.[1];
   if (!stem) return [];
