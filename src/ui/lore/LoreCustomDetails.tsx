@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useLocale } from 'react-admin';
 import type { LoreEntry, LoreFieldValueContent } from '#shared/records/lore';
-import { drawAndEnter } from '../kit/keys/draw-at-once';
+import { drawAndFocus } from '../kit/keys/draw-at-once';
 import { newId, useChange, withFields } from '../kit/records/pending-changes';
 import { AddDetailsMenu } from './AddDetailsMenu';
 import { CustomDetailRow } from './CustomDetailRow';
@@ -39,7 +39,7 @@ export function LoreCustomDetails() {
     const show = withFields<LoreEntry>(entry.id, { loreEntriesToLoreFields: [...known, ...said] });
     const send = () => changeEntries(show, () => change({ changedFields }));
     // A single empty detail gets the focus, because the writer will fill it in next.
-    if (said.length === 1 && !said[0]!.content) drawAndEnter(fieldOf(said[0]!.loreFieldId), send);
+    if (said.length === 1 && !said[0]!.content) drawAndFocus(fieldOf(said[0]!.loreFieldId), send);
     else send();
   };
   return (

@@ -5,7 +5,7 @@ import { messageOf } from '../kit/errors';
 import { TagsInput } from '../kit/fields/TagsInput';
 import { useFocusedName } from '../kit/keys/focus-name';
 import { afterKeys } from '../kit/keys/key-queue';
-import { Waiting } from '../kit/lists/Waiting';
+import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { offerNewTitle } from '../novel/heading-title';
 import { useOpenRecord } from '../novel/open-record';
 import { EntryOptionsMenu } from './EntryOptionsMenu';
@@ -38,7 +38,7 @@ function EntryEditor({ activeEntryId, onClose }: LoreEntryDetailProps) {
   const entry = record ?? draft;
   const open = entry && { entry, isDraft: !record, ...writer };
   if (error && !record) return <Alert severity="error">{messageOf(error)}</Alert>;
-  if (!open) return <Waiting />;
+  if (!open) return <LoadingIndicator />;
   return (
     <OpenEntryContext value={open}>
       <div data-lore-entry={open.entry.id}>

@@ -4,8 +4,8 @@ import { useDeferredValue, useMemo } from 'react';
 import { useTranslate } from 'react-admin';
 import { LABEL_COLORS } from '#shared/records/labels';
 import type { LoreEntryOutline } from '#shared/records/lore';
-import { useListStops } from '../kit/lists/arrow-key-list';
-import { stretchesOf } from '../kit/lists/chunks';
+import { useArrowKeyList } from '../kit/lists/arrow-key-list';
+import { chunksOf } from '../kit/lists/chunks';
 import { stripeColor } from '../kit/look/label-colors';
 import { iconStyles } from './card-icons';
 import { useCardParts } from './card-parts';
@@ -44,7 +44,7 @@ export function LoreEntryGroupedList({
       .filter(({ members }) => members.length);
   }, [entries]);
   const ids = useMemo(() => grouped.flatMap(({ members }) => members.map(({ id }) => id)), [grouped]);
-  const { list, stopOf } = useListStops(ids, activeEntryId);
+  const { list, stopOf } = useArrowKeyList(ids, activeEntryId);
   // The first cards are drawn at once, and the others a moment later.
   const drawn = useDeferredValue(ids.length, 40);
   const isDrawn = useMemo(() => new Set(ids.slice(0, drawn)), [ids, drawn]);
@@ -58,7 +58,7 @@ export function LoreEntryGroupedList({
             {translate(`lore.sidebar.groups.${group}`)}
             <span>{translate('prompts.masterView.entryCount.label', { smart_count: members.length })}</span>
           </h2>
-          {stretchesOf(
+          {chunksOf(
             members.filter(({ id }) => isDrawn.has(id)),
             ({ id }) => id,
           ).map(({ key, items }) => (

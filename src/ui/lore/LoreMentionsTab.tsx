@@ -7,8 +7,8 @@ import type { LorePassage } from '#shared/records/lore-matches';
 import { formatSceneLabelWithSubtitle } from '#shared/scene-labels';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
-import { useGradually } from '../kit/lists/growing-list';
-import { Waiting } from '../kit/lists/Waiting';
+import { useGrowingList } from '../kit/lists/growing-list';
+import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { chaptersOf } from '../novel/novel-structure';
 import { usePartName } from '../novel/part-names';
@@ -34,7 +34,7 @@ export function LoreMentionsTab() {
   });
   const [chosen, setChosen] = useState(0);
   if (error) return <Alert severity="error">{text('loadError', { message: messageOf(error) })}</Alert>;
-  if (!data && !isDraft) return <Waiting />;
+  if (!data && !isDraft) return <LoadingIndicator />;
   const passagesIn = (type: LoreMatchSourceType) =>
     data?.filter(({ sourceType }) => sourceType === type) ?? [];
   const source = sources[chosen]!;
@@ -86,7 +86,7 @@ function Passages({ passages }: { passages: readonly LorePassage[] }) {
     const found = passages.filter(({ before }) => before !== undefined);
     return found.sort((one, other) => placeOf(one) - placeOf(other));
   }, [passages, scenes]);
-  return useGradually(inOrder, PASSAGES_PER_STEP).map((passage) => {
+  return useGrowingList(inOrder, PASSAGES_PER_STEP).map((passage) => {
     const scene = scenes.get(passage.sourceId);
     const unnamed = passage.sourceType === 'note' ? 'notes.unnamed' : 'lore.unnamedEntry';
     return (

@@ -1,10 +1,10 @@
 import { Box, Typography } from '@mui/material';
 import { useDeferredValue, useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
+import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { NothingFound } from '../kit/lists/NothingFound';
 import { SearchField } from '../kit/lists/SearchField';
-import { isFound } from '../kit/lists/search-match';
-import { Waiting } from '../kit/lists/Waiting';
+import { isSearchMatch } from '../kit/lists/search-match';
 import { useOpenNovelId } from '../kit/records/refreshers';
 import { useLoreByName, useLoreOfNovel } from '../novel/lore-of-novel';
 import { LoreEntryGroupedList } from './LoreEntryGroupedList';
@@ -26,7 +26,7 @@ export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarLis
   const entries = useLoreByName(novelId);
   const sought = useDeferredValue(search);
   const found = useMemo(
-    () => entries?.filter(({ name, aliases, tags }) => isFound(sought, name, ...aliases, ...tags)),
+    () => entries?.filter(({ name, aliases, tags }) => isSearchMatch(sought, name, ...aliases, ...tags)),
     [entries, sought],
   );
   const pins = usePinnedEntries();
@@ -43,7 +43,7 @@ export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarLis
           <LoreSettingsMenu />
         </Box>
       </Box>
-      {isLoading && <Waiting />}
+      {isLoading && <LoadingIndicator />}
       {!isLoading && !entries?.length && <EmptyState />}
       {Boolean(entries?.length) && <NothingFound search={sought} found={found} />}
       {found && (

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { LoreEntry, LoreEntryType } from '#shared/records/lore';
 import { bridge } from '../kit/bridge';
-import { drawAndEnter } from '../kit/keys/draw-at-once';
+import { drawAndFocus } from '../kit/keys/draw-at-once';
 import { useCreation, withNew } from '../kit/records/pending-changes';
 import { useOpenNovelId } from '../kit/records/refreshers';
 import { createDraft, newEntry } from './entry-saving';
@@ -25,7 +25,7 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
   };
   const begin = (type: LoreEntryType) => {
     const id = createDraft(type);
-    drawAndEnter(nameOf(id), () => open(id));
+    drawAndFocus(nameOf(id), () => open(id));
   };
   return (
     <>

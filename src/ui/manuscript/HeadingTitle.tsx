@@ -3,7 +3,7 @@ import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import type { StructureMode } from '#shared/records/novels';
 import { positionToNumber } from '#shared/scene-labels';
-import { enterText } from '../kit/keys/focus-new-field';
+import { focusText } from '../kit/keys/focus-new-field';
 import { offerNewTitle, useHeadingTitle } from '../novel/heading-title';
 import type { StructureAct, StructureChapter } from '../novel/novel-structure';
 import { headingTag, usePartName } from '../novel/part-names';
@@ -54,7 +54,7 @@ function goOnBelow(title: HTMLElement, kind: HeadingTitleProps['kind']) {
   // A heading takes no focus: who names a chapter that is still empty stays with its title.
   if (!next) title.blur();
   else if (next.editor) {
-    enterText(next.editor);
+    focusText(next.editor);
     next.editor.commands.scrollIntoView();
   } else next.focus();
 }

@@ -1,8 +1,8 @@
 import { Box } from '@mui/material';
 import { Fragment, memo, type ReactNode, useRef } from 'react';
 import { useUIState } from '../kit/frame/UIStateProvider';
-import { enterDrawn } from '../kit/keys/focus-new-field';
-import { stretchesOf } from '../kit/lists/chunks';
+import { focusField } from '../kit/keys/focus-new-field';
+import { chunksOf } from '../kit/lists/chunks';
 import {
   chaptersOf,
   type NovelStructure,
@@ -36,9 +36,9 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
   actsRef.current = acts;
   const actions = useStructureActions(actsRef);
   const addScene = (chapterId?: string) =>
-    enterDrawn(`#scene-${actions.handleAddScene(chapterId)} .scene-text .ProseMirror`);
-  const addChapter = (actId: string) => enterDrawn(`#chapter-${actions.handleAddChapter(actId)} textarea`);
-  const addAct = () => enterDrawn(`#act-${actions.handleAddAct(novelId)} textarea`);
+    focusField(`#scene-${actions.handleAddScene(chapterId)} .scene-text .ProseMirror`);
+  const addChapter = (actId: string) => focusField(`#chapter-${actions.handleAddChapter(actId)} textarea`);
+  const addAct = () => focusField(`#act-${actions.handleAddAct(novelId)} textarea`);
   const chapters = chaptersOf(structure);
   const positionOf = new Map(acts.flatMap((act) => act.chapters.map(({ id }) => [id, act.position])));
   const firstPosition = acts[0]?.position ?? 1;
@@ -47,7 +47,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
   const lastChapters = new Set(acts.map((act) => act.chapters.at(-1)));
 
   const scenes = (list: PlacedScene[], heading?: ReactNode) =>
-    stretchesOf(list, ({ scene }) => scene.id).map(({ key, items }, stretchIndex) => (
+    chunksOf(list, ({ scene }) => scene.id).map(({ key, items }, stretchIndex) => (
       <SceneStretch key={key} scenes={items.map(({ scene }) => scene)}>
         {stretchIndex === 0 && heading}
         {items.map(({ scene, chapter }, index) => (

@@ -15,7 +15,7 @@ import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'rea
 import { useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
 import { useMatch, useNavigate } from 'react-router';
-import { writeOnArrival } from '../kit/keys/focus-new-field';
+import { returnToWriting } from '../kit/keys/focus-new-field';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { chaptersOf, type NovelStructure, scenesOf } from '../novel/novel-structure';
 
@@ -163,7 +163,7 @@ function ViewMenu({ structure, view, anchor, onClose }: ViewMenuProps) {
       onClick={() => {
         // A menu that closes gives the focus back: the caret comes along from there.
         flushSync(onClose);
-        writeOnArrival();
+        returnToWriting();
         navigate(`/novels/${structure.id}/manuscript/${path}`, { state: { isChosen: true } });
       }}
     >

@@ -6,7 +6,7 @@ import { positionToNumber } from '#shared/scene-labels';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { drawAtOnce } from '../kit/keys/draw-at-once';
-import { enterDrawn } from '../kit/keys/focus-new-field';
+import { focusField } from '../kit/keys/focus-new-field';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useCopyStructureText } from '../novel/copy-structure-text';
 import { useLoreOfNovel } from '../novel/lore-of-novel';
@@ -130,7 +130,7 @@ function SceneActions({
   const toggleSubtitle = async () => {
     try {
       const storing = drawAtOnce(() => setSubtitle(scene.subtitle == null ? '' : null));
-      if (scene.subtitle == null) enterDrawn(`[data-search-scene-subtitle="${scene.id}"]`);
+      if (scene.subtitle == null) focusField(`[data-search-scene-subtitle="${scene.id}"]`);
       await storing;
     } catch (error) {
       notify('novels.notices.subtitleFailed', {

@@ -3,7 +3,7 @@ import { useCallback, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { scenes } from '#shared/channels/structure';
 import { bridge } from '../kit/bridge';
-import { enterText } from '../kit/keys/focus-new-field';
+import { focusText } from '../kit/keys/focus-new-field';
 import { useAutosave } from '../kit/saving/autosave';
 import { requestOf } from '../kit/saving/unsent-requests';
 import type { StructureScene } from '../novel/novel-structure';
@@ -51,7 +51,7 @@ export function SceneSubtitle({ scene, onFocus }: SceneSubtitleProps) {
         event.preventDefault();
         const text =
           event.currentTarget.parentElement?.querySelector<TiptapEditorHTMLElement>('.ProseMirror');
-        if (text?.editor) enterText(text.editor);
+        if (text?.editor) focusText(text.editor);
       }}
     />
   );

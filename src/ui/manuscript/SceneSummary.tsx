@@ -4,7 +4,7 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { scenes } from '#shared/channels/structure';
 import { bridge } from '../kit/bridge';
-import { enterText } from '../kit/keys/focus-new-field';
+import { focusText } from '../kit/keys/focus-new-field';
 import { useOpenNovelId } from '../kit/records/refreshers';
 import { useAutosave } from '../kit/saving/autosave';
 import { requestOf } from '../kit/saving/unsent-requests';
@@ -117,7 +117,7 @@ function LiveSummary({ scene, summary, isEntered, onEnter, ...field }: LiveProps
   const searchHighlights = useSearchHighlights(scene.id, 'summary');
   useSearchedText({ sceneId: scene.id, kind: 'summary' }, editor);
   useLayoutEffect(() => {
-    if (isEntered && editor && !editor.isFocused) enterText(editor, editor.state.doc.content.size);
+    if (isEntered && editor && !editor.isFocused) focusText(editor, editor.state.doc.content.size);
   }, [isEntered, editor]);
   return (
     <WritingCheckTextField

@@ -1,7 +1,7 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { useEffect } from 'react';
 import { isWritingInSight } from '../kit/bars/keep-focus';
-import { edgeOfText, enterText } from '../kit/keys/focus-new-field';
+import { edgeOfText, focusText } from '../kit/keys/focus-new-field';
 import { distanceFromScreen } from '../novel/nearest-first';
 
 const sceneText = '.scene-text .ProseMirror';
@@ -61,7 +61,7 @@ function enterNearest({ clientX, clientY }: MouseEvent) {
   const { view, state } = text.editor;
   const { left, right, top, bottom } = text.getBoundingClientRect();
   const line = { left: Math.min(Math.max(clientX, left + 1), right - 1), top: clientY };
-  if (clientY <= top) enterText(text.editor);
-  else if (clientY >= bottom) enterText(text.editor, edgeOfText(state, 'end').head);
-  else enterText(text.editor, view.posAtCoords(line)?.pos);
+  if (clientY <= top) focusText(text.editor);
+  else if (clientY >= bottom) focusText(text.editor, edgeOfText(state, 'end').head);
+  else focusText(text.editor, view.posAtCoords(line)?.pos);
 }

@@ -1,5 +1,5 @@
 import type { SxProps, Theme } from '@mui/material';
-import { toolsWhereAttended } from '../kit/look/tools-on-hover';
+import { toolsOnHover } from '../kit/look/tools-on-hover';
 import { sceneDividerLook } from './scene-divider-look';
 import { sceneSummaryLook } from './scene-summary-look';
 
@@ -101,7 +101,7 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
   ...sceneSummaryLook(palette),
   '.outline-panel > .MuiButton-root': { height: 28, px: 0.75, fontSize: '0.75rem', color: 'text.secondary' },
 
-  ...toolsWhereAttended({
+  ...toolsOnHover({
     '.row': '.outline-panel > .MuiButton-root, .scene-menus, .MuiChip-deleteIcon',
   }),
 

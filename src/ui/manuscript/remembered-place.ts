@@ -3,7 +3,7 @@ import type { Node } from '@tiptap/pm/model';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { isWritingInSight } from '../kit/bars/keep-focus';
 import { bridge } from '../kit/bridge';
-import { edgeOfText, enterText, takeWayBack } from '../kit/keys/focus-new-field';
+import { edgeOfText, focusText, takeReturnMode } from '../kit/keys/focus-new-field';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import type { NovelStructure } from '../novel/novel-structure';
 import { getTrackedCaret, onTrackedCaretChange } from './caret-registry';
@@ -72,7 +72,7 @@ export function useRememberedPlace(place: RememberedPlace) {
   useEffect(() => {
     if (chosenScene ? place.hasArrived : isOwnPlace) return resumeCaret(novelId, chosenScene, firstScene);
     // Nobody gives them a caret, and their keys wait for none.
-    if (place.hasArrived) takeWayBack();
+    if (place.hasArrived) takeReturnMode();
   }, [place.hasArrived]);
   useKeptCaret(novelId, place.isOwnPlace);
   // biome-ignore lint/correctness/useExhaustiveDependencies: in another order the same place is saved again
@@ -166,7 +166,7 @@ function resumeCaret(novelId: string, chosenSceneId: string | undefined, firstSc
   const sceneId = chosenSceneId || lastSceneId;
   let end = () => {};
   const resume = (editor: Editor) => {
-    const way = takeWayBack();
+    const way = takeReturnMode();
     // Who has been in a text of this page is where they want to be, also at a button beside it.
     const isSettled = !chosenSceneId && getTrackedCaret();
     if (isSettled || isElsewhere()) return;
@@ -174,10 +174,10 @@ function resumeCaret(novelId: string, chosenSceneId: string | undefined, firstSc
     // The text may have become shorter than it was.
     const end = edgeOfText(editor.state, 'end').head;
     const place = sceneId === lastSceneId ? Math.min(findCaret(editor.state.doc, last) ?? start, end) : start;
-    if (isOnScreen(editor, place)) enterText(editor, place);
-    else if (chosenSceneId) enterText(editor);
+    if (isOnScreen(editor, place)) focusText(editor, place);
+    else if (chosenSceneId) focusText(editor);
     else if (way) {
-      enterText(editor, place);
+      focusText(editor, place);
       if (way === 'keys') editor.commands.scrollIntoView();
     }
   };

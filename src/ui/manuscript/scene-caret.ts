@@ -2,7 +2,7 @@ import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import { Selection } from '@tiptap/pm/state';
 import { useLayoutEffect } from 'react';
 import { isSelectingByMouse, trustCaret } from '../editor/library-internals';
-import { enterText } from '../kit/keys/focus-new-field';
+import { focusText } from '../kit/keys/focus-new-field';
 import { clearTrackedCaret, trackEditorCaret } from './caret-registry';
 import { headerBottom } from './view-position';
 
@@ -139,7 +139,7 @@ function comeAlong(sceneId: string, position: number) {
   const leftAt = performance.now();
   const enter = (editor: Editor) => {
     const hasMoved = performance.now() - leftAt < longestMove && document.activeElement === document.body;
-    if (hasMoved) enterText(editor, position);
+    if (hasMoved) focusText(editor, position);
   };
   waiting = { sceneId, enter };
 }

@@ -7,8 +7,8 @@ import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { useFocusedName } from '../kit/keys/focus-name';
-import { enterText } from '../kit/keys/focus-new-field';
-import { Waiting } from '../kit/lists/Waiting';
+import { focusText } from '../kit/keys/focus-new-field';
+import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { useChange, withFields } from '../kit/records/pending-changes';
 import { useAutosave } from '../kit/saving/autosave';
 import { requestOf } from '../kit/saving/unsent-requests';
@@ -28,7 +28,7 @@ export function NoteDetail({ activeNoteId, onClose }: NoteDetailProps) {
   const body = useRef<HTMLDivElement>(null);
   const enterBody = () => {
     const text = body.current?.querySelector<TiptapEditorHTMLElement>('.ProseMirror');
-    if (text?.editor) enterText(text.editor);
+    if (text?.editor) focusText(text.editor);
   };
   const isGone = note === null;
   useEffect(() => {
@@ -39,7 +39,7 @@ export function NoteDetail({ activeNoteId, onClose }: NoteDetailProps) {
       <Alert severity="error">{translate('notes.detail.loadError', { message: messageOf(error) })}</Alert>
     );
   }
-  if (!note) return <Waiting />;
+  if (!note) return <LoadingIndicator />;
   return (
     <>
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, px: 2, py: 1 }}>

@@ -5,8 +5,8 @@ import { useLocale, useNotify, useTranslate } from 'react-admin';
 import { plainTextToDoc } from '#shared/documents/index';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
-import { useListStops } from '../kit/lists/arrow-key-list';
-import { Waiting } from '../kit/lists/Waiting';
+import { useArrowKeyList } from '../kit/lists/arrow-key-list';
+import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { newRow, useCreation, withNew } from '../kit/records/pending-changes';
 import { useOpenNovelId } from '../kit/records/refreshers';
 import { useWholeList } from '../kit/records/whole-list';
@@ -26,7 +26,7 @@ export function NotesSidebar({ activeNoteId, onSelectNote }: NotesSidebarProps) 
   const [order, setOrder] = useState<Order>('updatedAt');
   const { data, isLoading } = useWholeList('notes', { filter: { novelId } }, { enabled: Boolean(novelId) });
   const notes = useOrdered(data ?? [], order);
-  const { list, stopOf } = useListStops(
+  const { list, stopOf } = useArrowKeyList(
     notes.map(({ id }) => id),
     activeNoteId,
   );
@@ -53,7 +53,7 @@ export function NotesSidebar({ activeNoteId, onSelectNote }: NotesSidebarProps) 
           ))}
         </TextField>
       </Box>
-      {isLoading && <Waiting />}
+      {isLoading && <LoadingIndicator />}
       {data?.length === 0 && (
         <Box sx={{ textAlign: 'center', py: 4 }}>
           <Typography variant="subtitle1">{translate('notes.sidebar.emptyTitle')}</Typography>

@@ -1,7 +1,7 @@
 import { manuscriptFont } from '../editor/manuscript-styles';
 import { fetchParts } from '../kit/frame/lazy-parts';
 import { queryClient } from '../kit/frame/PageGround';
-import { forgetAhead } from '../kit/frame/prerendered-page';
+import { dropPrerenderedPage } from '../kit/frame/prerendered-page';
 import { preferencesQuery } from '../kit/records/novel-preferences';
 import { isSameValue } from '../kit/records/same-value';
 import { sceneAt, targetOf } from '../manuscript/arrival';
@@ -51,7 +51,7 @@ export async function readAhead(novelId: string, way: Promise<string>, writes: n
     queryClient.fetchQuery(loreQuery(novelId)),
   ]);
   const [novel, acts, preferences] = records;
-  if (!novel) return forgetAhead(novelId);
+  if (!novel) return dropPrerenderedPage(novelId);
   const isKnown =
     known?.path === path && records.every((record, index) => isSameValue(record, known.records[index]));
   const edition = await readTexts(novelId, acts, path);
@@ -62,7 +62,7 @@ export async function readAhead(novelId: string, way: Promise<string>, writes: n
   // The browser fetches a font when a text on the screen needs it, and until then shows no letter.
   await document.fonts.load(`1em ${manuscriptFont(preferences?.formatSettings ?? {})}`, novel.title);
   readings.set(novelId, { path, records, edition, writes });
-  forgetAhead(novelId);
+  dropPrerenderedPage(novelId);
 }
 
 /** Answers their edition. */

@@ -1,6 +1,6 @@
 import type { NovelViewPosition } from '#shared/records/novels';
 import { bridge } from '../kit/bridge';
-import { drawAhead, forgetAhead } from '../kit/frame/prerendered-page';
+import { dropPrerenderedPage, prerenderPage } from '../kit/frame/prerendered-page';
 
 type Position = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sceneId'>;
 
@@ -72,7 +72,7 @@ async function prepare(wayIn: WayIn): Promise<string> {
   if (known) return known;
   const path = resolveNovelOpenPath(wayIn);
   // The novel's own page tells what cannot be read.
-  await readAhead(novelId, path, writes).catch(() => forgetAhead(novelId));
+  await readAhead(novelId, path, writes).catch(() => dropPrerenderedPage(novelId));
   return path;
 }
 
@@ -86,7 +86,7 @@ export async function drawNovelAhead(wayIn: WayIn) {
   clearTimeout(forgetting);
   lookedAt = wayIn.novelId;
   const path = await prepareNovel(wayIn);
-  if (lookedAt === wayIn.novelId) drawAhead(path);
+  if (lookedAt === wayIn.novelId) prerenderPage(path);
 }
 
 export function lookAway(novelId: string) {
@@ -94,5 +94,5 @@ export function lookAway(novelId: string) {
   if (lookedAt !== novelId) return;
   lookedAt = null;
   clearTimeout(forgetting);
-  forgetting = setTimeout(forgetAhead, forgetAfter);
+  forgetting = setTimeout(dropPrerenderedPage, forgetAfter);
 }

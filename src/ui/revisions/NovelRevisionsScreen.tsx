@@ -4,10 +4,10 @@ import { useState } from 'react';
 import { Loading, useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
 import { messageOf } from '../kit/errors';
-import { useFromTheTop } from '../kit/frame/scroll-to-top';
+import { useScrollToTop } from '../kit/frame/scroll-to-top';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
-import { useGradually } from '../kit/lists/growing-list';
-import { Waiting } from '../kit/lists/Waiting';
+import { useGrowingList } from '../kit/lists/growing-list';
+import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { LoadFailure, NovelNotFound } from '../kit/notices/Notices';
 import { useNovelStructure } from '../novel/NovelEditorProvider';
 import type { NovelStructure } from '../novel/novel-structure';
@@ -19,7 +19,7 @@ import { SaveRevisionButton } from './SaveRevisionButton';
 
 /** The list of the novel's revisions, each with its differences from the current draft. */
 export function NovelRevisionsScreen() {
-  useFromTheTop();
+  useScrollToTop();
   const { novelStructure, isLoading, error } = useNovelStructure();
   if (isLoading) return <Loading />;
   if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;
@@ -63,7 +63,7 @@ function RevisionTable({ novel }: { novel: NovelStructure }) {
   if (!history) {
     return (
       <Box role="status" sx={{ textAlign: 'center' }}>
-        <Waiting />
+        <LoadingIndicator />
         {translate('novels.revisions.loading')}
       </Box>
     );
@@ -99,7 +99,7 @@ const ROWS_PER_FRAME = 12;
 function Rows({ novel, history }: { novel: NovelStructure; history: RevisionEntry[] }) {
   const translate = useTranslate();
   const text = (name: string) => translate(`novels.revisions.${name}`);
-  const shown = useGradually(history, ROWS_PER_FRAME);
+  const shown = useGrowingList(history, ROWS_PER_FRAME);
   const [statistics] = useState(() => new RevisionStatistics(new ComparedTexts()));
   return (
     <Paper variant="outlined" sx={{ containerType: 'inline-size', overflow: 'hidden' }}>

@@ -10,7 +10,7 @@ import { chatRoleLabel } from '../chat/role-label';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { useNovelSidebar } from '../kit/frame/NovelSidebarProvider';
-import { Waiting } from '../kit/lists/Waiting';
+import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { CardBesideSidebar } from '../novel/CardBesideSidebar';
 import { useBranchLabel } from './branch-label';
 
@@ -61,7 +61,7 @@ function SearchPreviewPopover<Data>(props: SearchPreviewPopoverProps<Data>) {
         <Typography variant="body2" color="text.secondary" sx={{ mb: 2 }}>
           {subtitle}
         </Typography>
-        {isLoading && <Waiting />}
+        {isLoading && <LoadingIndicator />}
         {error && <Alert severity="error">{messageOf(error)}</Alert>}
         {data && children(data)}
       </Box>

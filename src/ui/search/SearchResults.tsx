@@ -3,7 +3,7 @@ import { alpha, type Theme } from '@mui/material/styles';
 import { Fragment } from 'react';
 import { useTranslate } from 'react-admin';
 import type { EntitySearchHit, EntitySearchResult, SearchExcerpt } from '#shared/records/search';
-import { type ListStop, useListStops } from '../kit/lists/arrow-key-list';
+import { type ListStop, useArrowKeyList } from '../kit/lists/arrow-key-list';
 import { listCardSx } from '../kit/lists/list-card';
 import { useBranchLabel } from './branch-label';
 import { hitsOf, searchResultKey } from './use-search';
@@ -15,7 +15,7 @@ interface SearchResultsProps {
 }
 
 export function SearchResults({ results, selectedKey, onSelect }: SearchResultsProps) {
-  const { list, stopOf } = useListStops(hitsOf(results).map(searchResultKey), selectedKey);
+  const { list, stopOf } = useArrowKeyList(hitsOf(results).map(searchResultKey), selectedKey);
   return (
     <Stack spacing={2} {...list}>
       {(['lore', 'notes', 'chats'] as const).map((kind) => (

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { matchPath, useLocation } from 'react-router';
-import { belowTheBar, useFromTheTop } from '../kit/frame/scroll-to-top';
+import { belowTheBar, useScrollToTop } from '../kit/frame/scroll-to-top';
 import { MainAppBar } from './bars/MainAppBar';
 import { PageFrame } from './PageFrame';
 
@@ -9,7 +9,7 @@ const wideScreens = ['/prompts', '/chats'];
 /** The frame of every page outside a novel. */
 export function MainLayout({ children }: { children?: ReactNode }) {
   const { pathname } = useLocation();
-  useFromTheTop(pathname);
+  useScrollToTop(pathname);
   const isWide = wideScreens.some((screen) => matchPath(screen, pathname));
   return (
     <PageFrame

@@ -8,14 +8,20 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { createPath, UNSAFE_LocationContext as LocationContext } from 'react-router';
-import { drawnAhead, forgetAhead, isAt, onDrawnAhead, type Place } from '../kit/frame/prerendered-page';
+import {
+  dropPrerenderedPage,
+  isAt,
+  onPrerenderChange,
+  type Place,
+  prerenderedPage,
+} from '../kit/frame/prerendered-page';
 import { isPageOfNovel } from './areas';
 
 /** The pages of the open novel, or of one that is drawn ahead: nothing in them runs before the writer sees them. */
 export function NovelPages({ children }: { children: ReactNode }) {
   const here = useContext(LocationContext);
   const isOpen = isPageOfNovel(here.location.pathname);
-  const ahead = useSyncExternalStore(onDrawnAhead, drawnAhead);
+  const ahead = useSyncExternalStore(onPrerenderChange, prerenderedPage);
   /** Where the open novel was entered, and the same place as its pages know it. */
   const [entry, setEntry] = useState<{ here: Place; known: Place } | null>(null);
   if (isOpen !== Boolean(entry)) {
@@ -23,7 +29,7 @@ export function NovelPages({ children }: { children: ReactNode }) {
     setEntry(isOpen ? { here, known: isDrawn ? ahead : here } : null);
   }
   useEffect(() => {
-    if (isOpen) forgetAhead();
+    if (isOpen) dropPrerenderedPage();
   }, [isOpen]);
 
   // As long as it is the same object, nobody who looks at the location has to render.

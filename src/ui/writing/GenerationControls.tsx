@@ -1,7 +1,7 @@
 import { Box, Button, Typography } from '@mui/material';
 import type { MouseEvent, ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
-import { useSecondClick } from '../kit/keys/second-click';
+import { useDoubleClickGuard } from '../kit/keys/double-click';
 import { useFocusFallback } from './focus-fallback';
 
 interface GenerationControlsProps {
@@ -32,7 +32,7 @@ export function GenerationControls(props: GenerationControlsProps) {
   return (
     <Box
       {...focus}
-      {...useSecondClick(isAtWork)}
+      {...useDoubleClickGuard(isAtWork)}
       sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}
     >
       {isAtWork ? (

@@ -18,7 +18,7 @@ import {
 } from '../editor/pending-text-plugin';
 import type { DocumentRange } from '../editor/transactions';
 import { texts } from '../i18n';
-import { enterText } from '../kit/keys/focus-new-field';
+import { focusText } from '../kit/keys/focus-new-field';
 import { addRun, notifyRunListeners, removeRun } from './runs';
 
 export interface TextRunState {
@@ -143,7 +143,7 @@ export class TextRun {
     this.endWork();
     const { editor, callId } = this;
     const end = editor && piecesOf(editor.state.doc, callId).at(-1)?.to;
-    if (end && movesCaret) enterText(editor, end);
+    if (end && movesCaret) focusText(editor, end);
     this.keep();
   }
 

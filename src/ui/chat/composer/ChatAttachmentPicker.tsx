@@ -20,9 +20,9 @@ import {
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ChatAttachmentRef, ChatAttachmentType } from '#shared/records/chat';
-import { useListStops } from '../../kit/lists/arrow-key-list';
+import { useArrowKeyList } from '../../kit/lists/arrow-key-list';
 import { SearchField } from '../../kit/lists/SearchField';
-import { isFound } from '../../kit/lists/search-match';
+import { isSearchMatch } from '../../kit/lists/search-match';
 import { type AttachmentOption, CHAT_ATTACHMENT_TABS, includesAttachment } from './attachments';
 
 interface ChatAttachmentPickerProps {
@@ -42,8 +42,8 @@ export function ChatAttachmentPicker(props: ChatAttachmentPickerProps) {
   const translate = useTranslate();
   const [tab, setTab] = useState<ChatAttachmentType>('loreEntry');
   const [search, setSearch] = useState('');
-  const shown = options.filter(({ type, label }) => type === tab && isFound(search, label));
-  const { list, stopOf } = useListStops(
+  const shown = options.filter(({ type, label }) => type === tab && isSearchMatch(search, label));
+  const { list, stopOf } = useArrowKeyList(
     shown.map(({ entityId }) => entityId),
     null,
   );
@@ -87,7 +87,7 @@ export function ChatAttachmentPicker(props: ChatAttachmentPickerProps) {
 
 interface ChoiceProps extends ChatAttachmentPickerProps {
   option: AttachmentOption;
-  stop: ReturnType<ReturnType<typeof useListStops>['stopOf']>;
+  stop: ReturnType<ReturnType<typeof useArrowKeyList>['stopOf']>;
 }
 
 function Choice({ option, stop, attached, pinned, onToggle, onTogglePin }: ChoiceProps) {

@@ -2,7 +2,7 @@ import { Box, type Theme } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import type { KeyboardEvent } from 'react';
 import { checkMarkStyles } from '../../editor/manuscript-styles';
-import { edgeOfText, enterText } from '../../kit/keys/focus-new-field';
+import { edgeOfText, focusText } from '../../kit/keys/focus-new-field';
 import { WritingCheckTextField } from '../../textcheck/WritingCheckTextField';
 
 interface MessageFieldProps {
@@ -23,7 +23,7 @@ interface MessageFieldProps {
 
 /** Puts the caret at the end of the text. */
 const focusEnd = (editor: Editor | null) => {
-  if (editor) enterText(editor, edgeOfText(editor.state, 'end').head);
+  if (editor) focusText(editor, edgeOfText(editor.state, 'end').head);
 };
 
 export function MessageField(props: MessageFieldProps) {

@@ -5,8 +5,8 @@ import { Box, Card, List, ListItem, ListItemButton, Typography } from '@mui/mate
 import type { ReactNode } from 'react';
 import { useLocale, useTranslate } from 'react-admin';
 import type { ChatConversationSummary } from '#shared/records/chat';
-import { useListStops } from '../../kit/lists/arrow-key-list';
-import { Waiting } from '../../kit/lists/Waiting';
+import { useArrowKeyList } from '../../kit/lists/arrow-key-list';
+import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { shownChatTitle } from '../conversations';
 import { IconAction } from '../panel/IconAction';
 
@@ -29,7 +29,7 @@ export interface ChatConversationListProps {
 export function ChatConversationList(props: ChatConversationListProps) {
   const { subtitle, conversations, isLoading, children } = props;
   const translate = useTranslate();
-  const { list, stopOf } = useListStops(
+  const { list, stopOf } = useArrowKeyList(
     conversations.map(({ id }) => id),
     null,
   );
@@ -46,7 +46,7 @@ export function ChatConversationList(props: ChatConversationListProps) {
         </Box>
         {children}
       </Box>
-      {isLoading && <Waiting />}
+      {isLoading && <LoadingIndicator />}
       {!isLoading && conversations.length === 0 && <NoChats />}
       {conversations.length > 0 && (
         <Card variant="outlined" {...list}>
@@ -75,7 +75,7 @@ function NoChats() {
 
 interface ChatRowProps extends ChatConversationListProps {
   chat: ChatConversationSummary;
-  stop: ReturnType<ReturnType<typeof useListStops>['stopOf']>;
+  stop: ReturnType<ReturnType<typeof useArrowKeyList>['stopOf']>;
 }
 
 function ChatRow({ chat, stop, ...list }: ChatRowProps) {

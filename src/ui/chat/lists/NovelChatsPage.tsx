@@ -5,7 +5,7 @@ import { useSearchParams } from 'react-router';
 import type { ChatConversationSummary } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
-import { Waiting } from '../../kit/lists/Waiting';
+import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
 import { showInSidebar } from '../../kit/pending-chat-merge';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
@@ -20,7 +20,7 @@ import { ChatConversationList } from './ChatConversationList';
 export function NovelChatsPage() {
   const { novelStructure, isLoading, error } = useNovelEditor();
   if (error) return <LoadFailure text="chat.list.loadError" error={error} />;
-  if (isLoading) return <Waiting />;
+  if (isLoading) return <LoadingIndicator />;
   return novelStructure ? <NovelChats novelId={novelStructure.id} /> : <NovelNotFound />;
 }
 

@@ -15,10 +15,10 @@ import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { messageOf } from '../../kit/errors';
-import { useListStops } from '../../kit/lists/arrow-key-list';
+import { useArrowKeyList } from '../../kit/lists/arrow-key-list';
+import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { SearchField } from '../../kit/lists/SearchField';
-import { isFound } from '../../kit/lists/search-match';
-import { Waiting } from '../../kit/lists/Waiting';
+import { isSearchMatch } from '../../kit/lists/search-match';
 import { useLoreByName, useLoreOfNovel } from '../../novel/lore-of-novel';
 
 interface CharacterChatDialogProps {
@@ -38,7 +38,9 @@ export function CharacterChatDialog({ novelId, onClose, onCreate }: CharacterCha
   const characters = (useLoreByName(novelId) ?? []).filter(isEligible);
   const [search, setSearch] = useState('');
   const [selectedId, setSelectedId] = useState<string | null>(null);
-  const shown = characters.filter(({ name, aliases, tags }) => isFound(search, name, ...aliases, ...tags));
+  const shown = characters.filter(({ name, aliases, tags }) =>
+    isSearchMatch(search, name, ...aliases, ...tags),
+  );
   // Searched in all characters, because the search field may hide the selected one.
   const selected = characters.find(({ id }) => id === selectedId);
   const [isSubmitting, setSubmitting] = useState(false);
@@ -60,7 +62,7 @@ export function CharacterChatDialog({ novelId, onClose, onCreate }: CharacterCha
           onChange={setSearch}
           label={translate('chat.characterDialog.searchPlaceholder', { context: 'action_behavior' })}
         />
-        {isLoading && <Waiting />}
+        {isLoading && <LoadingIndicator />}
         {error && <Alert severity="error">{messageOf(error)}</Alert>}
         {!isLoading && !error && shown.length === 0 && (
           <Alert severity="info">
@@ -89,7 +91,7 @@ interface CharactersProps {
 
 function Characters({ characters, selectedId, onSelect }: CharactersProps) {
   const translate = useTranslate();
-  const { list, stopOf } = useListStops(
+  const { list, stopOf } = useArrowKeyList(
     characters.map(({ id }) => id),
     selectedId,
   );

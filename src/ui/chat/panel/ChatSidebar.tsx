@@ -1,7 +1,7 @@
 import { Alert, AlertTitle } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
-import { Waiting } from '../../kit/lists/Waiting';
+import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { useOpenNovelId } from '../../kit/records/refreshers';
 import { ChatSearchBar } from '../search/ChatSearchBar';
 import { ChatSearchProvider } from '../search/ChatSearchProvider';
@@ -40,7 +40,7 @@ function ChatSidebarPanel(props: ChatSidebarProps) {
         </Alert>
       )}
       {panel.isLoading ? (
-        <Waiting />
+        <LoadingIndicator />
       ) : (
         <ChatThread conversationId={panel.shown?.id ?? null} onEnsureConversation={panel.ensure} />
       )}

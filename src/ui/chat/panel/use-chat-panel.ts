@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { ChatConversation } from '#shared/records/chat';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { bridge } from '../../kit/bridge';
-import { enterNext } from '../../kit/keys/focus-new-field';
+import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { useOpenNovelId } from '../../kit/records/refreshers';
 import { useChatActions } from '../chat-actions';
 import { useConversations, useDetachedChats, useReportShownChats } from '../chat-queries';
@@ -88,7 +88,7 @@ export function useChatPanel(props: ChatSidebarProps) {
     beginNew: async () => {
       if (!(await confirmChatNavigation())) return;
       show(null);
-      enterNext('aside [data-chat=new] [data-disabled=false] .ProseMirror');
+      focusFieldWhenReady('aside [data-chat=new] [data-disabled=false] .ProseMirror');
     },
     beginWith: async ({ id: characterLoreEntryId }: LoreEntryOutline) => {
       const created = await actions.begin({ novelId, kind: 'character', characterLoreEntryId });

@@ -1,5 +1,5 @@
 import { Box } from '@mui/material';
-import { Waiting } from '../../kit/lists/Waiting';
+import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { ThreadActionsContext } from '../message/thread-actions';
 import { ContextUsage } from './ContextUsage';
 import { MessageList } from './MessageList';
@@ -28,7 +28,7 @@ export function ChatThread({ conversationId, onEnsureConversation }: ChatThreadP
         {characterName && <CharacterIdentity name={characterName} />}
         {thread.isLoading ? (
           <Box sx={{ flexGrow: 1 }}>
-            <Waiting />
+            <LoadingIndicator />
           </Box>
         ) : conversationId && messages.length > 0 ? (
           <MessageList key={conversationId} {...{ thread, conversationId, characterName }} />

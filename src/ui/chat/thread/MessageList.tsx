@@ -1,7 +1,7 @@
 import { Box, Stack } from '@mui/material';
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
-import { useListStops } from '../../kit/lists/arrow-key-list';
+import { useArrowKeyList } from '../../kit/lists/arrow-key-list';
 import { ChatMessageRow } from '../message/ChatMessageRow';
 import { ChatTypingIndicator } from '../message/ChatTypingIndicator';
 import { useOptionalChatSearch } from '../search/ChatSearchProvider';
@@ -25,7 +25,7 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
   const callsOf = useGroupedByMessage(branchContent?.toolInvocations ?? none, 'messageId');
   const lastId = messages.at(-1)?.id;
   // The Tab key reaches the newest message, and the arrow keys reach the others.
-  const { list, stopOf } = useListStops([lastId ?? '', ...messages.map(({ id }) => id)], null);
+  const { list, stopOf } = useArrowKeyList([lastId ?? '', ...messages.map(({ id }) => id)], null);
   const firstQuestion = messages.findIndex(({ role }) => role === 'user');
   const firstAnswerId = messages.find(({ role }) => role === 'assistant')?.id;
   const edited = editing.session ? editing.session.messageNumber - 1 : messages.length;

@@ -2,7 +2,7 @@ import type { TranslateFunction } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatBranchSlot, ChatMessage } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
-import { enterNext } from '../../kit/keys/focus-new-field';
+import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { holdKeys } from '../../kit/keys/key-queue';
 import { editedFieldSelector } from '../composer/EditedMessage';
 import type { useConfirmation } from '../confirmation';
@@ -121,7 +121,7 @@ export function buildMessageActions(context: { readonly current: ThreadContext }
     const message = await waitUntilStored(shownMessage);
     if (!message) return keys.end();
     await context.current.editing.start(message);
-    enterNext(editedFieldSelector(message.id));
+    focusFieldWhenReady(editedFieldSelector(message.id));
   }
 
   return { edit, regenerate, deleteFrom, stepBranch };

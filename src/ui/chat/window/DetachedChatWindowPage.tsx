@@ -1,6 +1,6 @@
 import { Box, GlobalStyles, type Theme, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { Waiting } from '../../kit/lists/Waiting';
+import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import {
   LoreChangeRefresher,
   NoteChangeRefresher,
@@ -59,7 +59,7 @@ function DetachedChatWindow() {
       )}
       <ChatSearchBar />
       {chatWindow.isLoading ? (
-        <Waiting />
+        <LoadingIndicator />
       ) : conversation ? (
         <ChatThread conversationId={conversation.id} />
       ) : (

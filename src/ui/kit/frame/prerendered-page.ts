@@ -14,12 +14,12 @@ let ahead: Place | null = null;
 let drawings = 0;
 const changed = new Signal();
 
-export const onDrawnAhead = changed.subscribe;
-export const drawnAhead = () => ahead;
+export const onPrerenderChange = changed.subscribe;
+export const prerenderedPage = () => ahead;
 
 export const isAt = (place: Place, path: string) => createPath(place.location) === path;
 
-export function drawAhead(path: string) {
+export function prerenderPage(path: string) {
   if (ahead && isAt(ahead, path)) return;
   drawings += 1;
   const place = { pathname: '/', search: '', hash: '', ...parsePath(path) };
@@ -29,7 +29,7 @@ export function drawAhead(path: string) {
 }
 
 /** Whoever opens the page later has it drawn anew. With a `novelId`, a page of another novel stays. */
-export function forgetAhead(novelId?: string) {
+export function dropPrerenderedPage(novelId?: string) {
   if (!ahead?.location.pathname.startsWith(novelId ? `/novels/${novelId}/` : '/')) return;
   ahead = null;
   changed.emit();

@@ -1,7 +1,7 @@
 import { useLayoutEffect } from 'react';
 
 /** The window is scrolled, not the screen in it: where the last screen was left, the next one would begin. */
-export function useFromTheTop(screen?: string) {
+export function useScrollToTop(screen?: string) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another screen begins anew
   useLayoutEffect(() => {
     window.scrollTo(0, 0);

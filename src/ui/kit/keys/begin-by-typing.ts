@@ -1,8 +1,6 @@
 import type { KeyboardEvent } from 'react';
 
-/**
- * For a button that adds a text and puts the writer there: a letter presses it, and the browser then types it there.
- */
+/** Lets a letter press a button that adds a text and focuses it. The browser then types the letter in the new text. */
 export const beginByTyping =
   (begin: () => void) =>
   ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) => {

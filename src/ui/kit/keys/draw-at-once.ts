@@ -1,8 +1,8 @@
 import { notifyManager } from '@tanstack/react-query';
 import { flushSync } from 'react-dom';
-import { enterDrawn } from './focus-new-field';
+import { focusField } from './focus-new-field';
 
-/** Draws a change of what the page has read in the same turn: whoever has asked for it is in it with their next key. */
+/** Renders a change of the page's data before it returns, so that the writer's next key already finds the result. */
 export function drawAtOnce<Result>(change: () => Result): Result {
   notifyManager.setScheduler((tell) => tell());
   try {
@@ -12,22 +12,9 @@ export function drawAtOnce<Result>(change: () => Result): Result {
   }
 }
 
-/** The same, with the writer in a field of what has come. */
-export function drawAndEnter<Result>(field: string, change: () => Result): Result {
+/** Like `drawAtOnce`. Then it moves the focus to a field that the change has added. */
+export function drawAndFocus<Result>(field: string, change: () => Result): Result {
   const result = drawAtOnce(change);
-  enterDrawn(field);
+  focusField(field);
   return result;
-}
-
-const presses = ['mousedown', 'click'] as const;
-
-/** The second half of a double click is not for what has come under the pointer. */
-export function ignoreSecondClick() {
-  const ignore = (event: MouseEvent) => {
-    if (event.detail === 2) {
-      event.preventDefault();
-      event.stopPropagation();
-    } else for (const press of presses) window.removeEventListener(press, ignore, true);
-  };
-  for (const press of presses) window.addEventListener(press, ignore, true);
 }

@@ -1,11 +1,10 @@
-/** A choice keeps its value in a field that nobody sees. */
+/** The elements that can take the focus. A select has a hidden input for its value, which is left out. */
 const stops =
   'a[href], button:not(:disabled), input:not(:disabled, [aria-hidden="true"]), textarea:not(:disabled)';
 
 /**
- * What is deleted takes the focus with it. Call it before, with the button that deletes: the next key then goes to
- * what stood after it, else to what stood before it, as near as there is something. Who has gone on elsewhere by then
- * stays there.
+ * Keeps the focus near a deleted element. Call it before the deletion, with the button that deletes. The focus moves to
+ * the nearest control after the deleted element, or before it, unless the writer has moved on.
  */
 export function focusAfterDeletion(deleting: Element | null | undefined) {
   if (!deleting || deleting === document.body) return;
@@ -36,7 +35,7 @@ export function focusAfterDeletion(deleting: Element | null | undefined) {
 function firstWithin(box: Element, places: HTMLElement[]): HTMLElement | undefined {
   for (const place of places) {
     const { stop } = place.dataset;
-    // A list may have drawn its things anew.
+    // A list may have replaced the elements of its items.
     const now =
       stop && !place.isConnected
         ? box.querySelector<HTMLElement>(`[data-stop="${CSS.escape(stop)}"]`)

@@ -2,9 +2,7 @@ import { type RefObject, useEffect } from 'react';
 import { isTyping } from './key-queue';
 import { isWriting } from './writing-place';
 
-/**
- * Whoever opens something goes on at the end of its name. If it comes late, it leaves the focus to somebody who types.
- */
+/** Puts the caret at the end of the name when a record opens, unless the writer is already typing elsewhere. */
 export function useFocusedName(name: RefObject<HTMLInputElement | null>) {
   useEffect(() => {
     const { current: field } = name;

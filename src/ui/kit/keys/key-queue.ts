@@ -1,173 +1,176 @@
 import { flushSync } from 'react-dom';
-import { historyWay, isPressedAgain, pressAgain } from './replay-key';
+import { historyDirection, isReplayedKey, replayKey } from './replay-key';
 import { type WritingPlace, writingPlace } from './writing-place';
 
 /**
- * Keys that are pressed while something is on its way (an undo, another page, a field) are for what comes. They wait
- * for it in a queue, together with the clicks whose work must come after theirs, and are then pressed again in their
- * order.
+ * The queue of keys. While an undo, a page change or a new field is under way, the writer already types for the result.
+ * These keys wait here, with the clicks that must come after them, and are then replayed in order.
  *
- * A key goes to the first of these that takes it: the queue, the shortcuts of undo and redo, the page.
+ * Every key is offered to the queue first, then to the shortcuts for undo and redo, then to the page.
  */
 interface Task {
-  /** Returns a promise when the others have to wait for its end. */
+  /** Returns a promise if later tasks have to wait until it settles. */
   act: () => unknown;
   waits: Set<Wait>;
   key?: KeyboardEvent;
-  /** The text in which the key was pressed, once the writer has clicked elsewhere. */
+  /** The field that the key is for. Set only when the writer has moved to another field since. */
   place?: WritingPlace;
 }
 
-/** A task takes its time; the writer goes to another page, to a new field, or opens a record that is still read. */
+/** The cause of a wait: a running task, a page change, a new field, or a record that is still being read. */
 type Reason = 'task' | 'page' | 'field' | 'record';
 
 export interface Wait {
   isOver: boolean;
-  /** The writer has clicked elsewhere since: their keys are for that place. */
-  isLeft: boolean;
-  isThere: () => boolean;
+  /** True after a click during the wait. Later keys are for the clicked place and do not wait. */
+  isAbandoned: boolean;
+  hasArrived: () => boolean;
   end: () => void;
 }
 
 const tasks: Task[] = [];
 const waits = new Map<Reason, Wait>();
-let isAtWork = false;
+let isRunningTask = false;
 
 /**
- * Keys wait from here on, until `end` is called, or `isThere` tells at the next key that the writer is where they
- * wanted to be. The next wait for the same reason takes the place of this one.
+ * Makes keys wait until `end` is called, or until `hasArrived` returns true at the next key, because the focus is
+ * already where the writer wants to type. A new wait with the same reason replaces this one.
  */
-export function holdKeys(reason: Reason, isThere = () => false): Wait {
+export function holdKeys(reason: Reason, hasArrived = () => false): Wait {
   const wait: Wait = {
     isOver: false,
-    isLeft: false,
-    isThere,
+    isAbandoned: false,
+    hasArrived,
     end() {
       if (wait.isOver) return;
       wait.isOver = true;
       waits.delete(reason);
-      // Whoever ends it may still be drawing.
-      queueMicrotask(workOff);
+      // The caller may still be rendering.
+      queueMicrotask(runReadyTasks);
     },
   };
   const replaced = waits.get(reason);
   const underWay = waits.get('task');
-  // As long as the writer has not clicked again, it is part of the way to where their keys are meant to go.
+  // A page change may lead to a new field, for example. Without a click in between, earlier keys are for that field
+  // too.
   const leadsOn = (earlier: Wait) =>
-    earlier === replaced || (earlier !== underWay && !earlier.isLeft && !earlier.isOver);
+    earlier === replaced || (earlier !== underWay && !earlier.isAbandoned && !earlier.isOver);
   for (const task of tasks)
-    if (isAtWork || reason === 'task' || [...task.waits].some(leadsOn)) task.waits.add(wait);
+    if (isRunningTask || reason === 'task' || [...task.waits].some(leadsOn)) task.waits.add(wait);
   if (replaced) replaced.isOver = true;
   waits.set(reason, wait);
   return wait;
 }
 
-/** For a click that comes after an undo and the keys that wait for it. Later keys wait for the promise of `act`. */
+/**
+ * Runs the work of a click after an undo under way and all keys that wait for it. Later keys wait until the promise of
+ * `act` settles.
+ */
 export function afterKeys(act: () => unknown) {
   const underWay = waits.get('task');
-  if (isAtWork || !underWay) carryOut(act);
+  if (isRunningTask || !underWay) run(act);
   else tasks.push({ act: () => flushSync(act), waits: new Set([underWay]) });
 }
 
 export const isTaskUnderWay = () => waits.has('task');
 
-/** What the writer has done next, if they have gone on already. */
+/** The next key or click that waits, if the writer has continued already. */
 export const nextTask = (): Task | undefined => tasks[0];
 
-/** The field never came. */
-export function forgetKeysFor(wait: Wait) {
+/** Removes the keys that wait for a field that never appeared. */
+export function dropKeysFor(wait: Wait) {
   tasks.splice(0, tasks.length, ...tasks.filter((task) => !task.waits.has(wait)));
 }
 
-/** The field is there, and the writer in another by now. */
-export function pressKeysIn(place: WritingPlace, wait: Wait) {
+/** Sends the keys of a wait to their field, although the writer is in another one by now. */
+export function typeKeysIn(place: WritingPlace, wait: Wait) {
   for (const task of tasks) if (task.waits.has(wait)) task.place ??= place;
 }
 
-/** For a page that goes at once: nothing that is awaited will come. */
-export function pressKeysNow() {
+/** Replays all waiting keys at once. The page is closing, so nothing that they wait for will appear. */
+export function replayAllKeys() {
   while (tasks.length) {
     for (const wait of waits.values()) wait.isOver = true;
     waits.clear();
-    workOff();
+    runReadyTasks();
   }
 }
 
-function workOff() {
+function runReadyTasks() {
   const isReady = (task: Task) => [...task.waits].every(({ isOver }) => isOver);
   for (let task = tasks.find(isReady); task; task = tasks.find(isReady)) {
     tasks.splice(tasks.indexOf(task), 1);
-    visit(task.place?.field.isConnected ? task.place : undefined);
-    isAtWork = true;
+    focusPlace(task.place?.field.isConnected ? task.place : undefined);
+    isRunningTask = true;
     try {
-      carryOut(task.act);
+      run(task.act);
     } finally {
-      isAtWork = false;
+      isRunningTask = false;
     }
   }
-  if (!waits.has('task')) visit(undefined);
+  if (!waits.has('task')) focusPlace(undefined);
 }
 
-function carryOut(act: Task['act']) {
+function run(act: Task['act']) {
   const lasting = act();
   if (lasting instanceof Promise) lasting.catch(() => undefined).then(holdKeys('task').end);
 }
 
-/** Where the writer is, while keys do their work in a text that they have left. */
-let away: { place: WritingPlace; home: WritingPlace | undefined } | undefined;
+/** The field that has the focus while its waiting keys are replayed, and the field to which the focus returns. */
+let visited: { place: WritingPlace; home: WritingPlace | undefined } | undefined;
 
-function visit(place: WritingPlace | undefined) {
-  if (place === away?.place) return;
-  const home = away ? away.home : writingPlace();
+function focusPlace(place: WritingPlace | undefined) {
+  if (place === visited?.place) return;
+  const home = visited ? visited.home : writingPlace();
   (place ?? home)?.enter();
-  away = place && { place, home };
+  visited = place && { place, home };
 }
 
 type Shortcuts = (input: KeyboardEvent | MouseEvent) => boolean;
 let shortcuts: Shortcuts = () => false;
 
-/** `take` hears of each key and press of the mouse before the page does, and tells whether it has taken it. */
-export function takeShortcuts(take: Shortcuts): () => void {
+/** Sets a function that receives every key and mouse press before the page. It returns true if it has handled it. */
+export function setShortcutHandler(take: Shortcuts): () => void {
   shortcuts = take;
   return () => {
     shortcuts = () => false;
   };
 }
 
-/** These do nothing by themselves. The last is none: the browser is pasting. */
+/** The keys that do nothing alone. The browser sends an empty key when it pastes. */
 const modifiers = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock', 'Unidentified', ''];
 
 let hasTyped = false;
-/** Whether the last thing that the writer did was to type a letter, not to ask for something. */
+/** Whether the writer's last action was typing a letter. */
 export const isTyping = () => hasTyped;
 
-function hearKey(event: KeyboardEvent) {
-  if (isAtWork || event.isComposing || modifiers.includes(event.key)) return;
-  if (isPressedAgain(event) || historyWay(event)) return;
-  const arrived = [...waits.values()].filter(({ isThere }) => isThere());
+function onKeyDown(event: KeyboardEvent) {
+  if (isRunningTask || event.isComposing || modifiers.includes(event.key)) return;
+  if (isReplayedKey(event) || historyDirection(event)) return;
+  const arrived = [...waits.values()].filter(({ hasArrived }) => hasArrived());
   for (const wait of arrived) wait.end();
-  if (arrived.length) workOff();
-  const awaited = [...waits.values()].filter(({ isLeft }) => !isLeft);
+  if (arrived.length) runReadyTasks();
+  const awaited = [...waits.values()].filter(({ isAbandoned }) => !isAbandoned);
   if (awaited.length) {
     event.preventDefault();
     event.stopImmediatePropagation();
-    tasks.push({ key: event, act: () => shortcuts(event) || pressAgain(event), waits: new Set(awaited) });
+    tasks.push({ key: event, act: () => shortcuts(event) || replayKey(event), waits: new Set(awaited) });
   } else if (shortcuts(event)) event.preventDefault();
   else hasTyped = (event.key.length === 1 || event.key === 'Backspace') && !event.ctrlKey && !event.metaKey;
 }
 
-function hearPress(event: MouseEvent) {
+function onMouseDown(event: MouseEvent) {
   hasTyped = false;
   shortcuts(event);
-  // The second half of a double click is no click of its own.
+  // The second half of a double click does not count as a new click.
   if (event.detail > 1) return;
   const underWay = waits.get('task');
-  const place = away ? away.home : writingPlace();
+  const place = visited ? visited.home : writingPlace();
   for (const task of tasks)
     if ([...task.waits].every((wait) => wait.isOver || wait === underWay)) task.place ??= place;
-  away = undefined;
-  for (const wait of waits.values()) wait.isLeft = wait !== underWay;
+  visited = undefined;
+  for (const wait of waits.values()) wait.isAbandoned = wait !== underWay;
 }
 
-globalThis.window?.addEventListener('keydown', hearKey, true);
-globalThis.window?.addEventListener('mousedown', hearPress, true);
+globalThis.window?.addEventListener('keydown', onKeyDown, true);
+globalThis.window?.addEventListener('mousedown', onMouseDown, true);

@@ -1,53 +1,54 @@
 import { afterKeys, holdKeys, type Wait } from './key-queue';
-import { historyWay } from './replay-key';
+import { historyDirection } from './replay-key';
 
-interface Way {
+interface PageChange {
   typed: Promise<void>;
   arrival?: Wait;
 }
-let way: Way | undefined;
+let change: PageChange | undefined;
 
 /**
- * The writer goes to another page, and their keys from here on are for that one. Resolves when the keys from before
- * have done their work: until then the page has to stay.
+ * Call it when the writer goes to another page. Later keys wait for that page. Resolves when all earlier keys have been
+ * handled. The old page must stay until then.
  */
 export function beginPageChange(): Promise<void> {
-  if (way) {
-    // The writer has changed their mind, perhaps after a click back into their text.
-    if (way.arrival) way.arrival = holdKeys('page');
-    return way.typed;
+  if (change) {
+    // The writer chooses another page before the first one is shown. Their keys are for the newest choice.
+    if (change.arrival) change.arrival = holdKeys('page');
+    return change.typed;
   }
-  const begun: Way = { typed: Promise.resolve() };
-  way = begun;
+  const begun: PageChange = { typed: Promise.resolve() };
+  change = begun;
   begun.typed = new Promise((resolve) =>
     afterKeys(() => {
-      if (way === begun) begun.arrival = holdKeys('page');
+      if (change === begun) begun.arrival = holdKeys('page');
       resolve();
     }),
   );
   return begun.typed;
 }
 
-/** The page is there, or the old one stays. */
+/** Ends the wait for a page: the new one is shown, or the old one stays. */
 export function endPageChange() {
-  way?.arrival?.end();
-  way = undefined;
+  change?.arrival?.end();
+  change = undefined;
 }
 
-/** In milliseconds. The browser may have led nowhere. */
-const longestWay = 2000;
+/** The time after which keys stop waiting for a page, in milliseconds. The browser may not have changed the page. */
+const longestPageChange = 2000;
 
-/** It takes the browser a moment to tell the page that the writer goes back or forward. */
-function setOutThroughHistory(way: 'back' | 'forward' | undefined) {
-  if (!(way === 'back' && navigation.canGoBack) && !(way === 'forward' && navigation.canGoForward)) return;
+/** Holds keys from the moment when the writer goes back or forward. The browser tells the page a little later. */
+function beginHistoryNavigation(direction: 'back' | 'forward' | undefined) {
+  const canGo = direction === 'back' ? navigation.canGoBack : navigation.canGoForward;
+  if (!direction || !canGo) return;
   beginPageChange();
-  const giveUp = setTimeout(endPageChange, longestWay);
+  const giveUp = setTimeout(endPageChange, longestPageChange);
   window.addEventListener('popstate', () => clearTimeout(giveUp), { once: true });
 }
 
 globalThis.window?.addEventListener('keydown', (event) => {
-  if (!event.defaultPrevented) setOutThroughHistory(historyWay(event));
+  if (!event.defaultPrevented) beginHistoryNavigation(historyDirection(event));
 });
 globalThis.window?.addEventListener('mouseup', ({ button }) =>
-  setOutThroughHistory(button === 3 ? 'back' : button === 4 ? 'forward' : undefined),
+  beginHistoryNavigation(button === 3 ? 'back' : button === 4 ? 'forward' : undefined),
 );

@@ -4,7 +4,7 @@ import { bridge } from '../bridge';
 import { isMacPlatform } from '../platform';
 import { directionOf } from '../undo/direction';
 
-/** Where these keys lead a caret, and how far with the key that goes from word to word. */
+/** The caret movement of each key: its direction, and its unit without and with the key for larger steps. */
 const ways = {
   ArrowLeft: ['left', 'character', 'word'],
   ArrowRight: ['right', 'character', 'word'],
@@ -16,26 +16,24 @@ const ways = {
 
 const commands: Record<string, EditCommand> = { a: 'selectAll', c: 'copy', x: 'cut', v: 'paste' };
 
-/** What these keys press. */
+/** The elements that Enter and Space press. */
 const buttons = { Enter: 'button, a[href]', ' ': 'button, [type=checkbox], [type=radio]' };
 
 const isBrowserKey = (key: string): key is BrowserKey['key'] => key in BROWSER_KEYS;
 
-/** A key that the browser has been asked to press lies on no keyboard. */
-export const isPressedAgain = ({ key, code }: KeyboardEvent) => isBrowserKey(key) && !code;
+/** Whether the browser sent this key for `replayKey`. Such keys have no code, since they are on no keyboard. */
+export const isReplayedKey = ({ key, code }: KeyboardEvent) => isBrowserKey(key) && !code;
 
-/** The way through the history of pages to which the browser's own keys lead. They can't be pressed again. */
-export function historyWay({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) {
+/** The direction of the browser's own keys for going back and forward. These keys cannot be replayed. */
+export function historyDirection({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) {
   const [back, forward] = isMacPlatform() ? ['[', ']'] : ['ArrowLeft', 'ArrowRight'];
   const isMeant = !ctrlKey && !shiftKey && (isMacPlatform() ? metaKey && !altKey : altKey && !metaKey);
   if (!isMeant) return undefined;
   return key === back ? 'back' : key === forward ? 'forward' : undefined;
 }
 
-/**
- * Presses a key that a listener has kept from the page. Answers what has to end before the next one, if it takes time.
- */
-export function pressAgain(key: KeyboardEvent): Promise<unknown> | undefined {
+/** Repeats a key that a listener has kept from the page. Returns a promise if the next key has to wait for this one. */
+export function replayKey(key: KeyboardEvent): Promise<unknown> | undefined {
   const place = document.activeElement ?? document.body;
   const { code, ctrlKey, metaKey, altKey, shiftKey } = key;
   if (isBrowserKey(key.key) && !ctrlKey && !metaKey && !altKey)
@@ -49,7 +47,7 @@ export function pressAgain(key: KeyboardEvent): Promise<unknown> | undefined {
     cancelable: true,
   });
   if (!place.dispatchEvent(again)) return;
-  // What the browser does by itself it does only for keys that were really pressed.
+  // The browser acts only on real keys. For a replayed one, its action is carried out here.
   const isFar = isMacPlatform() ? altKey : ctrlKey;
   const isPlain = !ctrlKey && !metaKey && !altKey;
   if (key.key in ways && (isPlain || isFar)) moveCaret(key.key as keyof typeof ways, isFar, shiftKey);
@@ -69,14 +67,14 @@ export function pressAgain(key: KeyboardEvent): Promise<unknown> | undefined {
 function moveCaret(key: keyof typeof ways, isFar: boolean, isMarking: boolean) {
   const [direction, near, far] = ways[key];
   getSelection()!.modify(isMarking ? 'extend' : 'move', direction, isFar ? far : near);
-  // The text's editor would hear of it only after the next key.
+  // Without this event, the editor of the text would notice the new selection only after the next key.
   document.dispatchEvent(new Event('selectionchange'));
 }
 
-/** The word beside the caret, or what is marked. */
+/** Deletes the selection, or the word beside the caret. */
 function eraseTo(key: 'ArrowLeft' | 'ArrowRight') {
   if (!String(getSelection())) moveCaret(key, true, true);
-  pressAgain(new KeyboardEvent('keydown', { key: 'Delete' }));
+  replayKey(new KeyboardEvent('keydown', { key: 'Delete' }));
 }
 
 function edit(key: KeyboardEvent): Promise<unknown> | undefined {

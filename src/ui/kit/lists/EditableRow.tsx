@@ -4,22 +4,22 @@ import { useState } from 'react';
 import { DeletionDialog } from '../notices/DeletionDialog';
 import { DragHandle } from '../sorting/DragHandle';
 
-interface KeptRowProps extends BoxProps {
+interface EditableRowProps extends BoxProps {
   name: string;
   /** The class of its handle in the `SortableList` around it. */
   handle: string;
   deletion: {
-    /** What the button does, as in "Remove label". */
+    /** The label of the button, such as "Remove label". */
     action: string;
     question: string;
-    /** Why it cannot be done. */
+    /** The reason why the row cannot be deleted, if any. */
     obstacle?: string;
     run: () => void;
   };
 }
 
-/** A row of a list that the writer keeps: its handle, its fields and its end. */
-export function KeptRow({ name, handle, deletion, children, ...box }: KeptRowProps) {
+/** A row of a list that the writer edits, with a drag handle and a delete button around its fields. */
+export function EditableRow({ name, handle, deletion, children, ...box }: EditableRowProps) {
   const [isAsking, setAsking] = useState(false);
   const { action, question, obstacle, run } = deletion;
   return (

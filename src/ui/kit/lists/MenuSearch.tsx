@@ -4,11 +4,11 @@ interface MenuSearchProps {
   value: string;
   onChange: (value: string) => void;
   label: string;
-  /** Takes the first that was found. */
+  /** Chooses the first match. */
   onEnter: () => void;
 }
 
-/** The first line of a menu: who opens it types at once, and goes down to what was found. */
+/** The search field in the first row of a menu. It has the focus when the menu opens. */
 export const MenuSearch = ({ value, onChange, label, onEnter }: MenuSearchProps) => (
   <Box
     component="li"

@@ -6,7 +6,7 @@ interface NothingFoundProps {
   found: readonly unknown[] | undefined;
 }
 
-/** Says so in the place of a list that a search has emptied. */
+/** The message in place of a list when a search has no matches. */
 export function NothingFound({ search, found }: NothingFoundProps) {
   const translate = useTranslate();
   if (!search.trim() || found?.length !== 0) return null;

@@ -1,6 +1,6 @@
 import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 
-/** For the control that stands for one thing of a list. */
+/** The props of the control of one list item. */
 export interface ListStop {
   'data-stop': string;
   tabIndex: 0 | -1;
@@ -10,18 +10,18 @@ const stops = '[data-stop]';
 const stopAt = (target: EventTarget) => (target as Element).closest<HTMLElement>(stops);
 
 /**
- * The Tab key stops once at a long list, and the arrows lead from thing to thing:
+ * Makes a list a single stop for the Tab key. The arrow keys move between its items:
  *
- *     const { list, stopOf } = useListStops(ids, selectedId);
+ *     const { list, stopOf } = useArrowKeyList(ids, selectedId);
  *     <div {...list}>{ids.map((id) => <button key={id} {...stopOf(id)}>…
  */
-export function useListStops(ids: readonly string[], selectedId: string | null) {
+export function useArrowKeyList(ids: readonly string[], selectedId: string | null) {
   const [reachedId, setReachedId] = useState<string | null>(null);
   const stopId = [reachedId, selectedId].find((id) => id !== null && ids.includes(id)) ?? ids[0];
   const place = useRef<HTMLDivElement>(null);
   const isListed = selectedId !== null && ids.includes(selectedId);
   useEffect(() => {
-    // It may be new, or chosen on another screen.
+    // The selected item may be new or chosen on another screen, and thus out of view.
     const selected = isListed && place.current?.querySelector(`[data-stop="${CSS.escape(selectedId)}"]`);
     if (selected) selected.scrollIntoView({ block: 'nearest' });
   }, [isListed, selectedId]);

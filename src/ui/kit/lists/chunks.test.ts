@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { stretchesOf } from './chunks';
+import { chunksOf } from './chunks';
 
 const numbers = Array.from({ length: 300 }, (_, index) => index);
-const sizes = (ids: string[]) => stretchesOf(ids, (id) => id).map(({ items }) => items.length);
+const sizes = (ids: string[]) => chunksOf(ids, (id) => id).map(({ items }) => items.length);
 
 test.each([
   ['mixed', (number: number) => createHash('md5').update(`${number}`).digest('hex')],
@@ -19,7 +19,7 @@ test.each([
 
 test('one thing more leaves all stretches but its own as they are', () => {
   const ids = numbers.map((number) => `lore-${number}`);
-  const before = new Set(stretchesOf(ids, (id) => id).map(({ items }) => items.join()));
-  const after = stretchesOf(ids.toSpliced(150, 0, 'new'), (id) => id);
+  const before = new Set(chunksOf(ids, (id) => id).map(({ items }) => items.join()));
+  const after = chunksOf(ids.toSpliced(150, 0, 'new'), (id) => id);
   expect(after.filter(({ items }) => !before.has(items.join())).length).toBeLessThanOrEqual(2);
 });

@@ -1,24 +1,24 @@
-interface Stretch<Item> {
-  /** Stays while things come and go around it. */
+interface Chunk<Item> {
+  /** The React key. It stays the same when items of other chunks are added or deleted. */
   key: string;
   items: Item[];
 }
 
-/** Its id alone says whether a thing closes a stretch, so that an added or deleted one moves few others. */
+/** Whether an item is the last of its chunk. Only its id decides that, so that adding an item moves few others. */
 const closes = (id: string) => [...id].reduce((sum, sign) => sum + sign.charCodeAt(0), 0) % 8 === 0;
 
 /**
- * Short runs of a long list, about eight things each; at least one, which may be empty. The browser looks into a run as
- * a whole or not at all: hundreds of things that it passes over one by one cost time at every key.
+ * Splits a long list into chunks of about eight items. With an element around each chunk, the browser can skip the chunk
+ * as a whole. Skipping hundreds of items one by one would slow down typing.
  */
-export function stretchesOf<Item>(list: readonly Item[], idOf: (item: Item) => string): Stretch<Item>[] {
-  const stretches: Stretch<Item>[] = [{ key: 'start', items: [] }];
+export function chunksOf<Item>(list: readonly Item[], idOf: (item: Item) => string): Chunk<Item>[] {
+  const chunks: Chunk<Item>[] = [{ key: 'start', items: [] }];
   for (const item of list) {
-    const last = stretches.at(-1)!;
+    const last = chunks.at(-1)!;
     const before = last.items.at(-1);
     const id = before && idOf(before);
-    if (id && closes(id)) stretches.push({ key: id, items: [item] });
+    if (id && closes(id)) chunks.push({ key: id, items: [item] });
     else last.items.push(item);
   }
-  return stretches;
+  return chunks;
 }

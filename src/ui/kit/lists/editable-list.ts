@@ -12,35 +12,35 @@ import {
   without,
 } from '../records/pending-changes';
 
-interface KeptListOptions<Row, Fields> {
-  /** What the list is read as, by `useWholeList`. */
+interface EditableListOptions<Row, Fields> {
+  /** The name of the list for `useWholeList`. */
   name: string;
   list: { data?: Row[]; isPending: boolean; error: Error | null };
-  /** The next one, as the writer finds it. */
+  /** Creates a new row as the page shows it. */
   begin: (id: string, position: number) => Row;
-  /** Where it is kept. */
+  /** The requests that store the changes. */
   store: {
     create: (row: Row) => Promise<unknown>;
     update: (id: string, fields: Fields) => Promise<unknown>;
     delete: (id: string) => Promise<unknown>;
     reorder: (ids: string[]) => Promise<unknown>;
   };
-  /** `createError`, `updateError`, `deleteError`, `reorderError` and `reorderSuccess`. */
+  /** Translates `createError`, `updateError`, `deleteError`, `reorderError` and `reorderSuccess`. */
   text: (name: string) => string;
-  /** Where the name of a row is written. */
+  /** The selector of the name field of a row. */
   nameField: (id: string) => string;
-  /** After each change that was stored. */
+  /** Called after each stored change. */
   onStored?: () => void;
 }
 
 const none: never[] = [];
 
 /**
- * A list that the writer keeps in order, with all that can be done to it. Each change is stored at once, and told to
- * the writer when it fails.
+ * A list whose rows the writer can add, edit, delete and sort. Each change is stored at once. If that fails, a message
+ * tells the writer.
  */
-export function useKeptList<Row extends { id: string }, Fields extends Partial<Row>>(
-  options: KeptListOptions<Row, Fields>,
+export function useEditableList<Row extends { id: string }, Fields extends Partial<Row>>(
+  options: EditableListOptions<Row, Fields>,
 ) {
   const { name, list, begin, store, text, nameField, onStored } = options;
   const changeList = useChange<Row[]>(name);

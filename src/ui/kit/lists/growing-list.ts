@@ -1,10 +1,10 @@
 import { startTransition, useEffect, useState } from 'react';
 
-/** In milliseconds; a page that never pauses goes on all the same. */
-const patience = 200;
+/** The longest wait for a pause of the page, in milliseconds. */
+const longestWait = 200;
 
-/** Of a long list first what fills the window, then a piece more in every pause of the page. What has grown stays. */
-export function useGradually<Item>(items: readonly Item[], atOnce: number): readonly Item[] {
+/** Returns the first `atOnce` items of a long list, and as many more whenever the page is idle, up to the whole list. */
+export function useGrowingList<Item>(items: readonly Item[], atOnce: number): readonly Item[] {
   const [shown, setShown] = useState({ items, count: atOnce });
   if (shown.items !== items) {
     const hasGrown = items[0] === shown.items[0];
@@ -13,9 +13,9 @@ export function useGradually<Item>(items: readonly Item[], atOnce: number): read
   const { count } = shown;
   useEffect(() => {
     if (count >= items.length) return;
-    // What the writer does meanwhile comes first.
+    // As a transition, the rendering gives way to the writer's input.
     const showMore = () => startTransition(() => setShown({ items, count: count + atOnce }));
-    const more = requestIdleCallback(showMore, { timeout: patience });
+    const more = requestIdleCallback(showMore, { timeout: longestWait });
     return () => cancelIdleCallback(more);
   }, [items, count, atOnce]);
   return items.slice(0, count);

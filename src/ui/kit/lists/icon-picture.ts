@@ -2,8 +2,8 @@ import type SvgIcon from '@mui/material/SvgIcon';
 import { Children, isValidElement, type ReactElement, type ReactNode } from 'react';
 
 /**
- * An icon as a picture for a style sheet. The browser looks at every drawing that stands in the page itself whenever a
- * letter is typed: a few are nothing, those of a long list are felt.
+ * An icon as an image for a style sheet. The browser visits every SVG element of the page at each typed letter. With the
+ * icons of a long list, that is noticeable.
  */
 export function iconPicture(Icon: typeof SvgIcon, color: string): string {
   const shapes = Children.toArray(shapesOf(Icon)).map(writeShape).join('');
@@ -11,7 +11,7 @@ export function iconPicture(Icon: typeof SvgIcon, color: string): string {
   return `url("data:image/svg+xml,${encodeURIComponent(drawing)}")`;
 }
 
-/** The library gives its icons out as components only: what they would draw has to be asked of them. */
+/** Returns the shapes of an icon. The library exports only components, so this calls the component's render function. */
 function shapesOf(Icon: typeof SvgIcon): ReactNode {
   const { type } = Icon as unknown as {
     type: { render: (props: object, ref: null) => ReactElement<{ children: ReactNode }> };

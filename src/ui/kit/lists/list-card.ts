@@ -1,6 +1,6 @@
 import type { SxProps, Theme } from '@mui/material/styles';
 
-/** The look of a button that stands for one thing of the sidebar's lists. */
+/** The style of an item in the lists of the sidebar. */
 export const listCardSx = (isActive: boolean): SxProps<Theme> => ({
   display: 'block',
   width: 1,

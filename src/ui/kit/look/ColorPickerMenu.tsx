@@ -20,12 +20,12 @@ interface ColorPickerMenuProps {
   value?: LabelColor | null;
   onChange: (color: LabelColor | null) => void;
   colors?: typeof colorOptions;
-  /** A row of colours, or one button with a menu. */
+  /** 'default' is a row of colours, 'compact' a button with a menu. */
   variant?: 'default' | 'compact';
   sx?: SxProps<Theme>;
 }
 
-/** Gives something one of the label colours, or none. */
+/** Lets the writer choose a label colour or none. */
 export function ColorPickerMenu({ variant = 'default', colors, ...props }: ColorPickerMenuProps) {
   const Picker = variant === 'compact' ? ColorButton : ColorRow;
   return <Picker {...props} colors={useNamedColors(colors)} />;

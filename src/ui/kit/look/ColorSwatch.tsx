@@ -8,9 +8,8 @@ import { isLabelColor } from '#shared/records/labels';
 import { colorPalette } from './label-colors';
 
 interface ColorSwatchProps {
-  /** One of the label colours, or any other colour, which is painted as it is. */
+  /** The name of a label colour, or any CSS colour. */
   color: string;
-  /** The colour's name. */
   tooltip?: string;
   isChecked?: boolean;
   onClick?: (event: MouseEvent<HTMLElement>) => void;
@@ -24,7 +23,7 @@ export function ColorSwatch({ color, tooltip, isChecked = false, onClick, sx }: 
     <ButtonBase
       aria-label={translate(`system.colorPicker.${tooltip ? state : 'swatch'}`, { name: tooltip })}
       aria-pressed={isChecked}
-      // Without a click of its own the row around it is what the writer reaches.
+      // Without `onClick`, the swatch is part of a menu row, which takes the clicks and the focus.
       {...(onClick ? { onClick } : { component: 'span', tabIndex: -1 })}
       sx={[
         {
@@ -34,7 +33,7 @@ export function ColorSwatch({ color, tooltip, isChecked = false, onClick, sx }: 
           borderRadius: '50%',
           backgroundColor: isLabelColor(color) ? colorPalette[color].backgroundColor : color,
           color: '#ffffff',
-          // Black would not be seen on a dark page.
+          // The outline makes a black swatch visible on a dark page.
           boxShadow: ({ palette }) =>
             isChecked
               ? `0 0 0 2px ${palette.primary.main}`

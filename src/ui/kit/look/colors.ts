@@ -1,4 +1,4 @@
-/** The greys that both themes and the manuscript are drawn with. */
+/** The greys of both themes and the manuscript. */
 export const neutralColors = {
   100: '#f5f5f5',
   200: '#e5e5e5',

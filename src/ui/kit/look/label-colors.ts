@@ -20,7 +20,7 @@ const translucent = (hex: string, opacity: number) => {
   return `rgba(${channels.join(', ')}, ${opacity})`;
 };
 
-/** What a label, an entry or a section of each colour is painted with. */
+/** The background of labels, and the paler tint of entries and sections, for each label colour. */
 export const colorPalette = Object.fromEntries(
   LABEL_COLORS.map((color) => [
     color,
@@ -35,12 +35,11 @@ export const colorNames = Object.fromEntries(
 export const colorOptions = LABEL_COLORS.map((value) => ({ name: colorNames[value], value }));
 
 /**
- * A colour as text on the page's paper, also where that is tinted with it: only as much darker or lighter as it must
- * be.
+ * A colour for text. It is made darker or lighter until it is readable on the page, even on a tint of the same colour.
  */
 export const readableColor = (color: string, theme: Theme) => standOut(color, theme, 5.5);
 
-/** The same for a stripe at the edge of a card: black would not be seen on a dark page. */
+/** A colour for the stripe at the edge of a card. Without the change, black would be invisible on a dark page. */
 export const stripeColor = (color: LabelColor, theme: Theme) => standOut(solid[color], theme, 1.8);
 
 function standOut(color: string, { palette }: Theme, contrast: number): string {
@@ -50,7 +49,7 @@ function standOut(color: string, { palette }: Theme, contrast: number): string {
   return visible;
 }
 
-/** The same, named in the page's language. */
+/** The colour options with translated names. */
 export function useNamedColors(colors = colorOptions): typeof colorOptions {
   const translate = useTranslate();
   return colors.map(({ name, value }) => ({

@@ -1,10 +1,10 @@
 type Sheet = Record<string, Record<string, string | number>>;
 
 /**
- * The tools of each part show only while the writer is there, with the mouse or by keys, or has a menu of theirs open.
- * By part: what shows in it then.
+ * Hides the tools of a part of the page until it has the pointer or the focus. An open menu keeps its tool visible. The
+ * keys are the selectors of the parts, the values those of their tools.
  */
-export const toolsWhereAttended = (toolsOfParts: Record<string, string>): Sheet =>
+export const toolsOnHover = (toolsOfParts: Record<string, string>): Sheet =>
   Object.fromEntries(
     Object.entries(toolsOfParts).flatMap(([part, tools]) => [
       [`& :is(${part}) :is(${tools})`, { transition: 'opacity 120ms' }],

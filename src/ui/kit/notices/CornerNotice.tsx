@@ -5,11 +5,11 @@ interface CornerNoticeProps {
   isOpen: boolean;
   onClose: () => void;
   message: string;
-  /** What the writer can do about it. */
+  /** The buttons. */
   children: ReactNode;
 }
 
-/** News at the bottom right that stay until the writer has decided. */
+/** A message in the bottom right corner. It stays until the writer chooses one of its buttons. */
 export const CornerNotice = ({ isOpen, onClose, message, children }: CornerNoticeProps) => (
   <Snackbar open={isOpen} onClose={onClose} anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}>
     <Paper elevation={6} role="status" sx={{ p: 2, maxWidth: 480 }}>
@@ -21,13 +21,13 @@ export const CornerNotice = ({ isOpen, onClose, message, children }: CornerNotic
 
 interface ProgressNoticeProps {
   title: string;
-  /** None while nobody knows how far it is. */
+  /** Left out while the progress is unknown. */
   percent?: number;
   text: string;
   children?: ReactNode;
 }
 
-/** How far something is that goes on whatever page the writer opens. */
+/** The progress of a task that continues while the writer changes pages. */
 export const ProgressNotice = ({ title, percent, text, children }: ProgressNoticeProps) => (
   <Paper
     elevation={6}

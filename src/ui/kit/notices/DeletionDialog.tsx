@@ -4,10 +4,10 @@ import { flushSync } from 'react-dom';
 import { focusAfterDeletion } from '../keys/focus-after-deletion';
 
 interface DeletionDialogProps {
-  /** What goes, where the question does not name it. */
+  /** The name of the deleted thing, if the question does not contain it. */
   subject?: string;
   question: string;
-  /** What the button says that does it. */
+  /** The label of the button that deletes. */
   action: string;
   onDelete: () => void;
   onClose: () => void;

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 import { messageOf } from '../errors';
 
-/** In the middle of a novel's page while that has nothing else to show. */
+/** A message in the middle of an otherwise empty page of a novel. */
 export function CenteredNotice({ children }: { children: ReactNode }) {
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'center', minHeight: '90vh' }}>
@@ -12,7 +12,7 @@ export function CenteredNotice({ children }: { children: ReactNode }) {
   );
 }
 
-/** In place of a screen whose novel was deleted or never was. */
+/** The message for an address whose novel does not exist. */
 export function NovelNotFound() {
   const translate = useTranslate();
   return (
@@ -22,7 +22,7 @@ export function NovelNotFound() {
   );
 }
 
-/** `text` is the key of a sentence that ends in the error's message. */
+/** The message for data that could not be read. `text` is the key of a sentence that ends with the error message. */
 export function LoadFailure({ text, error }: { text: string; error: unknown }) {
   const translate = useTranslate();
   return (

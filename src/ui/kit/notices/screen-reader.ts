@@ -1,7 +1,7 @@
 let region: HTMLElement | undefined;
 
-/** Tells something to those who hear the page and do not see it. */
-export function say(text: string) {
+/** Has a screen reader speak a text at once. */
+export function tellScreenReader(text: string) {
   region ??= createRegion();
   region.textContent = text;
 }

@@ -3,7 +3,7 @@ import { useCallback } from 'react';
 import { isGone } from '#shared/errors';
 import { messageOf } from '../errors';
 import { drawAtOnce } from '../keys/draw-at-once';
-import { enterDrawn } from '../keys/focus-new-field';
+import { focusField } from '../keys/focus-new-field';
 import { EditSaver } from '../saving/autosave';
 import { useSavingRegister } from '../saving/SavingStatusProvider';
 import type { SavingRegister } from '../saving/saving-register';
@@ -100,7 +100,7 @@ export function useCreation<Read>(...[name, of]: Records) {
         return change(client, [name, of], show, () => sendUntilStored(register, request, onFailure));
       });
       addUnstoredRecord(creating);
-      if (field) enterDrawn(field);
+      if (field) focusField(field);
       return creating;
     },
     [client, name, of, register],

@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
 import { bridge } from '../bridge';
-import { pressKeysNow } from '../keys/key-queue';
+import { replayAllKeys } from '../keys/key-queue';
 import { arePreferencesUnsaved, preferencesSaved } from '../records/novel-preferences';
 import { SavingRegister } from './saving-register';
 
@@ -16,7 +16,7 @@ export function SavingStatusProvider({ children }: { children: ReactNode }) {
   useEffect(() => {
     // The page is closing. Requests that are sent now still reach the program.
     const saveRest = () => {
-      pressKeysNow();
+      replayAllKeys();
       register.ensureSaved().catch(() => undefined);
     };
     window.addEventListener('beforeunload', saveRest);

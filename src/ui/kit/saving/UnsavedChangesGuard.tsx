@@ -3,7 +3,7 @@ import { useNotify } from 'react-admin';
 import { createPath, type NavigateOptions, useBlocker, useLocation, useNavigate } from 'react-router';
 import { bridge } from '../bridge';
 import { messageOf } from '../errors';
-import { writeOnArrival } from '../keys/focus-new-field';
+import { returnToWriting } from '../keys/focus-new-field';
 import { afterKeys, isTaskUnderWay } from '../keys/key-queue';
 import { beginPageChange, endPageChange } from '../keys/keys-during-page-change';
 import { useSavingRegister } from './SavingStatusProvider';
@@ -94,7 +94,7 @@ export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isFree: (
     navigations += 1;
     const leavesScreen = screenOf(currentLocation.pathname) !== screenOf(nextLocation.pathname);
     if (leavesScreen && historyAction === 'POP' && isManuscript(nextLocation.pathname))
-      writeOnArrival('pointer');
+      returnToWriting('pointer');
     const mayGoAtOnce = isFree() && !isTaskUnderWay();
     typed.current = leavesScreen && historyAction !== 'REPLACE' ? beginPageChange() : new Promise(afterKeys);
     if (mayGoAtOnce) return false;

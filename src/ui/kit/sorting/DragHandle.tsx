@@ -1,7 +1,7 @@
 import DragIndicator from '@mui/icons-material/DragIndicator';
 import { IconButton } from '@mui/material';
 
-/** The part by which the writer moves an item of a `SortableList`; its class is the list's `handle`. */
+/** The handle for moving an item of a `SortableList`. Its class must be the list's `handle`. */
 export function DragHandle({ className, label }: { className: string; label: string }) {
   return (
     <IconButton

@@ -3,10 +3,10 @@ import { Box, type BoxProps } from '@mui/material';
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import Sortable, { type Options, type SortableEvent } from 'sortablejs';
 import { drawAtOnce } from '../keys/draw-at-once';
-import { setCarrying } from './dragging';
-import { carryByKeyboard, putAt } from './keyboard-sorting';
+import { setDragging } from './dragging';
+import { putAt, sortByKeyboard } from './keyboard-sorting';
 
-/** An item that was put down: from where, and where it lies now. */
+/** A finished move of an item: its old and new list and index. */
 export interface Drop {
   from: HTMLElement;
   to: HTMLElement;
@@ -17,31 +17,31 @@ export interface Drop {
 
 interface SortableListProps<Item> extends Pick<Options, 'swapThreshold' | 'scroll'> {
   list: readonly Item[];
-  /** Shows the new order. Called only when it differs, and for both lists when an item goes from one to another. */
+  /** Called with the new order if it has changed. When an item moves to another list, both lists are called. */
   setList?: (list: Item[]) => void;
-  /** The same for who wants to know where an item went. */
+  /** Called with the move itself, on the list that the item came from. */
   onDrop?: (drop: Drop) => void;
   onStart?: (event: Event) => void;
   onEnd?: () => void;
-  /** The class of the part of an item by which it is moved; see `DragHandle`. */
+  /** The class of the handles; see `DragHandle`. */
   handle: string;
-  /** Items go from one list to another of the same name. */
+  /** Items can move between lists of the same group. */
   group: string;
-  /** One element for each item, and nothing else. */
+  /** Exactly one element for each item. */
   children: ReactNode;
 }
 
 type BoxRest = Omit<BoxProps, keyof SortableListProps<unknown>>;
 
-/** What lies in each list of the page at this moment. */
+/** The current props of each list on the page. A drop needs those of both lists. */
 const contents = new WeakMap<
   Element,
   Pick<SortableListProps<unknown>, 'list' | 'setList' | 'onDrop' | 'handle'>
 >();
 
 /**
- * A list whose items the writer moves: with the mouse, or with the keys of the item's handle. Space lifts the item and
- * puts it down, the arrows carry it, Escape puts it back.
+ * A list whose items can be moved with the mouse or by keys. On an item's handle, Space lifts the item and drops it, the
+ * arrow keys move it, and Escape puts it back.
  */
 export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
   const { list, setList, onDrop, onStart, onEnd, handle, group, swapThreshold, scroll, children, ...box } =
@@ -62,10 +62,10 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
       ...(swapThreshold !== undefined && { swapThreshold }),
       ...(scroll !== undefined && { scroll }),
       onStart({ originalEvent, item, from, oldIndex }: SortableEvent & { originalEvent?: Event }) {
-        setCarrying(true);
+        setDragging(true);
         endEscape = onEscape(() => {
           putAt(item, from, oldIndex!);
-          // The library has no other word for the end of a drag.
+          // The library has no function that ends a drag.
           document.dispatchEvent(new PointerEvent('pointerup', { cancelable: true }));
         });
         if (originalEvent) listeners.current.onStart?.(originalEvent);
@@ -75,16 +75,16 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
         listeners.current.onEnd?.();
         if (oldIndex !== undefined && newIndex !== undefined)
           putDown(item, { from, to, oldIndex, newIndex, timeStamp });
-        setCarrying(false);
+        setDragging(false);
         setTimeout(takeClickOfDrop);
       },
     } as Options);
-    const letGo = carryByKeyboard({ list: element, sortable, handle, group, putDown });
+    const letGo = sortByKeyboard({ list: element, sortable, handle, group, putDown });
     return () => {
       letGo();
       endEscape();
       sortable.destroy();
-      setCarrying(false);
+      setDragging(false);
     };
   }, [handle, group, swapThreshold, scroll]);
   return (
@@ -94,21 +94,24 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
   );
 }
 
-/** The page draws the card under the pointer itself, so that it looks the same everywhere and follows at once. */
+/**
+ * The options of the sorting library. With `forceFallback`, the page draws the dragged card itself. It then looks the
+ * same on every system and follows the pointer without delay.
+ */
 const look: Options = {
   animation: 150,
   forceFallback: true,
   fallbackTolerance: 3,
-  // A card finds room in another list wherever the pointer enters it.
+  // A card can be dropped anywhere in another list, not only near its centre.
   invertedSwapThreshold: 1,
-  // The way from the first act to the last may be long.
+  // A long storyboard scrolls quickly enough to move a card from the first act to the last.
   scrollSensitivity: 80,
   scrollSpeed: 20,
   dragClass: 'carried-item',
   ghostClass: 'place-of-carried-item',
 };
 
-/** Nobody else on the page hears of the key. Returns what ends the listening. */
+/** Calls `act` when Escape is pressed, and keeps the key from the rest of the page. Returns a function that stops it. */
 function onEscape(act: () => void): () => void {
   const hear = (event: KeyboardEvent) => {
     if (event.key !== 'Escape') return;
@@ -121,8 +124,8 @@ function onEscape(act: () => void): () => void {
 }
 
 /**
- * The library keeps the click that ends a drag from the page. When the browser sends none, it would keep the writer's
- * next one: it gets a click of its own, which nobody else hears.
+ * Sends the library a click after each drag. It suppresses the click that ends a drag. If the browser sends no such
+ * click, the library would suppress the writer's next one instead.
  */
 function takeClickOfDrop() {
   const keep = (event: Event) => event.stopImmediatePropagation();
@@ -131,11 +134,11 @@ function takeClickOfDrop() {
   document.removeEventListener('click', keep, true);
 }
 
-/** The element goes back to where the page drew it; the new order is then drawn before anybody sees the old one. */
+/** Moves the element back to where React rendered it, and renders the new order before the browser paints. */
 function putDown(item: HTMLElement, drop: Drop) {
   const { from, to, oldIndex, newIndex } = drop;
   putAt(item, from, oldIndex);
-  setCarrying(false);
+  setDragging(false);
   const source = contents.get(from);
   const target = contents.get(to);
   if (!source || !target || (from === to && oldIndex === newIndex)) return;
@@ -146,6 +149,6 @@ function putDown(item: HTMLElement, drop: Drop) {
     if (from !== to) source.setList?.(left);
     target.setList?.((from === to ? left : target.list).toSpliced(newIndex, 0, carried));
   });
-  // The next key is for the item just moved, an undo first of all.
+  // The moved item keeps the focus, so that the next key, such as an undo, applies to it.
   to.children[newIndex]?.querySelector<HTMLElement>(`.${source.handle}`)?.focus({ preventScroll: true });
 }

@@ -1,14 +1,14 @@
 import { useSyncExternalStore } from 'react';
 import { Signal } from '#shared/signal';
 
-let isCarrying = false;
+let isDragging = false;
 const changed = new Signal();
 
-export function setCarrying(next: boolean) {
-  if (next === isCarrying) return;
-  isCarrying = next;
+export function setDragging(next: boolean) {
+  if (next === isDragging) return;
+  isDragging = next;
   changed.emit();
 }
 
-/** Whether the writer holds an item of a sortable list. What is on the table should then stay where it is. */
-export const useIsCarrying = () => useSyncExternalStore(changed.subscribe, () => isCarrying);
+/** Whether the writer is moving an item of a sortable list. The page should not change its layout then. */
+export const useIsDragging = () => useSyncExternalStore(changed.subscribe, () => isDragging);

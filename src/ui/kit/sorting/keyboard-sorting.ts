@@ -1,7 +1,7 @@
 import type Sortable from 'sortablejs';
 import { texts } from '../../i18n';
-import { say } from '../notices/screen-reader';
-import { setCarrying } from './dragging';
+import { tellScreenReader } from '../notices/screen-reader';
+import { setDragging } from './dragging';
 import type { Drop } from './SortableList';
 
 interface Table {
@@ -13,8 +13,8 @@ interface Table {
   putDown: (item: HTMLElement, drop: Drop) => void;
 }
 
-/** Lets the handles of a list carry their items with keys. Returns what ends it. */
-export function carryByKeyboard(table: Table): () => void {
+/** Lets the writer move the items of a list with keys on their handles. Returns a function that stops it. */
+export function sortByKeyboard(table: Table): () => void {
   const { list, handle } = table;
   const onKeyDown = (event: KeyboardEvent) => {
     const pressed = (event.target as Element).closest<HTMLElement>(`.${handle}`);
@@ -29,7 +29,7 @@ export function carryByKeyboard(table: Table): () => void {
 
 const isLiftKey = ({ key, repeat }: KeyboardEvent) => !repeat && (key === ' ' || key === 'Enter');
 
-/** From the moment an item is lifted until it is put down or put back. */
+/** Lifts an item and handles its keys until it is dropped or put back. */
 function carry(item: HTMLElement, pressed: HTMLElement, { list, sortable, group, putDown }: Table) {
   const oldIndex = indexOf(item);
   let isMoving = false;
@@ -37,7 +37,7 @@ function carry(item: HTMLElement, pressed: HTMLElement, { list, sortable, group,
     item.classList.toggle('lifted-item', isLifted);
     pressed.setAttribute('aria-pressed', String(isLifted));
   };
-  /** The neighbours glide aside, and the next key reaches the handle again. */
+  /** Moves the item with an animation. Moving the element removes the focus from the handle, which gets it back. */
   const move = (change: () => void) => {
     const animated = sortable as Sortable & Animation;
     const hasFocus = item.contains(document.activeElement);
@@ -47,7 +47,7 @@ function carry(item: HTMLElement, pressed: HTMLElement, { list, sortable, group,
     animated.animateAll();
     if (hasFocus) pressed.focus({ preventScroll: true });
     isMoving = false;
-    // It is still on its way there.
+    // The item reaches its place only at the end of the animation.
     setTimeout(
       () => item.scrollIntoView({ block: 'nearest', behavior: 'smooth' }),
       sortable.option('animation'),
@@ -61,13 +61,13 @@ function carry(item: HTMLElement, pressed: HTMLElement, { list, sortable, group,
   const putBack = () => {
     end();
     move(() => putAt(item, list, oldIndex));
-    setCarrying(false);
+    setDragging(false);
   };
   const drop = (timeStamp: number) => {
     end();
     const to = item.parentElement!;
     putDown(item, { from: list, to, oldIndex, newIndex: indexOf(item), timeStamp });
-    setCarrying(false);
+    setDragging(false);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (isLiftKey(event)) drop(event.timeStamp);
@@ -89,11 +89,11 @@ function carry(item: HTMLElement, pressed: HTMLElement, { list, sortable, group,
   item.addEventListener('keydown', onKeyDown);
   item.addEventListener('focusout', onFocusOut);
   mark(true);
-  say(texts.translate('system.sorting.lifted'));
-  setCarrying(true);
+  tellScreenReader(texts.translate('system.sorting.lifted'));
+  setDragging(true);
 }
 
-/** Members of a sortable list that its types leave out. */
+/** Functions of the sorting library that are missing in its types. */
 interface Animation {
   captureAnimationState: () => void;
   animateAll: () => void;
@@ -105,13 +105,13 @@ const isArrow = (key: string): key is Arrow => key.startsWith('Arrow');
 function sayPlaceOf(item: Element) {
   const list = item.parentElement!;
   const place = { place: indexOf(item) + 1, count: list.childElementCount, list: list.ariaLabel };
-  say(texts.translate(`system.sorting.${list.ariaLabel ? 'placeInList' : 'place'}`, place));
+  tellScreenReader(texts.translate(`system.sorting.${list.ariaLabel ? 'placeInList' : 'place'}`, place));
 }
 
 const indexOf = (item: Element) => [...item.parentElement!.children].indexOf(item);
 
 export function putAt(item: Element, list: Element, index: number) {
-  // It would lose the focus.
+  // Inserting an element again at the same place would remove its focus.
   if (list.children[index] === item) return;
   const others = [...list.children].filter((child) => child !== item);
   list.insertBefore(item, others[index] ?? null);
@@ -122,7 +122,7 @@ function itemAround(element: HTMLElement | null, list: Element): HTMLElement | n
   return itemAround(element.parentElement, list);
 }
 
-/** The item, or the empty list, that one sees next in a direction. */
+/** Finds the nearest item or empty list in the direction of an arrow key. */
 function nearestPlace(item: Element, arrow: Arrow, lists: Element[]): Element | undefined {
   const here = placeOf(item);
   const places = lists.flatMap((list) => {
@@ -138,14 +138,14 @@ function nearestPlace(item: Element, arrow: Arrow, lists: Element[]): Element | 
   return nearest;
 }
 
-/** Where an element belongs, also while it is still gliding there. */
+/** The place of an element after its animation. */
 function placeOf(element: Element): DOMRect {
   const { x, y, width, height } = element.getBoundingClientRect();
   const { e, f } = new DOMMatrix(getComputedStyle(element).transform);
   return new DOMRect(x - e, y - f, width, height);
 }
 
-/** Infinite for what does not lie in that direction. */
+/** The distance in the direction of an arrow key; infinite for places in other directions. */
 function distanceTo(arrow: Arrow, here: DOMRect, there: DOMRect): number {
   const ahead = {
     ArrowUp: here.top - there.bottom,
@@ -162,7 +162,7 @@ function distanceTo(arrow: Arrow, here: DOMRect, there: DOMRect): number {
   return ahead + 2 * aside + Math.abs(askew) / 100;
 }
 
-/** In its own list an item changes places with a neighbour; into another it comes from above, or from below. */
+/** Moves an item past a neighbour in its own list, or next to an item of another list. */
 function takePlace(item: Element, place: Element, comesFromBelow: boolean) {
   if (place.hasAttribute('data-sortable-group')) return place.append(item);
   const isOwnList = place.parentElement === item.parentElement;

@@ -11,7 +11,7 @@ import {
 import { useNotify, useTranslate } from 'react-admin';
 import { bridge } from '../bridge';
 import { useNovelSidebar } from '../frame/NovelSidebarProvider';
-import { takeShortcuts } from '../keys/key-queue';
+import { setShortcutHandler } from '../keys/key-queue';
 import { readStoryAgain } from '../records/refreshers';
 import { useSavingRegister } from '../saving/SavingStatusProvider';
 import { usePageEvent } from '../window-events';
@@ -28,7 +28,7 @@ export function UndoRedoProvider({ children }: { children: ReactNode }) {
   });
   useEffect(() => () => undoRedo.dispose(), [undoRedo]);
   useFreshLists(undoRedo);
-  useEffect(() => takeShortcuts(undoRedo.hear), [undoRedo]);
+  useEffect(() => setShortcutHandler(undoRedo.hear), [undoRedo]);
   usePageEvent('tamberlyn:sceneAiApplied', undoRedo.rememberAiApply);
   return <UndoRedoContext.Provider value={undoRedo}>{children}</UndoRedoContext.Provider>;
 }

@@ -4,11 +4,11 @@ import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreField } from '#shared/records/lore';
 import { messageOf } from '../../kit/errors';
-import { type ListStop, useListStops } from '../../kit/lists/arrow-key-list';
+import { type ListStop, useArrowKeyList } from '../../kit/lists/arrow-key-list';
+import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { NothingFound } from '../../kit/lists/NothingFound';
 import { SearchField } from '../../kit/lists/SearchField';
-import { isFound } from '../../kit/lists/search-match';
-import { Waiting } from '../../kit/lists/Waiting';
+import { isSearchMatch } from '../../kit/lists/search-match';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { detailTypeIcon } from '../custom-detail-types';
 import { useCustomDetails } from '../custom-details';
@@ -26,9 +26,9 @@ export function CustomDetailsTab({ initialDetailId }: { initialDetailId?: string
   const [chosenId, setChosenId] = useState(initialDetailId);
   const [newId, setNewId] = useState<string>();
   const [search, setSearch] = useState('');
-  const found = details?.filter(({ name }) => isFound(search, name)) ?? [];
+  const found = details?.filter(({ name }) => isSearchMatch(search, name)) ?? [];
   const chosen = details?.find(({ id }) => id === chosenId) ?? details?.[0];
-  const { list, stopOf } = useListStops(
+  const { list, stopOf } = useArrowKeyList(
     found.map(({ id }) => id),
     chosen?.id ?? null,
   );
@@ -50,7 +50,7 @@ export function CustomDetailsTab({ initialDetailId }: { initialDetailId?: string
             />
           </Box>
           {error && <Alert severity="error">{`${text('error')}: ${messageOf(error)}`}</Alert>}
-          {!details && !error && <Waiting />}
+          {!details && !error && <LoadingIndicator />}
           {details?.length === 0 && (
             <NothingHere title={text('noDetails')} texts={[text('noDetailsDescription')]} />
           )}

@@ -1,7 +1,7 @@
 import { Editor } from '@tiptap/core';
 import type { TextRange } from '#shared/records/search';
 import { findTextOccurrences, type OccurrenceOptions } from '#shared/text-occurrences';
-import { enterText } from '../../kit/keys/focus-new-field';
+import { focusText } from '../../kit/keys/focus-new-field';
 
 /** In the order in which they are read. */
 export const textKinds = ['subtitle', 'summary', 'editor'] as const;
@@ -48,7 +48,7 @@ export function searchable(
     rectAt: (position) => (source.isDestroyed ? nowhere : rectInEditor(source, position)),
     enter: (position) => {
       unfold(source, position);
-      enterText(source, position);
+      focusText(source, position);
     },
   };
 }

@@ -6,7 +6,7 @@ import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
-import { enterNext } from '../../kit/keys/focus-new-field';
+import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { holdKeys, type Wait } from '../../kit/keys/key-queue';
 import { isWriting } from '../../kit/keys/writing-place';
 import { useLink } from '../../kit/link';
@@ -24,7 +24,7 @@ export function NovelCreate() {
   const open = ({ id, viewPosition }: Novel) => {
     notify('novels.list.novelCreate.novelCreatedNotification', { type: 'success' });
     navigate(novelOpenPath({ novelId: id, viewPosition }));
-    enterNext('.scene-text .ProseMirror');
+    focusFieldWhenReady('.scene-text .ProseMirror');
   };
   const stay = (error: unknown) => {
     keys.current?.end();

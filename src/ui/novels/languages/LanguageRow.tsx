@@ -3,7 +3,7 @@ import { useMemo, useRef, useState } from 'react';
 import { useLocaleState } from 'react-admin';
 import { languages } from '#shared/channels/labels';
 import type { Language } from '#shared/records/languages';
-import { KeptRow } from '../../kit/lists/EditableRow';
+import { EditableRow } from '../../kit/lists/EditableRow';
 import { useAutosave } from '../../kit/saving/autosave';
 import { requestOf } from '../../kit/saving/unsent-requests';
 import { isoLanguageOptions, type LanguageSuggestion } from './iso-languages';
@@ -42,7 +42,7 @@ export function LanguageRow(props: LanguageRowProps) {
     await onDelete(language.id);
   };
   return (
-    <KeptRow
+    <EditableRow
       name={name}
       handle="language-drag-handle"
       data-language-id={language.id}
@@ -63,7 +63,7 @@ export function LanguageRow(props: LanguageRowProps) {
           props.onNewRowCancelled();
         }}
       />
-    </KeptRow>
+    </EditableRow>
   );
 }
 

@@ -2,7 +2,7 @@ import Add from '@mui/icons-material/Add';
 import { Box, Button, Card, Typography } from '@mui/material';
 import { useRef } from 'react';
 import { useLocaleState } from 'react-admin';
-import { Waiting } from '../../kit/lists/Waiting';
+import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { LanguageRow } from './LanguageRow';
 import { useLanguageTexts } from './texts';
@@ -14,7 +14,7 @@ export function LanguagesManager({ showHeader = false }: { showHeader?: boolean 
   const [locale] = useLocaleState();
   const { rows: languages, isPending, error, newId, ...changes } = useLanguages();
   const addButton = useRef<HTMLButtonElement>(null);
-  if (isPending) return <Waiting />;
+  if (isPending) return <LoadingIndicator />;
   if (error) return <Typography color="error">{text('loadError')}</Typography>;
 
   const sort = () => {

@@ -1,5 +1,5 @@
 import { bridge } from '../../kit/bridge';
-import { useKeptList } from '../../kit/lists/editable-list';
+import { useEditableList } from '../../kit/lists/editable-list';
 import { useWholeList } from '../../kit/records/whole-list';
 import { languageOrder } from '../language-choices';
 import { useLanguageTexts } from './texts';
@@ -14,7 +14,7 @@ export function useLanguages() {
     for (let number = 2; !isFree(name); number += 1) name = `${untitled} ${number}`;
     return name;
   };
-  return useKeptList({
+  return useEditableList({
     name: 'languages',
     list,
     text,

@@ -1,14 +1,14 @@
 import Add from '@mui/icons-material/Add';
 import { Button } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { enterNext } from '../../kit/keys/focus-new-field';
+import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { useLink } from '../../kit/link';
 
 export function CreateNovelButton() {
   const translate = useTranslate();
   const { role, onClick } = useLink('/novels/create');
   const begin = () => {
-    enterNext('input[name="title"]');
+    focusFieldWhenReady('input[name="title"]');
     onClick();
   };
   return (

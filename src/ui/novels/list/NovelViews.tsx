@@ -8,7 +8,7 @@ import {
   useTranslate,
 } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
-import { writeOnArrival } from '../../kit/keys/focus-new-field';
+import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
 import { coverOf } from '../covers';
 import { drawNovelAhead, lookAway, prepareNovel } from '../open-path';
@@ -164,7 +164,7 @@ function useWayInto(novel: Novel | undefined) {
     onFocus: look,
     onBlur: leave,
     onClick: () => {
-      writeOnArrival();
+      returnToWriting();
       navigate(prepareNovel(wayIn()));
     },
   };

@@ -2,7 +2,7 @@ import { Box, Tab, Tabs, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { Loading, useTranslate } from 'react-admin';
 import { Outlet, useMatch, useNavigate } from 'react-router';
-import { belowTheBar, useFromTheTop } from '../../kit/frame/scroll-to-top';
+import { belowTheBar, useScrollToTop } from '../../kit/frame/scroll-to-top';
 import { CenteredNotice, NovelNotFound } from '../../kit/notices/Notices';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import { novelSettingsTabs as views } from './tabs';
@@ -13,7 +13,7 @@ export function NovelSettingsLayout() {
   const navigate = useNavigate();
   const { novelStructure: novel, isLoading, error } = useNovelStructure();
   const view = useMatch('/novels/:novelId/settings/:view')?.params.view;
-  useFromTheTop();
+  useScrollToTop();
   if (isLoading) return <Loading />;
   if (error) {
     return (

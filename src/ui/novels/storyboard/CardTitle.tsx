@@ -1,5 +1,5 @@
 import { useTranslate } from 'react-admin';
-import { enterNext } from '../../kit/keys/focus-new-field';
+import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { offerNewTitle, useHeadingTitle } from '../../novel/heading-title';
 import type { StructureAct, StructureChapter } from '../../novel/novel-structure';
 import { headingTag } from '../../novel/part-names';
@@ -23,7 +23,7 @@ function goOn(title: HTMLElement) {
   const within = chapterId
     ? `.chapter-card[data-chapter-id="${chapterId}"] ${summaryInCard}`
     : `.act-card[data-act-id="${actId}"] .chapter-card .card-title`;
-  if (card.querySelector('.scene-card, .act-card .chapter-card')) enterNext(within);
+  if (card.querySelector('.scene-card, .act-card .chapter-card')) focusFieldWhenReady(within);
   else card.querySelector<HTMLElement>('[data-adds-card]')?.focus();
 }
 

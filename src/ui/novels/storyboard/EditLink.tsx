@@ -1,13 +1,13 @@
 import Edit from '@mui/icons-material/EditOutlined';
 import { IconButton } from '@mui/material';
-import { writeOnArrival } from '../../kit/keys/focus-new-field';
+import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { useLink } from '../../kit/link';
 
 /** From a card to its text in the manuscript. */
 export function EditLink({ to, tooltip, label }: { to: string; tooltip: string; label: string }) {
   const { role, onClick } = useLink(to, { state: { isChosen: true } });
   const open = () => {
-    writeOnArrival();
+    returnToWriting();
     onClick();
   };
   return (

@@ -1,5 +1,5 @@
 import { type FocusEvent, useLayoutEffect, useRef } from 'react';
-import { enterNext } from '../../kit/keys/focus-new-field';
+import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 
 /** A card that an undo puts into another list is drawn anew there. The next key is still for that card. */
 export function useStayingFocus(cards: unknown) {
@@ -10,7 +10,7 @@ export function useStayingFocus(cards: unknown) {
     // Leaving a summary saves it: the cards are drawn anew before the focus has reached the next place.
     if (!card || element?.isConnected || document.activeElement !== document.body) return;
     // A card that was deleted keeps no key from what comes next.
-    if (document.querySelector(card)) enterNext(`${card} > header ${part}`);
+    if (document.querySelector(card)) focusFieldWhenReady(`${card} > header ${part}`);
   }, [cards]);
   return {
     onFocus({ target }: FocusEvent) {

@@ -1,11 +1,11 @@
 import { useState } from 'react';
-import { useIsCarrying } from '../../kit/sorting/dragging';
+import { useIsDragging } from '../../kit/sorting/dragging';
 import type { StructureAct } from '../../novel/novel-structure';
 
 /** The acts as they lie on the table. While the writer carries a card nothing moves under their hands. */
 export function useLaidOutActs(acts: StructureAct[]) {
   const [laidOut, setLaidOut] = useState(acts);
-  const isCarrying = useIsCarrying();
-  if (!isCarrying && laidOut !== acts) setLaidOut(acts);
+  const isDragging = useIsDragging();
+  if (!isDragging && laidOut !== acts) setLaidOut(acts);
   return laidOut;
 }

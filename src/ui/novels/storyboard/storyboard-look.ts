@@ -1,5 +1,5 @@
 import type { SxProps, Theme } from '@mui/material';
-import { toolsWhereAttended } from '../../kit/look/tools-on-hover';
+import { toolsOnHover } from '../../kit/look/tools-on-hover';
 import { sceneSummaryLook } from '../../manuscript/scene-summary-look';
 
 const belowBars = 'var(--tamber-context-layout-offset, 128px)';
@@ -30,7 +30,7 @@ export const storyboardSx: SxProps<Theme> = ({ palette, typography }) => {
     '.card-end': { display: 'grid', flexShrink: 0, alignItems: 'center', justifyItems: 'end' },
     '.card-end > *': { gridArea: '1 / 1' },
     '.card-tools': { display: 'flex' },
-    ...toolsWhereAttended({
+    ...toolsOnHover({
       '.act-card > header, .chapter-card > header, .scene-card': '.card-tools',
       '.chapter-card:has(.scene-card)': '.add-scene',
       '.scene-card': '.scene-menus, .MuiChip-deleteIcon',

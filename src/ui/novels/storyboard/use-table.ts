@@ -1,6 +1,6 @@
 import { useMemo, useRef } from 'react';
 import { flushSync } from 'react-dom';
-import { enterDrawn } from '../../kit/keys/focus-new-field';
+import { focusField } from '../../kit/keys/focus-new-field';
 import { useCopyStructureText } from '../../novel/copy-structure-text';
 import type { NovelStructure, StructureAct, StructureChapter } from '../../novel/novel-structure';
 import { useStructureActions } from '../../novel/structure-actions';
@@ -30,7 +30,7 @@ export function useTable({ id: novelId, structureMode, acts: storedActs }: Novel
       onDeleteChapter: structure.handleDeleteChapter,
       onDeleteAct: structure.handleDeleteAct,
       onAddScene: (chapterId) => enterSummary(newScene(structure.handleAddScene(chapterId))),
-      onAddChapter: (actId) => enterDrawn(newChapter(structure.handleAddChapter(actId))),
+      onAddChapter: (actId) => focusField(newChapter(structure.handleAddChapter(actId))),
     }),
     [novelId, structureMode, structure, copies],
   );
@@ -39,7 +39,7 @@ export function useTable({ id: novelId, structureMode, acts: storedActs }: Novel
   return {
     acts,
     cardActions,
-    addAct: () => enterDrawn(newAct(structure.handleAddAct(novelId))),
+    addAct: () => focusField(newAct(structure.handleAddAct(novelId))),
     orderActs: (next: StructureAct[]) => structure.handleActDrop(next, novelId),
     /** For a novel that shows no acts: all its chapters lie in the first. */
     orderChapters: (next: StructureChapter[]) => firstAct && structure.handleChapterOrder(next, firstAct.id),
@@ -61,7 +61,7 @@ function enterSummary(selector: string) {
   flushSync(() =>
     document.querySelector(selector)?.dispatchEvent(new PointerEvent('pointerover', { bubbles: true })),
   );
-  enterDrawn(selector);
+  focusField(selector);
 }
 
 const newAct = (id: string) => `.act-card[data-act-id="${id}"] .card-title`;

@@ -5,7 +5,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { PromptInput } from '#shared/records/prompts';
 import { MenuSearch } from '../../kit/lists/MenuSearch';
-import { isFound } from '../../kit/lists/search-match';
+import { isSearchMatch } from '../../kit/lists/search-match';
 import { settingsOf } from '../input-settings';
 import { type ContentSelectionItem, isSameItem } from './input-values';
 import { SideMenuItem } from './SideMenuItem';
@@ -129,7 +129,7 @@ function SearchedChoices({ contents, onEnter, children }: SearchedChoicesProps) 
   const translate = useTranslate();
   const [search, setSearch] = useState('');
   const found = contents.filter(({ name, place, otherNames = [] }) =>
-    isFound(search, name, place, ...otherNames),
+    isSearchMatch(search, name, place, ...otherNames),
   );
   const first = found.find(({ isHiddenFromAi }) => !isHiddenFromAi);
   return (

@@ -4,10 +4,10 @@ import { memo, useDeferredValue } from 'react';
 import { useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import { messageOf } from '../../kit/errors';
+import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { NothingFound } from '../../kit/lists/NothingFound';
 import { SearchField } from '../../kit/lists/SearchField';
-import { isFound } from '../../kit/lists/search-match';
-import { Waiting } from '../../kit/lists/Waiting';
+import { isSearchMatch } from '../../kit/lists/search-match';
 import { useWholeList } from '../../kit/records/whole-list';
 import { NewPromptMenu } from './NewPromptMenu';
 import { ListHead, PromptGroups } from './PromptGroups';
@@ -39,8 +39,8 @@ export function PromptCollectionMaster({ selectedId, onSelect, search, onSearch 
   const deferredSearch = useDeferredValue(search);
   const select = useEventCallback(onSelect);
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
-  if (!prompts) return <Waiting />;
-  const found = prompts.filter(({ name, description }) => isFound(deferredSearch, name, description));
+  if (!prompts) return <LoadingIndicator />;
+  const found = prompts.filter(({ name, description }) => isSearchMatch(deferredSearch, name, description));
   return (
     <>
       <ListHead>

@@ -1,7 +1,7 @@
 import { Box, List, ListSubheader, Typography } from '@mui/material';
 import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
-import { type ListStop, useListStops } from '../../kit/lists/arrow-key-list';
+import { type ListStop, useArrowKeyList } from '../../kit/lists/arrow-key-list';
 
 interface PromptGroupsProps<Prompt> {
   prompts: readonly Prompt[];
@@ -20,7 +20,7 @@ export function PromptGroups<Prompt extends { id: string }>(props: PromptGroupsP
     .map(([group, title]) => ({ title, members: prompts.filter((prompt) => groupOf(prompt) === group) }))
     .filter(({ members }) => members.length);
   const ids = groups.flatMap(({ members }) => members.map(({ id }) => id));
-  const { list, stopOf } = useListStops(ids, selectedId);
+  const { list, stopOf } = useArrowKeyList(ids, selectedId);
   return (
     <Box {...list}>
       {groups.map(({ title, members }) => (

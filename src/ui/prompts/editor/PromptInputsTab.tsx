@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
 import type { Prompt, PromptInput } from '#shared/records/prompts';
-import { enterDrawn } from '../../kit/keys/focus-new-field';
+import { focusField } from '../../kit/keys/focus-new-field';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { inputHandle, PromptInputEditor } from '../inputs/PromptInputEditor';
 import { useOptimisticOrder } from './use-optimistic-order';
@@ -28,7 +28,7 @@ export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTab
     const name = translate('prompts.inputsTab.newInput');
     const id = changes.create({ name, type: 'custom_content' });
     flushSync(() => setAdded((others) => [...others, id]));
-    enterDrawn(`[id="${id}-name"]`);
+    focusField(`[id="${id}-name"]`);
   };
   const isDuplicate = (input: PromptInput) =>
     Boolean(nameOf(input)) && inputs.some((other) => other !== input && nameOf(other) === nameOf(input));

@@ -2,7 +2,7 @@ import Add from '@mui/icons-material/Add';
 import { Alert, Box, Button, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { Prompt, PromptInput, PromptMessage, PromptNeed } from '#shared/records/prompts';
-import { enterDrawn } from '../../kit/keys/focus-new-field';
+import { focusField } from '../../kit/keys/focus-new-field';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { contentOf, messageHandle, PromptMessageRow } from './PromptMessageRow';
 import { useOptimisticOrder } from './use-optimistic-order';
@@ -80,7 +80,7 @@ export function PromptInstructionsTab({
           <Button
             variant="outlined"
             startIcon={<Add />}
-            onClick={() => enterDrawn(contentOf(changes.create({ role: 'user', content: '' })))}
+            onClick={() => focusField(contentOf(changes.create({ role: 'user', content: '' })))}
             sx={{ mt: 1 }}
           >
             {translate('prompts.instructionsTab.addMessage', { context: 'action_command' })}

@@ -3,7 +3,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useTranslate } from 'react-admin';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
-import { Waiting } from '../../kit/lists/Waiting';
+import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { NoPromptSelected } from '../collection/NoPromptSelected';
 import { PromptSheet } from '../editor/PromptSheet';
 import { AddButton, categoryTitles, LibraryChips } from './PromptLibraryList';
@@ -29,7 +29,7 @@ export function PromptLibraryDetail({ promptId, onAdded }: PromptLibraryDetailPr
   });
   if (!promptId) return <NoPromptSelected hint="prompts.library.selectPromptDescription" />;
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
-  if (isLoading) return <Waiting />;
+  if (isLoading) return <LoadingIndicator />;
   if (!prompt) return <Alert severity="warning">{translate('prompts.library.promptNotFound')}</Alert>;
   const { category, changelog, dependencies = [] } = prompt;
   return (

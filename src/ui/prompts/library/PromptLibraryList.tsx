@@ -3,10 +3,10 @@ import { useTranslate } from 'react-admin';
 import type { LibraryPrompt } from '#shared/records/prompts';
 import { messageOf } from '../../kit/errors';
 import type { ListStop } from '../../kit/lists/arrow-key-list';
+import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { NothingFound } from '../../kit/lists/NothingFound';
 import { SearchField } from '../../kit/lists/SearchField';
-import { isFound } from '../../kit/lists/search-match';
-import { Waiting } from '../../kit/lists/Waiting';
+import { isSearchMatch } from '../../kit/lists/search-match';
 import { useWholeList } from '../../kit/records/whole-list';
 import { byName, type PromptListProps } from '../collection/PromptCollectionMaster';
 import { ListHead, PromptGroups } from '../collection/PromptGroups';
@@ -30,8 +30,8 @@ export function PromptLibraryList(props: PromptLibraryListProps) {
   const { data: prompts, error } = useWholeList('promptLibrary', byName);
   const { addingId, add } = useAddToMyPrompts(onAdded);
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
-  if (!prompts) return <Waiting />;
-  const found = prompts.filter(({ name, changelog }) => isFound(search, name, changelog));
+  if (!prompts) return <LoadingIndicator />;
+  const found = prompts.filter(({ name, changelog }) => isSearchMatch(search, name, changelog));
   return (
     <>
       <ListHead>

@@ -3,7 +3,7 @@ import { alpha, type Theme } from '@mui/material/styles';
 import { memo } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
-import { useGradually } from '../../kit/lists/growing-list';
+import { useGrowingList } from '../../kit/lists/growing-list';
 import { formatDateTime } from '../dates';
 import type { DiffParagraph } from '../diff';
 import { useRevisionLabel } from '../revision-label';
@@ -27,7 +27,7 @@ export function ComparedSides({ compared, history, rightId, showsAll }: Compared
   const right = history.find(({ id }) => id === rightId);
   const draftDate = formatDateTime(compared.comparisonDate, locale) ?? '—';
   // The chapters are drawn one after another, because drawing a whole novel twice takes long.
-  const groups = useGradually(compared.comparison.groups, 1);
+  const groups = useGrowingList(compared.comparison.groups, 1);
   return (
     <Box sx={{ containerType: 'inline-size' }}>
       <Box sx={sidesSx}>

@@ -5,7 +5,7 @@ import { useEffect, useState } from 'react';
 import { Loading, useLocaleState, useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
 import { messageOf } from '../../kit/errors';
-import { useFromTheTop } from '../../kit/frame/scroll-to-top';
+import { useScrollToTop } from '../../kit/frame/scroll-to-top';
 import { useLink } from '../../kit/link';
 import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
@@ -24,7 +24,7 @@ import { useCompareChoice, useRevisionsInAddress } from './use-compare-choice';
 
 /** Compares two revisions of the novel, or one with the draft. A single scene can be restored from here. */
 export function RevisionCompareScreen() {
-  useFromTheTop();
+  useScrollToTop();
   const { novelStructure, isLoading, error } = useNovelStructure();
   if (isLoading) return <Loading />;
   if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;

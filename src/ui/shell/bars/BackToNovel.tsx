@@ -3,7 +3,7 @@ import { IconButton, Tooltip } from '@mui/material';
 import { useEffect } from 'react';
 import { useTranslate } from 'react-admin';
 import { useLocation } from 'react-router';
-import { writeOnArrival } from '../../kit/keys/focus-new-field';
+import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { useLink } from '../../kit/link';
 
 /** Where the writer was when they left an open novel for a page of the whole program. */
@@ -29,7 +29,7 @@ export function BackToNovel() {
   }, [isOnShelf]);
   if (!placeInNovel || isOnShelf) return null;
   const goBack = () => {
-    if (placeInNovel?.includes('/manuscript')) writeOnArrival();
+    if (placeInNovel?.includes('/manuscript')) returnToWriting();
     onClick();
   };
   return (

@@ -10,7 +10,7 @@ import { useMatch } from 'react-router';
 import { inTightBar, noDrag, WindowTitleBar } from '../../kit/bars/WindowTitleBar';
 import { useNovelEditorLayout } from '../../kit/frame/NovelEditorLayout';
 import { useUIState } from '../../kit/frame/UIStateProvider';
-import { writeOnArrival } from '../../kit/keys/focus-new-field';
+import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { useLink } from '../../kit/link';
 import { useOpenNovelId } from '../../kit/records/refreshers';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
@@ -84,7 +84,7 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
   const isActive = useMatch(pattern) !== null;
   const { role, onClick } = useLink(`/novels/${novelId}/${mode.path}`);
   const open = () => {
-    if (mode.name === 'write' && !isActive) writeOnArrival();
+    if (mode.name === 'write' && !isActive) returnToWriting();
     onClick();
   };
   const title = translate(`editor.novelEditor.appBar.${mode.name}`, { context: 'title' });

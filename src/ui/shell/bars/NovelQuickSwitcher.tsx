@@ -6,7 +6,7 @@ import { type RefObject, useEffect, useRef, useState } from 'react';
 import { useGetList, useLocaleState, useTranslate } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
 import { noDrag } from '../../kit/bars/WindowTitleBar';
-import { writeOnArrival } from '../../kit/keys/focus-new-field';
+import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { MenuSearch } from '../../kit/lists/MenuSearch';
 import { useOpenNovelId } from '../../kit/records/refreshers';
 import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
@@ -169,7 +169,7 @@ function NovelChoices({ novels, currentNovelId, onClose }: NovelMenuProps) {
 
   const open = ({ id, viewPosition }: Novel) => {
     onClose();
-    writeOnArrival();
+    returnToWriting();
     navigate(prepareNovel({ novelId: id, fallbackViewPosition: viewPosition }));
   };
 

@@ -3,7 +3,7 @@ import { letterOf } from '#shared/keyboard';
 import { bridge } from '../../kit/bridge';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { useUIState } from '../../kit/frame/UIStateProvider';
-import { enterNext } from '../../kit/keys/focus-new-field';
+import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { clearPendingChatMerge, readPendingChatMerge } from '../../kit/pending-chat-merge';
 import { useOpenNovelId } from '../../kit/records/refreshers';
 import { usePageEvent } from '../../kit/window-events';
@@ -24,14 +24,14 @@ export function useSidebarTabs() {
       if (next !== 'search') return;
       setSearchFocusKey((key) => key + 1);
       // What is typed before the panel is there would go on in the text.
-      enterNext('aside form input');
+      focusFieldWhenReady('aside form input');
     },
     [setIsSidebarOpen],
   );
   /** Whoever asks for the chat has something to say. */
   const choose = (next: Panel) => {
     open(next);
-    if (next === 'chat') enterNext('aside [data-disabled=false] .ProseMirror');
+    if (next === 'chat') focusFieldWhenReady('aside [data-disabled=false] .ProseMirror');
   };
   useSearchShortcut(open);
   useOpenChat(open);

@@ -1,5 +1,5 @@
 import type { ReactNodeViewProps } from '@tiptap/react';
-import { useSecondClick } from '../../kit/keys/second-click';
+import { useDoubleClickGuard } from '../../kit/keys/double-click';
 import { useFocusFallback } from '../focus-fallback';
 import { useRun } from '../runs';
 import { BeatForm } from './BeatForm';
@@ -22,7 +22,7 @@ export function BeatControls(props: BeatControlsProps) {
   const running = run && run.phase !== 'failed' ? run : null;
   const focus = useFocusFallback(running !== null);
   return (
-    <div {...focus} {...useSecondClick(running !== null)}>
+    <div {...focus} {...useDoubleClickGuard(running !== null)}>
       {running ? (
         <RunningBeat state={running} beat={beat} />
       ) : (

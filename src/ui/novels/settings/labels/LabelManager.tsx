@@ -5,7 +5,7 @@ import { useRef } from 'react';
 import { Loading, useLocaleState } from 'react-admin';
 import { bridge } from '../../../kit/bridge';
 import { beginByTyping } from '../../../kit/keys/begin-by-typing';
-import { useKeptList } from '../../../kit/lists/editable-list';
+import { useEditableList } from '../../../kit/lists/editable-list';
 import { useWholeList } from '../../../kit/records/whole-list';
 import { SortableList } from '../../../kit/sorting/SortableList';
 import { useHistoryRefresh } from '../../../novel/structure-actions';
@@ -72,7 +72,7 @@ export function LabelManager() {
 
 function useLabels() {
   const text = useLabelTexts();
-  return useKeptList({
+  return useEditableList({
     name: 'labels',
     list: useWholeList('labels', labelOrder),
     text,

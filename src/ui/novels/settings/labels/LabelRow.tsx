@@ -2,7 +2,7 @@ import { Box, TextField } from '@mui/material';
 import { labels } from '#shared/channels/labels';
 import { isLabelColor, type Label, type LabelPatch } from '#shared/records/labels';
 import { useRequiredText } from '../../../kit/fields/required-text';
-import { KeptRow } from '../../../kit/lists/EditableRow';
+import { EditableRow } from '../../../kit/lists/EditableRow';
 import { ColorPickerMenu } from '../../../kit/look/ColorPickerMenu';
 import { useAutosave } from '../../../kit/saving/autosave';
 import { requestOf } from '../../../kit/saving/unsent-requests';
@@ -33,7 +33,7 @@ export function LabelRow({ label, isNew, onNamed, onUpdate, onDelete }: LabelRow
   };
   const shownName = label.label || text('untitledLabel');
   return (
-    <KeptRow
+    <EditableRow
       name={shownName}
       handle="label-drag-handle"
       data-label-id={label.id}
@@ -63,6 +63,6 @@ export function LabelRow({ label, isNew, onNamed, onUpdate, onDelete }: LabelRow
           onChange={(color) => onUpdate(label.id, { color }).catch(() => undefined)}
         />
       </Box>
-    </KeptRow>
+    </EditableRow>
   );
 }

@@ -1,7 +1,6 @@
 import { Box, CircularProgress } from '@mui/material';
 
-/** In the place of what is being read. */
-export const Waiting = () => (
+export const LoadingIndicator = () => (
   <Box sx={{ display: 'flex', justifyContent: 'center', p: 4 }}>
     <CircularProgress />
   </Box>
