@@ -22,6 +22,13 @@ const common = new Set(
     .concat('a lot'),
 );
 
+/** Common words from which two letters are missing. The dictionary suggests only words that are closer. */
+function withLettersLeftOut(written: string): string[] {
+  if (written.length < 5) return [];
+  const inOrder = new RegExp(`^${[...written].join('.*')}$`);
+  return [...common].filter((word) => word.length === written.length + 2 && inOrder.test(word));
+}
+
 /** Words of the dictionary that are never suggested. */
 const neverOffered = /^(?:dark(?:y|ie)s?|darkies|coons?|gooks?|twats?|wogs?|sluts?)$/i;
 
@@ -129,6 +136,8 @@ export class Speller {
     // The Ukrainian dictionary lists too few forms of its words for a second search to find the right one.
     if (isEnglish && near.every((suggestion) => suggestion.includes(' ')))
       near.push(...this.lookFurther(word));
+    if (isEnglish && /^\p{L}+$/u.test(word))
+      near.push(...withLettersLeftOut(word.toLowerCase()).map((known) => likeOriginal(known, word)));
     near.sort((a, b) => rankSuggestion(word, a) - rankSuggestion(word, b));
     return [...new Set([...meant.map((known) => likeOriginal(known, word)), ...near])]
       .filter((suggestion) => !neverOffered.test(suggestion))

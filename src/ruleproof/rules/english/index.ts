@@ -1,5 +1,6 @@
 import type { Rule } from '../rule';
 import { apostrophes, dashes, measures, paragraphs, quotes, spacing } from '../typography';
+import { commas } from './commas';
 import { compoundHyphens } from './compound-hyphens';
 import { confusions } from './confusions';
 import { dialogue } from './dialogue';
@@ -13,6 +14,7 @@ export const englishRules: Rule[] = [
   soundAlike,
   ...grammar,
   ...dialogue,
+  ...commas,
   ...hyphens,
   ...compoundHyphens,
   ...style,

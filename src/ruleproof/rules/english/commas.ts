@@ -1,0 +1,185 @@
+import { irregularVerbs } from '../../spelling/irregular-verbs';
+import type { Passage, Token } from '../../text/passage';
+import { readClasses } from '../../text/word-classes';
+import type { Hit, Rule } from '../rule';
+import { matches } from '../rule';
+
+/** Words without a comma or its like between them, and what they do there. */
+interface Stretch {
+  words: Token[];
+  classes: string;
+  /** Nothing else stands in its sentence. */
+  isWhole: boolean;
+}
+
+const opensSpeech = /^["“‘']$/;
+const endsSentence = /^(?:[.!]|\.{2,}|…)$/;
+
+/** The first stretch of each sentence that has one of these words somewhere but at its start. */
+function* stretches({ tokens, sentences }: Passage, sought: RegExp): Iterable<Stretch> {
+  for (const { first, end } of sentences) {
+    const start = opensSpeech.test(tokens[first]!.text) ? first + 1 : first;
+    const mark = tokens.findIndex(({ kind }, at) => at >= start && (at >= end || kind === 'mark'));
+    const words = tokens.slice(start, mark === -1 ? end : Math.min(mark, end));
+    if (!words.slice(1).some(({ lower }) => sought.test(lower))) continue;
+    const isWhole = endsSentence.test(tokens[mark]?.text ?? '');
+    yield { words, classes: readClasses(words.map(({ text }) => text)), isWhole };
+  }
+}
+
+const withComma = (word: Token): Hit => ({ from: word.from, to: word.to, replacements: [`${word.text},`] });
+
+const person = /^(?:i|he|she|we|they)$/;
+const opensClause =
+  /^(?:when|whenever|if|after|before|as|because|while|although|though|since|once|until|unless)$/;
+/** A clause without "that" may follow: "when he thought she slept". */
+const leadsOn =
+  /^(?:that|who|whom|which|what|where|how|why|when|if|than|as|and|or|nor|but|because|before|after|until|while|like|whatever|all|everything|time|way|moment|day|(?:think|know|say|believe|hope|wish|feel|realise|realize|hear|see|find|learn|guess|suppose|fear|notice)s?|thought|knew|said|believed|hoped|wished|felt|realised|realized|heard|saw|found|learned|learnt|guessed|supposed|feared|noticed|told|sure|certain|afraid|glad|sorry)$/;
+
+/** "When the rain stopped we went outside." */
+function* findOpeningClauses(passage: Passage): Iterable<Hit> {
+  for (const { words, classes, isWhole } of stretches(passage, person)) {
+    if (!isWhole || !opensClause.test(words[0]!.lower) || /^.[xv]/.test(classes)) continue;
+    const subjects = [...words.keys()].filter(
+      (at) =>
+        person.test(words[at]!.lower) &&
+        /[vx]/.test(classes.slice(1, at)) &&
+        /^r?[vx]/.test(classes.slice(at + 1)) &&
+        !leadsOn.test(words[at - 1]!.lower) &&
+        // "If you see him tell him I came."
+        !/^(?:tell|tells|told|show|shows|showed)$/.test(words[at - 2]!.lower),
+    );
+    if (subjects.length === 1) yield withComma(words[subjects[0]! - 1]!);
+  }
+}
+
+const pasts = new Set(
+  irregularVerbs.filter(([, past, participle]) => past !== participle).map(([, past]) => past),
+);
+const isPast = ({ lower }: Token) =>
+  pasts.has(lower) || /^(?:is|are|was|were|has|had|did|could|would|will|can)(?:n't)?$/.test(lower);
+const takesClause =
+  /^(?:think|know|say|believe|hope|wish|feel|hear|see|watch|find|let|make|thought|knew|said|believed|hoped|wished|felt|heard|saw|watched|found|let|made|told|meant|showed|imagined|remembered)s?$/;
+
+const clause = /^(?:d?a{0,2}n{1,2}|o)r?x{0,2}r?v(?<rest>[rp]?|(?:p?da{0,2}n{1,2}){1,2})$/;
+const nextClause = /^da{0,2}n{1,2}(?<verb>r?[vx])/;
+
+/** "She smiled and her mother laughed", but not "she washed the plates and the cups stacked beside them". */
+function* findJoints(passage: Passage): Iterable<Hit> {
+  for (const { words, classes } of stretches(passage, /^and$/)) {
+    const and = words.findIndex(({ lower }) => lower === 'and');
+    const before = clause.exec(classes.slice(0, and));
+    const after = nextClause.exec(classes.slice(and + 1));
+    if (!before || !after) continue;
+    const hasObject = /n$/.test(before.groups!.rest!);
+    const verb = words[and + after[0].length]!;
+    if (hasObject && (!isPast(verb) || words.slice(0, and).some(({ lower }) => takesClause.test(lower))))
+      continue;
+    const last = words[and - 1]!;
+    yield { from: last.from, to: words[and]!.to, replacements: [`${last.text}, and`] };
+  }
+}
+
+const anybody = /^(?:i|you|he|she|it|we|they|nobody|nothing|there)$/;
+const exceptions = /^(?:nobody|none|nothing|nowhere|one|all|every\w+|any\w+|not|no|last|all)$/;
+
+/** "I called her name but nobody answered." */
+function* findTurns(passage: Passage): Iterable<Hit> {
+  for (const { words, classes } of stretches(passage, /^(?:but|so)$/)) {
+    const turn = words.findIndex(({ lower }, at) => at > 0 && /^(?:but|so)$/.test(lower));
+    const [last, next, verb] = [words[turn - 1]!, words[turn + 1], words[turn + 2]];
+    if (!next || !verb || opensClause.test(words[0]!.lower) || exceptions.test(last.lower)) continue;
+    const isClause = /^(?:d?a{0,2}n{1,2}|o)r?[xv]/.test(classes) && anybody.test(next.lower);
+    if (!isClause || !/^r?[vx]/.test(classes.slice(turn + 2))) continue;
+    // "He left the door open so she could come in" tells what for.
+    const tellsWhatFor =
+      words[turn]!.lower === 'so' &&
+      (!person.test(next.lower) || classes[turn + 2] !== 'v' || /[vx]$/.test(classes.slice(0, turn)));
+    if (!tellsWhatFor) yield withComma(last);
+  }
+}
+
+const greeting = 'Thank you|Thanks|Hello|Hi|Hey|Goodbye|Good (?:morning|evening|afternoon|night)|Sorry|Yes';
+
+export const commas: Rule[] = [
+  {
+    id: 'COMMA_BEFORE_AND',
+    message: 'Consider adding a comma before "and" when joining two independent clauses.',
+    category: 'PUNCTUATION',
+    find: findJoints,
+    wrong: [
+      'She [smiled and] her mother laughed. → smiled, and',
+      'The dog [barked and] the cat ran off. → barked, and',
+      'She opened the [door and] the wind blew in. → door, and',
+    ],
+    right: [
+      'The man and the woman laughed.',
+      'She washed the plates and the cups stacked beside them.',
+      'He knew the boy and the girl were lost.',
+      'She opened the door and the window.',
+    ],
+  },
+  {
+    id: 'COMMA_AFTER_CLAUSE',
+    message: 'A comma tells where the clause at the beginning ends.',
+    category: 'PUNCTUATION',
+    find: findOpeningClauses,
+    wrong: [
+      'When the rain [stopped] we went outside. → stopped,',
+      'After he left the [room] she began to cry. → room,',
+      'Because it was [cold] he lit the stove. → cold,',
+    ],
+    right: [
+      'When he thought she slept, he left.',
+      'When did he say he was coming?',
+      'After the war he never spoke of it again.',
+      'If only he knew.',
+      'If you see him tell him I came.',
+    ],
+  },
+  {
+    id: 'COMMA_BEFORE_BUT',
+    message: 'A comma parts two clauses that could stand alone.',
+    category: 'PUNCTUATION',
+    find: findTurns,
+    wrong: [
+      'I called her [name] but nobody answered. → name,',
+      'He wanted to [stay] but she had already gone. → stay,',
+      'It was [late] so we went home. → late,',
+    ],
+    right: [
+      'He saw nobody but she was there.',
+      'He left the door open so she could come in.',
+      'He was tired but happy.',
+    ],
+  },
+  {
+    id: 'COMMA_AFTER_ANSWER',
+    message: 'A comma follows the answer.',
+    category: 'PUNCTUATION',
+    find: (passage) =>
+      matches(
+        passage,
+        /(?<=^|[\n"“‘]|[.!?…] )(?<at>Yes|No|Well)(?= (?:I|you|he|she|we|they)(?:['’]\p{L}+)? \p{L})/dgu,
+        ({ groups }) => `${groups!.at},`,
+      ),
+    wrong: ['“[No] you can’t,” she said. → No,', '“[Well] I don’t know about that,” he said. → Well,'],
+    right: ['No one came.', '“Well done,” he said.'],
+  },
+  {
+    id: 'COMMA_BEFORE_NAME',
+    message: 'A comma stands before the name of the person who is spoken to.',
+    category: 'PUNCTUATION',
+    find: (passage) =>
+      matches(
+        passage,
+        new RegExp(
+          `(?<=^|[\\n"“‘]|[.!?…] )(?<at>${greeting})(?= (?:(?:Mr|Mrs|Ms|Dr)\\.? |Miss )?\\p{Lu}\\p{Ll}+[,.!?…])`,
+          'dgu',
+        ),
+        ({ groups }) => `${groups!.at},`,
+      ),
+    wrong: ['“[Thank you] Anna,” he said. → Thank you,', '“[Good morning] Mrs. Hale.” → Good morning,'],
+    right: ['“Thank you, Anna.”', '“Hello there.”'],
+  },
+];
