@@ -36,3 +36,20 @@ it('the database is checked for damage when the file was replaced', async () => 
   damage();
   await expect(prepareDatabase(folder)).rejects.toThrow(/novels is damaged and stays as it is/);
 });
+
+it('is waited for once when another program holds it', async () => {
+  const other = new Sqlite(file);
+  try {
+    for (const isClosed of [true, false]) {
+      if (isClosed) noteClosed(folder);
+      other.exec('BEGIN EXCLUSIVE');
+      const start = performance.now();
+      await expect(prepareDatabase(folder)).rejects.toThrow('database is locked');
+      // SQLite itself waits for 5 s.
+      expect(performance.now() - start).toBeLessThan(9000);
+      other.exec('ROLLBACK');
+    }
+  } finally {
+    other.close();
+  }
+});

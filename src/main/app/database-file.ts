@@ -71,8 +71,10 @@ export async function prepareDatabase(dataFolder: string) {
     await refuseDamagedFile(path, join(dataFolder, 'rescued.db'));
   try {
     renumberDatabase(path);
-  } catch {
-    // Another program may be using the file. Real problems show up when the database is opened.
+  } catch (error) {
+    // Another program has held the file for five seconds. Each later step would wait as long again before the writer is
+    // told. Other problems show up when the database is opened.
+    if (/^SQLITE_(BUSY|LOCKED)/.test((error as { code?: string }).code ?? '')) throw error;
   }
 }
 
