@@ -172,6 +172,30 @@ it('makes one version of a change that comes in parts, also when the writer has 
   expect(novelRevisions.history(novel.id)).toHaveLength(snapshots + 2);
 });
 
+it('makes no step of the ids that an editor gives to a text', async () => {
+  const { undo, undoHistory, sceneRevisions, scenes, sceneId, write } = world;
+  const named = (words: string) => ({
+    type: 'doc',
+    content: [{ ...text(words).content[0]!, attrs: { id: 'block', textAlign: null } }],
+  });
+  write('One');
+  write('Two');
+  const steps = undo.list().length;
+  for (const content of [named('Two'), named('Three')]) {
+    scenes.update(sceneId, { content });
+    sceneRevisions.create({ sceneId, content });
+  }
+  expect(undo.list()).toHaveLength(steps + 1);
+  for (const words of [named('Two'), text('One')]) {
+    await undoHistory.undo();
+    expect(sceneRevisions.getPresent(sceneId)).toEqual(words);
+  }
+  for (const words of ['Two', 'Three']) {
+    await undoHistory.redo();
+    expect(sceneRevisions.getPresent(sceneId)).toEqual(named(words));
+  }
+});
+
 it('takes the text that undo has put back for the present one', async () => {
   const { undo, undoHistory, write, count } = world;
   const first = write('One');

@@ -7,6 +7,7 @@ import { type ListRules, listPage, readRow } from '../records/listing';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import {
+  hasOnlyOtherIds,
   readStoredText,
   revisionContent,
   storedContentHash,
@@ -108,6 +109,11 @@ export class SceneRevisionsModel {
       if (same && (!previous || current === same)) return { revision: this.getOne(same.id)!, isNew: false };
 
       const revision = same ? this.getOne(same.id)! : this.insert(sceneId, document, source);
+      // An editor has opened the text and named its blocks: nothing that a writer would take back.
+      if (previous && hasOnlyOtherIds(this.getOne(previous.id)!, revision)) {
+        if (current) this.desk.undoLog.renamePresent(stepOf(sceneId), { revisionId: revision.id });
+        return { revision, isNew: false };
+      }
       if (previous) {
         recordChange(this.services.undoLog, options, {
           ...changeOf(revision),
