@@ -148,7 +148,8 @@ class Merge {
     const { from, to, written } = edit;
     const { known, own } = this;
     if (from < to || written[0]!.path) return edit;
-    const line = known.findLastIndex(({ path }, at) => path && at < from);
+    let line = from - 1;
+    while (line >= 0 && !known[line]!.path) line -= 1;
     const isEmpty = line === from - 1 && (known[from]?.path || from === known.length);
     const hasNone = (other: Edit) =>
       other.from <= line
