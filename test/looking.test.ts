@@ -73,6 +73,12 @@ function look() {
   return { traces, isWriting: Boolean(text), isCaretSeen: caret !== undefined && isSeen(caret) };
 }
 
+/** Runs in the page. */
+function isInChosenPart() {
+  const [, part, id] = /(act|chapter)\/([^/?]+)/.exec(location.hash) ?? [];
+  return !part || document.getElementById(`${part}-${id}`)!.contains(document.activeElement);
+}
+
 test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, length }))))(
   'words go where the writer looks, and an undo takes the last step that they see, or tells which it is ($length, $seed)',
   async ({ seed, length }) => {
@@ -145,8 +151,18 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
         await chapter.focus();
         await page.keyboard.press('Enter');
       } else await chapter.click();
-      await page.waitForFunction(() => document.activeElement?.matches('.scene-text .ProseMirror'));
+      await eventually(async () => {
+        expect((await page.evaluate(look)).isCaretSeen, way()).toBe(true);
+        expect(await page.evaluate(isInChosenPart), way()).toBe(true);
+      });
       hasScrolled = false;
+    };
+    const press = async () => {
+      trail.push('presses a button in a bar');
+      const { isWriting } = await page.evaluate(look);
+      await page.click(pick(['#sidebar-tab-0', '#sidebar-tab-1', '[data-testid=context-bar-word-count]']));
+      // A button of a bar is no place to write in: the next letter goes where the last one went.
+      expect((await page.evaluate(look)).isWriting, way()).toBe(isWriting);
     };
     const label = async () => {
       const buttons = await page.$$('.scene [aria-label="Assign labels"]');
@@ -201,6 +217,6 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
     };
 
     for (let step = 0; step < steps; step += 1)
-      await pick([type, type, type, scroll, clickBeside, jump, label, undo, undo])();
+      await pick([type, type, type, scroll, press, clickBeside, jump, label, undo, undo])();
   },
 );

@@ -169,7 +169,9 @@ function resumeCaret(novelId: string, chosenSceneId: string | undefined, firstSc
     const way = takeReturnMode();
     // Who has been in a text of this page is where they want to be, also at a button beside it.
     const isSettled = !chosenSceneId && getTrackedCaret();
-    if (isSettled || isElsewhere()) return;
+    // Who has chosen a chapter leaves the text in which they were, though they may still see it.
+    const isLeaving = chosenSceneId && way && getTrackedCaret()?.sceneId !== chosenSceneId;
+    if (isSettled || (!isLeaving && isElsewhere())) return;
     const start = edgeOfText(editor.state, 'start').head;
     // The text may have become shorter than it was.
     const end = edgeOfText(editor.state, 'end').head;

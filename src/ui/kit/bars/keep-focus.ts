@@ -28,11 +28,15 @@ function caretIn(field: HTMLElement): DOMRect {
 }
 
 /**
- * For a bar's presses of the mouse: who clicks a button there goes on writing where they were, as long as they see that
- * place. What the bar has opened floats over the page, and yet its events pass through here.
+ * For a bar's presses of the mouse: who clicks a button there goes on writing where they were, and is taken back there by
+ * the next letter if they have scrolled away. Whoever clicks a button of a scene is at that scene, and stays in another
+ * text only as long as they see their place in it. What the bar has opened floats over the page, and yet its events pass
+ * through here.
  */
 export function keepFocus(event: MouseEvent<HTMLElement>) {
   const { target, currentTarget } = event;
   const isOnBar = target instanceof Element && currentTarget.contains(target) && !isField(target);
-  if (isOnBar && isWritingInSight()) event.preventDefault();
+  const isOfScene = currentTarget.closest('[data-scene-id]');
+  const isWriting = isOfScene ? isWritingInSight() : isField(document.activeElement);
+  if (isOnBar && isWriting) event.preventDefault();
 }
