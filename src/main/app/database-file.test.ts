@@ -41,7 +41,7 @@ it('is waited for once when another program holds it', async () => {
   const other = new Sqlite(file);
   try {
     for (const isClosed of [true, false]) {
-      if (isClosed) noteClosed(folder);
+      if (isClosed) writeClosedMarker(folder);
       other.exec('BEGIN EXCLUSIVE');
       const start = performance.now();
       await expect(prepareDatabase(folder)).rejects.toThrow('database is locked');

@@ -188,11 +188,11 @@ it('makes no step of the ids that an editor gives to a text', async () => {
   expect(undo.list()).toHaveLength(steps + 1);
   for (const words of [named('Two'), text('One')]) {
     await undoHistory.undo();
-    expect(sceneRevisions.getPresent(sceneId)).toEqual(words);
+    expect(sceneRevisions.getCurrentText(sceneId)).toEqual(words);
   }
   for (const words of ['Two', 'Three']) {
     await undoHistory.redo();
-    expect(sceneRevisions.getPresent(sceneId)).toEqual(named(words));
+    expect(sceneRevisions.getCurrentText(sceneId)).toEqual(named(words));
   }
 });
 

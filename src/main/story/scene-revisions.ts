@@ -111,7 +111,8 @@ export class SceneRevisionsModel {
       const revision = same ? this.getOne(same.id)! : this.insert(sceneId, document, source);
       // An editor has opened the text and named its blocks: nothing that a writer would take back.
       if (previous && hasOnlyOtherIds(this.getOne(previous.id)!, revision)) {
-        if (current) this.desk.undoLog.renamePresent(stepOf(sceneId), { revisionId: revision.id });
+        if (current)
+          this.services.undoLog.updateCurrentState(textScope(sceneId), { revisionId: revision.id });
         return { revision, isNew: false };
       }
       if (previous) {
