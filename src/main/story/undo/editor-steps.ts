@@ -1,6 +1,6 @@
 import type { UndoHistoryEntry, UndoState } from '#shared/records/undo';
 import { same } from '../../records/patches';
-import { invert, join, type RowChange } from './row-changes';
+import { invert, type RowChange } from './row-changes';
 import type { UndoScope } from './undo-list';
 import type { UndoDraft, UndoHistoryModel } from './undo-log';
 
@@ -16,10 +16,6 @@ export function recordEditorStep(
   const state = (change.after ?? null) as UndoState;
   if (moveToState(undoLog, change, state)) return;
   const { done, undone } = undoLog.getAdjacent(change);
-  if (done && undone && isSplit(done, undone)) {
-    moveSplit(undoLog, done, undone, state);
-    return;
-  }
   const entry = direction === 'undo' ? done : undone?.invalidatedAt ? null : undone;
   if (entry) splitEntry(undoLog, entry, state);
   else if (direction === 'undo') {
@@ -50,21 +46,6 @@ function splitEntry(undoLog: UndoHistoryModel, entry: UndoHistoryEntry, state: U
   recordUndone(undoLog, { ...entry, before: state, groupId: null }, rest, entry.createdAt);
 }
 
-/** Moves the place at which an entry was split, so that several stops in one entry do not split it further. */
-function moveSplit(
-  undoLog: UndoHistoryModel,
-  first: UndoHistoryEntry,
-  rest: UndoHistoryEntry,
-  state: UndoState,
-): void {
-  const { rows } = undoLog;
-  const written = rows.takeWritten();
-  undoLog.update(first.id, { afterJson: state });
-  undoLog.update(rest.id, { beforeJson: state });
-  rows.set(first.id, join([...rows.of(first.id), ...written]));
-  rows.set(rest.id, join([...invert(written), ...rows.of(rest.id)]));
-}
-
 /** Adds an entry that is already undone. With a date, it takes the place of a change made at that time. */
 function recordUndone(
   undoLog: UndoHistoryModel,
@@ -77,10 +58,6 @@ function recordUndone(
   undoLog.rows.set(id, rows);
   undoLog.markUndone(id);
 }
-
-/** Whether the two entries were one that was split. */
-const isSplit = (first: UndoHistoryEntry, rest: UndoHistoryEntry) =>
-  first.createdAt === rest.createdAt && !rest.invalidatedAt && matches(first.after, rest.before);
 
 /** Compares only the fields of `state`, since an entry may store more of them. */
 function matches(stored: UndoState, state: UndoState): boolean {
