@@ -1,10 +1,10 @@
 import type { Bridge } from '#shared/channels/index';
 
 /**
- * The program, as every page reaches it: `await bridge.scenes.update(id, { subtitle })`. The objects are globals
- * of the page; a frame that the program did not open has none of them.
+ * Calls functions of the program from a page: `await bridge.scenes.update(id, { subtitle })`. The objects are globals
+ * of the page. They are missing in frames that the program did not open.
  */
 export const bridge = globalThis as unknown as Bridge;
 
-/** Whether the page has asked the program for something that has not come yet. */
+/** Whether the page is waiting for an answer of the program. */
 export const isAnswerDue = () => (globalThis as { isAnswerDue?: () => boolean }).isAnswerDue?.() ?? false;

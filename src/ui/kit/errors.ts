@@ -1,10 +1,10 @@
 import { toError } from '#shared/errors';
 import { translateFailure } from '../i18n/failures';
 
-/** What the program says of a failure, without the line that carried it. */
+/** The message of an error, without the prefix that the bridge adds. */
 export function wordsOf(reason: unknown): string {
   return toError(reason).message.replace(/^Error invoking remote method '[^']*': (?:\w*Error: )?/, '');
 }
 
-/** What the writer is told. */
+/** The message of an error in the writer's language. */
 export const messageOf = (reason: unknown) => translateFailure(wordsOf(reason));

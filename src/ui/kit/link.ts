@@ -4,15 +4,15 @@ import { bridge } from './bridge';
 import { messageOf } from './errors';
 
 /**
- * Makes a button lead to another screen: `<Button {...useLink('/novels')}>`. An anchor would have an address, which
- * the browser shows beside the pointer, drags along and opens in a window of its own.
+ * Makes a button open another screen: `<Button {...useLink('/novels')}>`. With an anchor, the browser would show the
+ * address, let the writer drag it and open it in a new window.
  */
 export function useLink(to: string, options?: NavigateOptions) {
   const navigate = useNavigate();
   return { role: 'link', onClick: () => navigate(to, options) } as const;
 }
 
-/** The same for a page of the web, which the writer reads in a browser of their own. */
+/** Makes a button open a web page in the writer's browser. */
 export function useWebLink(address: string) {
   const notify = useNotify();
   const show = () =>

@@ -3,7 +3,7 @@ import { announce } from './window-events';
 
 const storageKey = 'chat.merge.pending';
 
-/** The chat that came back from a window of its own and waits for its novel to show it. */
+/** The chat whose own window was closed and that will be shown in the sidebar of its novel. */
 export function readPendingChatMerge(): ChatMergeRequest | null {
   try {
     const merge = JSON.parse(sessionStorage.getItem(storageKey) ?? 'null');
@@ -27,7 +27,7 @@ export function clearPendingChatMerge() {
   }
 }
 
-/** Has the sidebar of the chat's novel show it, at once or when that novel is open. */
+/** Shows a chat in the sidebar of its novel, now or when that novel is next opened. */
 export function showInSidebar(chat: ChatMergeRequest) {
   storePendingChatMerge(chat);
   announce('chat:pending-merge');

@@ -1,4 +1,4 @@
 export const isMacPlatform = () => /mac/i.test(navigator.userAgent);
 
-/** The system frames every window and draws its buttons there, but for one that fills the whole screen. */
+/** Matches windows without a frame from the system. Only full-screen windows have none. */
 export const framelessWindow = '(display-mode: fullscreen)';

@@ -10,7 +10,7 @@ export const noUpdate: UpdateStatus = {
   progress: null,
 };
 
-/** What one window knows: the program's status, and what its writer has answered. */
+/** The update state of one window: the status from the program and the writer's choices. */
 export interface UpdateState {
   held: UpdateStatus;
   isDownloading: boolean;
@@ -23,7 +23,7 @@ export const initialUpdateState: UpdateState = {
   acknowledgedVersion: null,
 };
 
-/** A status that the program reported. */
+/** Applies a status from the program. */
 export function withStatus(state: UpdateState, held: UpdateStatus): UpdateState {
   const isDownloading = {
     downloading: true,
@@ -38,8 +38,8 @@ export function withStatus(state: UpdateState, held: UpdateStatus): UpdateState 
 }
 
 /**
- * The status to show. A download stays on screen while the program's regular check reports the same update again,
- * and a version that the writer put off is not shown at all.
+ * The status to show. A download stays visible when the program's regular check reports the same update again. A
+ * version that the writer has postponed is not shown.
  */
 export function shownStatus({ held, isDownloading, acknowledgedVersion }: UpdateState): UpdateStatus {
   if (acknowledgedVersion !== null && acknowledgedVersion === held.latestVersion)

@@ -14,38 +14,38 @@ export type RewriteTarget =
 
 export interface RewriteRequest {
   target: RewriteTarget;
-  /** The selection is read when the rewriting begins: until then the text around it may change. */
+  /** The selection is read when the rewriting begins, because the text may change until then. */
   scope: 'selection' | 'scene';
   mode: 'make_longer' | 'make_shorter' | 'custom' | 'prompt';
 }
 
-/** What parts of one page tell each other, with what goes along. Other windows do not hear it. */
+/** The events within one page, with their data. Other windows do not receive them. */
 export interface PageEvents {
-  /** Acts, chapters or scenes changed elsewhere: load them again. */
+  /** Acts, chapters or scenes were changed elsewhere and must be read again. */
   'tamberlyn:novelStructureChanged': undefined;
   /**
-   * An undo, redo or restore has stored another state of these things. An editor that shows one of them takes it,
-   * focused or not. Who has sent this goes on when all that is handed to `waitFor` is done.
+   * An undo, redo or restore has stored another state of these things. Editors that show them read them again. The
+   * sender waits for all promises that are passed to `waitFor`.
    */
   'tamberlyn:storyRestored': { entries: ChangedThing[]; waitFor: (taken: Promise<unknown>) => void };
-  /** The writer has taken a text of the AI, which is in the editor by now. It becomes an undo step of its own. */
+  /** The writer has accepted a text of the AI. It is in the editor already and becomes an undo step of its own. */
   'tamberlyn:sceneAiApplied': {
     sceneId: string;
-    /** A new one. What else belongs to the step is saved with it as `__undoGroupId`. */
+    /** A new group. Other changes that belong to the step are saved with it as `__undoGroupId`. */
     undoGroupId: string;
-    /** The scene's text without that of the AI: undo leads back to it. */
+    /** The text of the scene without that of the AI, which an undo restores. */
     textBefore: EditorDocument;
-    /** The step of the parts that were taken before: this one has them too, and comes in its place. */
+    /** The undo group of the parts that were accepted before. This step includes and replaces it. */
     continues?: string;
-    /** More parts of the same rewriting follow. */
+    /** True when parts of the same rewriting are still to be accepted. */
     isGoingOn?: boolean;
     appliedProse: string;
     source: 'beat_apply' | 'rewrite_apply' | 'dialogue_line_insert';
   };
-  /** One click has changed several scenes in their editors. Together they are one undo step, under a new group. */
+  /** One click has changed several scenes in their editors. The changes are one undo step with a new group. */
   'tamberlyn:scenesChangedTogether': {
     undoGroupId: string;
-    /** By scene. */
+    /** The previous texts, by scene id. */
     textsBefore: ReadonlyMap<string, EditorDocument>;
   };
   'tamberlyn:clearSceneSelections': { sourceSceneId: string | null };
@@ -65,7 +65,7 @@ export function announce<N extends Name>(
   window.dispatchEvent(new CustomEvent(name, { detail }));
 }
 
-/** Returns what ends the listening. */
+/** Returns a function that removes the listener. */
 export function listen<N extends Name>(name: N, listener: Listener<N>): () => void {
   const hear = (event: Event) => listener((event as CustomEvent<PageEvents[N]>).detail);
   window.addEventListener(name, hear);

@@ -9,7 +9,7 @@ const minimizeIcon = 'M4 11.25h16v1.5H4z';
 const maximizeIcon = 'M5 5h14v14H5zM6.5 6.5v11h11v-11z';
 const restoreIcon = 'M8 4h12v12h-3v-1.5h1.5v-9h-9V7H8zM4 8h12v12H4zm1.5 1.5v9h9v-9z';
 
-/** Minimise, maximise and close, where the window has no buttons of its own. */
+/** The buttons for minimising, maximising and closing a window that has none from the system. */
 export function WindowControlButtons() {
   const isFrameless = useMediaQuery(framelessWindow, { noSsr: true });
   return isFrameless && !isMacPlatform() && bridge.windowControls ? <Buttons /> : null;

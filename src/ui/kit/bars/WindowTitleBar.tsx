@@ -12,15 +12,15 @@ export interface WindowTitleBarProps {
   right?: ReactNode;
   appBarSx?: Styles;
   toolbarSx?: Styles;
-  /** The writer can move the window by the middle of the bar too. */
+  /** Whether dragging the middle of the bar moves the window. */
   centerDragRegion?: boolean;
 }
 
 const drag = { WebkitAppRegion: 'drag' } as const;
 export const noDrag = { WebkitAppRegion: 'no-drag' } as const;
-/** Room for words beside the buttons. */
+/** The width from which buttons have text. */
 export const inWideBar = '@container (min-width: 960px)';
-/** Beside an open sidebar in a narrow window every pixel counts. */
+/** The width below which gaps shrink, as beside an open sidebar in a narrow window. */
 export const inTightBar = '@container (max-width: 480px)';
 
 const barSx = (theme: Theme) => ({
@@ -28,11 +28,11 @@ const barSx = (theme: Theme) => ({
   zIndex: theme.zIndex.drawer + 1,
   color: 'text.primary',
   backgroundImage: 'none',
-  // What scrolls below it would shine through as a smear.
+  // The page scrolls below the bar and would shine through.
   backgroundColor: theme.palette.background.default,
 });
 
-/** The strip at the top of a window: its handle, and the place of the page's controls. */
+/** The bar at the top of a window. It moves the window when dragged, and holds the controls of the page. */
 export function WindowTitleBar(props: WindowTitleBarProps) {
   const { left, center, right, appBarSx, toolbarSx, centerDragRegion = false } = props;
   return (
@@ -49,7 +49,7 @@ export function WindowTitleBar(props: WindowTitleBarProps) {
           [
             {
               position: 'relative',
-              // What stands in the bar looks at the bar's width, not at the window's.
+              // The controls adapt to the width of the bar, not of the window.
               containerType: 'inline-size',
               width: '100%',
               maxWidth: 1420,
@@ -83,7 +83,7 @@ const slot = {
 
 const controls = '[data-window-chrome-skip], button, [role=link], input, textarea, select';
 
-/** Only the bar itself: what it has opened floats over the page, and yet its events pass through here. */
+/** Maximises the window on a double click on the bar. React also sends the events of menus that the bar has opened. */
 function toggleMaximize({ target, currentTarget }: MouseEvent) {
   if (!(target instanceof Element) || !currentTarget.contains(target) || target.closest(controls)) return;
   bridge.windowControls?.toggleMaximize();

@@ -5,11 +5,11 @@ const isField = (element: Element | null): element is HTMLElement =>
 
 const bars = 'header, [data-tamberlyn-context-bar]';
 
-/** In pixels: how much of the window's top the bars cover. The page that has them scrolls to below them. */
+/** The height of the bars at the top of the window, in pixels. */
 export const coveredByBars = () =>
   Number.parseFloat(getComputedStyle(document.documentElement).scrollPaddingTop) || 0;
 
-/** Whether the writer sees where they are writing. Whoever has scrolled away from there is doing something else. */
+/** Whether the caret is visible. A writer who has scrolled away from it is doing something else. */
 export function isWritingInSight(): boolean {
   const field = document.activeElement;
   if (!isField(field)) return false;
@@ -17,21 +17,20 @@ export function isWritingInSight(): boolean {
   return bottom > (field.closest(bars) ? 0 : coveredByBars()) && top < window.innerHeight;
 }
 
-/** The caret, or the words that are marked. */
+/** The place of the caret or selection in a field. */
 function caretIn(field: HTMLElement): DOMRect {
   const selection = getSelection();
   if (!field.isContentEditable || !selection?.rangeCount) return field.getBoundingClientRect();
   const place = selection.getRangeAt(0).getBoundingClientRect();
-  // In an empty line a caret has no height.
+  // In an empty line, the range has no height.
   const { focusNode } = selection;
   return !place.height && focusNode instanceof Element ? focusNode.getBoundingClientRect() : place;
 }
 
 /**
- * For a bar's presses of the mouse: who clicks a button there goes on writing where they were, and is taken back there by
- * the next letter if they have scrolled away. Whoever clicks a button of a scene is at that scene, and stays in another
- * text only as long as they see their place in it. What the bar has opened floats over the page, and yet its events pass
- * through here.
+ * Keeps the focus in the text when the writer clicks a button in a bar. For a button of a scene, that applies only while
+ * the caret is visible, because a writer who has scrolled away means that scene. React also sends the events of menus
+ * that the bar has opened. They are ignored.
  */
 export function keepFocus(event: MouseEvent<HTMLElement>) {
   const { target, currentTarget } = event;

@@ -1,6 +1,6 @@
 type Level = 'trace' | 'debug' | 'info' | 'warn' | 'error' | 'fatal';
 
-/** The page's logger: it writes to the developer console only, and its children are itself. */
+/** The logger of the page. It writes to the developer console only. */
 export const ConsoleLogger = {
   child: (_categories: string[]) => ConsoleLogger,
   trace: (message: string, context?: unknown) => ConsoleLogger.log('trace', message, context),

@@ -7,7 +7,7 @@ export function startCrashReports(given: CrashOrigin) {
   origin = given;
 }
 
-/** The program sends it on, if it may: a page itself reaches nobody. */
+/** Gives a crash report to the program, which sends it if the writer allows that. Pages have no network access. */
 export function reportCrash(reason: unknown, details: CrashDetails) {
   if (origin) bridge.crashReports?.send(writeCrashReport(reason, origin, details));
 }

@@ -2,7 +2,7 @@ import { readSwitch } from '#shared/switches';
 
 type Environment = Record<string, string | boolean | undefined>;
 
-/** A page may be given the environment of its process, fixed when it was built. */
+/** The environment variables, which the build may have written into the page. */
 const processEnvironment = (globalThis as { process?: { env?: Environment } }).process?.env ?? {};
 const buildEnvironment: Environment = import.meta.env ?? {};
 

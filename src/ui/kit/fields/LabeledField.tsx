@@ -40,7 +40,7 @@ export function LabeledField(props: LabeledFieldProps) {
   return (
     <Stack sx={sx} className={className}>
       {children}
-      {/* Seen first, reached last: the Tab key goes from field to field before it comes to their help. */}
+      {/* The label is shown first but comes last in the page, so that Tab reaches the field before its help. */}
       <Box sx={{ order: -1 }}>
         {staticLabel && <Header {...props} staticLabel={staticLabel} onInfo={setInfoAnchor} />}
         {helperDescription && (

@@ -5,13 +5,12 @@ import { useTranslate } from 'react-admin';
 interface TagsInputProps {
   value: readonly string[];
   onChange: (tags: string[]) => void;
-  /** What it asks for, if not tags. */
   placeholder?: string;
-  /** A tag counts with its first letter, so that it is not lost with the page. */
+  /** Reports a tag while it is still being typed, so that it is saved even if the page closes. */
   countsAsTyped?: boolean;
 }
 
-/** Short texts side by side. A comma, Enter or leaving the field ends the one that is being typed. */
+/** A field for a list of short texts. A comma, Enter or leaving the field completes the typed one. */
 export function TagsInput({ value, onChange, placeholder, countsAsTyped = false }: TagsInputProps) {
   const translate = useTranslate();
   const input = useRef<HTMLInputElement>(null);

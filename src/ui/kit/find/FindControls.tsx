@@ -2,18 +2,16 @@ import Search from '@mui/icons-material/Search';
 import { Box, type BoxProps, IconButton, InputBase, ToggleButton, Tooltip } from '@mui/material';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
 
-/** What every search within a text is made of. */
-
 export interface FindActions {
   setQuery: (query: string) => void;
   goToNextMatch: () => void;
   goToPreviousMatch: () => void;
   closeSearch: () => void;
-  /** Where what was found can be changed. */
+  /** Moves the caret to the match, in texts that can be edited. */
   writeAtMatch?: () => void;
 }
 
-/** Around all of a search: Escape closes it from wherever in it the writer is. */
+/** The box around the controls of a search. Escape closes the search from each of them. */
 export const FindSurface = ({ search, ...box }: BoxProps & { search: FindActions }) => (
   <Box
     role="search"
@@ -29,7 +27,7 @@ export const FindSurface = ({ search, ...box }: BoxProps & { search: FindActions
 interface FindFieldProps {
   search: FindActions;
   query: string;
-  /** Each new key asks for the focus once. */
+  /** The field takes the focus whenever this number changes. */
   focusKey: number;
   placeholder: string;
   label: string;

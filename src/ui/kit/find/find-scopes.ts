@@ -1,11 +1,11 @@
 import { useEffect, useRef } from 'react';
 import { letterOf } from '#shared/keyboard';
 
-/** Which search of the page Ctrl+F means: that of the part in which the writer last did something. */
+/** Decides which search Ctrl+F opens when the page has several: that of the part that the writer used last. */
 
 interface Scope {
   root: HTMLElement;
-  /** Of the last press or focus inside; 0 before the first. */
+  /** The number of the last click or focus inside; 0 before the first. */
   lastInteraction: number;
 }
 
@@ -14,7 +14,7 @@ let interactions = 0;
 
 export const createFindShortcutScopeId = (): string => crypto.randomUUID();
 
-/** Returns what takes the part out again. */
+/** Registers a part of the page that has a search. Returns a function that removes it. */
 export function registerFindShortcutScope(id: string, root: HTMLElement | null): () => void {
   if (!root) return () => {};
   const scope: Scope = { root, lastInteraction: 0 };
@@ -32,7 +32,7 @@ export function registerFindShortcutScope(id: string, root: HTMLElement | null):
   };
 }
 
-/** With several parts and nothing done in any, no search is meant. */
+/** Whether Ctrl+F is for this part. With several parts of which the writer has used none, it is for none of them. */
 export function isActiveFindShortcutScope(id: string): boolean {
   const visible = [...scopes].filter(
     ([, { root }]) => root.isConnected && root.checkVisibility({ visibilityProperty: true }),

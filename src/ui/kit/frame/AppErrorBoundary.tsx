@@ -5,7 +5,7 @@ import { ConsoleLogger } from '../diagnostics/console-logger';
 import { reportCrash } from '../diagnostics/crash-reports';
 import { isCrashReportingEnabled } from '../diagnostics/run-flags';
 
-/** Where the novels are listed. */
+/** The address of the list of novels. */
 const HOME = '/novels';
 
 interface Props {
@@ -14,7 +14,8 @@ interface Props {
 }
 
 /**
- * Shows what went wrong in place of what failed. It needs no themes and no data, and so can stand around everything.
+ * Shows an error message in place of a part that failed to render. It needs neither theme nor data, so it works around
+ * every part of the page.
  */
 export class AppErrorBoundary extends Component<Props, { error: Error | null }> {
   override state = { error: null };
@@ -51,7 +52,7 @@ function Failure({ error, translate, onTryAgain }: FailureProps) {
   const { pathname } = useLocation();
   const navigate = useNavigate();
   const place = useRef(pathname);
-  // At another place, what has failed gets another chance.
+  // After a page change, the failed part is tried again.
   useEffect(() => {
     if (pathname !== place.current) onTryAgain();
   }, [pathname, onTryAgain]);
@@ -71,7 +72,7 @@ function Failure({ error, translate, onTryAgain }: FailureProps) {
   );
 }
 
-/** Also readable where the page behind it is dark. */
+/** The colours are fixed, because the theme may not be loaded. They are readable on light and dark pages. */
 const look = {
   padding: 16,
   font: '14px/1.5 system-ui, sans-serif',

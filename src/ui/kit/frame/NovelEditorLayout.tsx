@@ -1,10 +1,10 @@
 import { createContext, type ReactNode, useContext, useMemo, useState } from 'react';
 
 interface NovelEditorLayoutState {
-  /** The writer is dragging the sidebar's edge. */
+  /** Whether the writer is dragging the edge of the sidebar. */
   isResizing: boolean;
   setIsResizing: (isResizing: boolean) => void;
-  /** Where the edge is while it is dragged; otherwise `sidebarWidth` of the UI state counts. */
+  /** The width of the sidebar while its edge is dragged. Otherwise `sidebarWidth` of the UI state applies. */
   realtimeSidebarWidth: number;
   setRealtimeSidebarWidth: (width: number) => void;
 }

@@ -7,13 +7,13 @@ type NovelSidebarState = ReturnType<typeof useActiveItems>;
 
 const NovelSidebarContext = createContext<NovelSidebarState | null>(null);
 
-/** What the state of a navigation to another novel may ask for. */
+/** The entry or note to open after a navigation to another novel, in the state of that navigation. */
 export interface SidebarRequest {
   activeLoreEntryId?: string;
   activeNoteId?: string;
 }
 
-/** Which lore entry, note and chat the novel's sidebar shows. */
+/** Provides the ids of the lore entry, note and chat that are open in the sidebar. */
 export function NovelSidebarProvider({ children }: { children: ReactNode }) {
   return <NovelSidebarContext.Provider value={useActiveItems()}>{children}</NovelSidebarContext.Provider>;
 }
@@ -24,7 +24,7 @@ function useActiveItems() {
   const [activeChatConversationId, setActiveChatConversationId] = useState<string | null>(null);
   const [activeChatBranchId, setActiveChatBranchId] = useState<string | null>(null);
 
-  // Another novel starts with nothing open, but for what the way into it names.
+  // Another novel was opened. Nothing is open in its sidebar, except what the navigation asks for.
   const { state } = useLocation();
   const novelId = useOpenNovelId();
   const [shownNovelId, setShownNovelId] = useState(novelId);
@@ -40,7 +40,7 @@ function useActiveItems() {
   const latestNovelId = useRef(novelId);
   latestNovelId.current = novelId;
   const setters = useMemo(() => {
-    // What is made late is not shown in the novel that the writer has opened meanwhile.
+    // A record may be created slowly while the writer opens another novel. It must not be shown there.
     const inThisNovel = (set: (id: string | null) => void) => (id: string | null) => {
       if (latestNovelId.current === novelId) set(id);
     };
@@ -57,7 +57,7 @@ function useActiveItems() {
   );
 }
 
-/** Which entry or note has its card on the page. The last function is for whoever is not drawing it. */
+/** The id of an open entry or note, its setter for use while rendering, and one that waits for earlier keys. */
 function useCard() {
   const [id, setId] = useState<string | null>(null);
   const open = useCallback((next: string | null) => afterKeys(() => setId(next)), []);

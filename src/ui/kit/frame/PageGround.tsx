@@ -8,7 +8,7 @@ import { dataProvider } from '../records/data-provider';
 import { keepNewestAnswers } from '../records/newest-answers';
 import { pageStore } from './page-store';
 
-/** The program is on this machine: a request never waits for a network, and a failed one says so at once. */
+/** The cache of the page's data. The program runs on this machine, so requests need no network and no retries. */
 export const queryClient = keepNewestAnswers(
   new QueryClient({
     defaultOptions: {
@@ -18,10 +18,10 @@ export const queryClient = keepNewestAnswers(
   }),
 );
 
-// A timer may wait until the next answer has come too: whoever looks would never hear of the first.
+// By default, a timer notifies components. Before it runs, a second answer may arrive and hide the first one.
 notifyManager.setScheduler(queueMicrotask);
 
-/** What every page stands on: the program's records, the writer's language and theme. */
+/** Provides every page with the program's records, the language and the theme. */
 export const PageGround = ({ children }: { children: ReactNode }) => (
   <AdminContext
     dataProvider={dataProvider}
@@ -37,7 +37,7 @@ export const PageGround = ({ children }: { children: ReactNode }) => (
   </AdminContext>
 );
 
-/** Tells a screen reader how to pronounce the page. */
+/** Sets the language of the page, which screen readers need for the pronunciation. */
 function SpokenLanguage() {
   const locale = useLocale() ?? 'en';
   useEffect(() => {

@@ -7,7 +7,7 @@ type UIState = ReturnType<typeof useStoredChoices>;
 
 const UIStateContext = createContext<UIState | null>(null);
 
-/** The choices about the window's layout that outlive a page. */
+/** Provides the layout settings that are kept when the page reloads. */
 export function UIStateProvider({ children }: { children: ReactNode }) {
   return <UIStateContext.Provider value={useStoredChoices()}>{children}</UIStateContext.Provider>;
 }

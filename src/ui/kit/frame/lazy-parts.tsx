@@ -2,13 +2,12 @@ import { type ComponentType, useEffect, useState } from 'react';
 import { texts } from '../../i18n';
 import { AppErrorBoundary } from './AppErrorBoundary';
 
-/** What of the pages is fetched apart from the first screen. */
-
+/** The parts of the pages whose code is not loaded with the first screen, by name. */
 const loads = new Map<string, () => Promise<unknown>>();
 
 let firstPicture: Promise<void> | undefined;
 
-/** What is fetched beside the first screen would hold its picture up. A window out of sight draws none. */
+/** Waits for the first paint, which loading more code would delay. A hidden window never paints, hence the timeout. */
 function untilFirstPicture(): Promise<void> {
   firstPicture ??= new Promise((resolve) => {
     new PerformanceObserver(() => resolve()).observe({ type: 'paint', buffered: true });
@@ -18,8 +17,8 @@ function untilFirstPicture(): Promise<void> {
 }
 
 /**
- * `part(() => import('./LorePage'), 'LorePage')`: fetched when first shown, or when the page has time. Where it
- * fails, the rest of the page goes on.
+ * Makes a component whose code is loaded when it is first shown, or earlier when the page is idle. If it fails, the
+ * rest of the page keeps working: `part(() => import('./LorePage'), 'LorePage')`.
  */
 export function part<Name extends string, Props extends object>(
   load: () => Promise<{ [name in Name]: ComponentType<Props> }>,
@@ -51,10 +50,10 @@ export function part<Name extends string, Props extends object>(
   );
 }
 
-/** Has these parts at hand: they then show together with the page that they belong to. */
+/** Loads parts in advance, so that they appear together with their page. */
 export const fetchParts = (...names: string[]) => Promise.all(names.map((name) => loads.get(name)?.()));
 
-/** One after the other, while nothing else happens. */
+/** Loads all parts, one after another, while the page is idle. */
 export async function loadAllParts() {
   for (const load of loads.values()) {
     await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 5000 }));

@@ -1,11 +1,11 @@
 import { localStorageStore } from 'react-admin';
 
-/** The page settings that the frame keeps for every window and the next start: language and theme among them. */
+/** The settings that react-admin keeps for all windows and the next start, such as language and theme. */
 export const pageStore = localStorageStore();
 
 forgetSearches();
 
-/** The shelf would look empty to who comes back the day after a search. */
+/** Removes the searches of the last run. Otherwise the list of novels could look empty at the start. */
 function forgetSearches() {
   for (const [key, value] of Object.entries(pageStore.listItems?.() ?? {}))
     if (key.endsWith('.listParams')) pageStore.setItem(key, { ...(value as object), filter: {} });

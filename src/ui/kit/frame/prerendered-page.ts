@@ -9,7 +9,7 @@ import { Signal } from '#shared/signal';
 
 export type Place = ContextType<typeof LocationContext>;
 
-/** The page that the writer is about to open. `NovelPages` draws it out of sight, and then only has to show it. */
+/** The page that the writer is about to open. `NovelPages` renders it hidden, so that opening it is instant. */
 let ahead: Place | null = null;
 let drawings = 0;
 const changed = new Signal();
@@ -28,7 +28,7 @@ export function prerenderPage(path: string) {
   changed.emit();
 }
 
-/** Whoever opens the page later has it drawn anew. With a `novelId`, a page of another novel stays. */
+/** Removes the hidden page. With a `novelId`, only a page of that novel is removed. */
 export function dropPrerenderedPage(novelId?: string) {
   if (!ahead?.location.pathname.startsWith(novelId ? `/novels/${novelId}/` : '/')) return;
   ahead = null;

@@ -1,6 +1,6 @@
 import { useLayoutEffect } from 'react';
 
-/** The window is scrolled, not the screen in it: where the last screen was left, the next one would begin. */
+/** Scrolls to the top when a screen opens. Otherwise it would keep the scroll position of the previous screen. */
 export function useScrollToTop(screen?: string) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another screen begins anew
   useLayoutEffect(() => {
@@ -8,5 +8,5 @@ export function useScrollToTop(screen?: string) {
   }, [screen]);
 }
 
-/** What takes the focus comes out from under the bar, when the page scrolls up to it. */
+/** Keeps focused elements out from under the bar when the page scrolls to them. */
 export const belowTheBar = { '& *': { scrollMarginTop: '90px' } };

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 
-/** Like plain component state, kept for this window's reloads. */
+/** Component state that is kept when this window reloads. */
 export const useSessionStorageState = <Value>(key: string, initial: Value) =>
   useStoredState('sessionStorage', key, initial);
 
-/** Like plain component state, kept for all windows and the next start. */
+/** Component state that is kept for all windows and the next start. */
 export const useLocalStorageState = <Value>(key: string, initial: Value) =>
   useStoredState('localStorage', key, initial);
 

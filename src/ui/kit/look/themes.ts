@@ -13,7 +13,7 @@ interface BlockColors {
 
 type HighlightName = 'yellow' | 'red' | 'purple' | 'blue' | 'green';
 
-/** What the editor's own blocks and marks are drawn with: `theme.palette.custom`. */
+/** The colours of the editor's blocks and marks, in `theme.palette.custom`. */
 export interface EditorColors {
   beatBlockBackground: BlockColors;
   loreBlockBackground: BlockColors;
@@ -32,7 +32,7 @@ declare module '@mui/material/styles' {
 const { yellow, red, purple, blue, green, slate, stone, amber } = colorScales;
 const highlightScales = { yellow, red, purple, blue, green };
 
-/** A pale tint under dark text, or a translucent one under pale text. */
+/** The highlight colours: a pale background with dark text, or a translucent one with pale text. */
 function highlights(background: 200 | 'A200', text: 900 | 100): EditorColors['highlights'] {
   const entries = Object.entries(highlightScales).map(([name, scale]) => [
     name,
@@ -50,19 +50,19 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
   components: {
     MuiCssBaseline: {
       styleOverrides: (theme: Theme) => ({
-        // What a page shows must not move aside when it grows longer than its window.
+        // Without this, the page would move sideways when it grows longer than the window and gets a scrollbar.
         html: { scrollbarGutter: 'stable' },
         ':focus-visible': { outline: focusRing(theme), outlineOffset: 2 },
         '.ProseMirror:focus-visible, input:focus-visible, textarea:focus-visible': { outline: 'none' },
-        // It only holds the focus until the first Tab.
+        // A dialog has the focus itself only until the first Tab.
         '.MuiDialog-container:focus-visible, .MuiDialog-paper:focus-visible': { outline: 'none' },
-        // What the writer wrote and what went wrong can be marked and copied, the rest is furniture.
+        // Only the writer's texts and error messages can be selected and copied.
         body: { scrollbarColor: `${theme.palette.action.disabled} transparent`, userSelect: 'none' },
         '.ProseMirror, [role=alert]': { userSelect: 'text' },
         img: { WebkitUserDrag: 'none' },
       }),
     },
-    // By itself a larger line would be a heading for who hears the page.
+    // By default, screen readers would read subtitles as headings.
     MuiTypography: { defaultProps: { variantMapping: { subtitle1: 'p', subtitle2: 'p' } } },
     MuiButtonBase: {
       defaultProps: { disableRipple: true },
@@ -72,14 +72,14 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         }),
       },
     },
-    // A ring that also grows and shrinks has the whole page painted anew sixty times a second.
+    // The shrinking animation would repaint the whole page sixty times a second.
     MuiCircularProgress: { defaultProps: { disableShrink: true } },
-    // It hands its own wish down to its buttons.
+    // A group overrides the ripple setting of its buttons.
     MuiButtonGroup: { defaultProps: { disableRipple: true } },
     RaSkipNavigationButton: {
       styleOverrides: { root: ({ theme }: { theme: Theme }) => ({ color: theme.palette.text.primary }) },
     },
-    // Half as strong as other texts, its own are hard to read.
+    // The message is half transparent by default, which is hard to read.
     RaNotFound: {
       styleOverrides: {
         root: ({ theme }: { theme: Theme }) => ({
@@ -93,39 +93,39 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         root: ({ theme }: { theme: Theme }) => ({ [theme.breakpoints.up('sm')]: { minHeight: 70 } }),
       },
     },
-    // Without its scrollbar the page would jump whenever a menu opens.
+    // The scroll lock would remove the scrollbar, and the page would jump whenever a menu opens.
     MuiModal: {
       defaultProps: { disableScrollLock: true },
       styleOverrides: {
-        // While it fades, the next click is already meant for what lies below it.
+        // A click while the dialog fades out is meant for the page below it.
         root: ({ ownerState }: { ownerState: { open: boolean } }) =>
           !ownerState.open && { pointerEvents: 'none' },
       },
     },
-    // And so is the next Escape.
+    // An Escape while the dialog fades out is meant for the page too.
     MuiDialog: { defaultProps: { closeAfterTransition: false } },
     MuiDrawer: { defaultProps: { ModalProps: { closeAfterTransition: false } } },
-    // What grows as it comes moves its rows away from a quick hand.
+    // The default transition grows the menu, which moves its rows away from the pointer.
     MuiPopover: { defaultProps: { disableScrollLock: true, slots: { transition: Fade } } },
-    // As high above the page as every other list that opens.
+    // The same elevation as menus.
     MuiAutocomplete: { defaultProps: { slotProps: { paper: { elevation: 8 } } } },
-    // The buttons end where the text above them ends.
+    // Aligns the buttons with the text above them.
     MuiDialogActions: { styleOverrides: { root: { padding: '8px 24px 20px' } } },
-    // Its left edge, so that it has one in every row when its buttons wrap.
+    // The group has the left border instead of the first button, so that every row has one when the buttons wrap.
     MuiToggleButtonGroup: {
       styleOverrides: {
         root: ({ theme }: { theme: Theme }) => ({ borderLeft: `1px solid ${theme.palette.divider}` }),
         firstButton: { borderLeft: 0 },
       },
     },
-    // What a stranger's text or a service says may be long, and the page below is still to be reached.
+    // Messages of services may be long. They must not cover the page.
     MuiSnackbarContent: {
       styleOverrides: { message: { maxHeight: '30vh', overflowY: 'auto', overflowWrap: 'anywhere' } },
     },
     RaNotification: {
       styleOverrides: {
         root: ({ theme }: { theme: Theme }) => ({
-          // What went well is told in passing: small, in the corner, and no obstacle for the mouse.
+          // Messages about success are small, in the corner, and let clicks through.
           '&:not(:has(.RaNotification-error, .RaNotification-warning, button))': {
             left: 16,
             right: 'auto',
@@ -145,7 +145,7 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         }),
       },
     },
-    // It comes to who waits for it, and never takes a click from what it lies on.
+    // A tooltip appears only after a pause of the pointer, and lets clicks through.
     MuiTooltip: { defaultProps: { enterDelay: 500, enterNextDelay: 300, disableInteractive: true } },
     MuiTextField: { defaultProps: { variant: 'outlined' } },
     MuiFormControl: { defaultProps: { variant: 'outlined' } },
@@ -160,7 +160,7 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         }),
       },
     },
-    // A heading that stuck to a menu's edge would need the menu's own shade behind it.
+    // A sticky heading would need the background colour of its menu.
     MuiListSubheader: {
       defaultProps: { disableSticky: true },
       styleOverrides: { root: { backgroundColor: 'transparent' } },
@@ -181,7 +181,7 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         },
       },
     },
-    // What reaches beyond a switch is cut off.
+    // A switch clips its content, so the outline is drawn inside.
     MuiSwitch: { styleOverrides: { switchBase: { '&.Mui-focusVisible': { outlineOffset: -2 } } } },
     MuiIconButton: {
       styleOverrides: {
@@ -192,7 +192,7 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
   },
 });
 
-/** What both themes share but for its colours, which come from the theme itself. */
+/** The components of both themes whose colours come from the theme's palette. */
 const barsAndTabs = {
   MuiAppBar: {
     styleOverrides: {
@@ -215,14 +215,14 @@ const barsAndTabs = {
         minHeight: 40,
         '&.Mui-selected': { color: theme.palette.text.primary },
         '&:hover': { backgroundColor: theme.palette.action.hover },
-        // The row of the tabs cuts off what reaches beyond them.
+        // The row of tabs clips its content, so the outline is drawn inside.
         '&.Mui-focusVisible': { outlineOffset: -2 },
       }),
     },
   },
 };
 
-/** The gap in an outline is measured by a hidden copy of the label: it is written in the same letters. */
+/** The style of the hidden label copy that sets the gap in a field's outline. It must match the visible label. */
 const outlineGap = { '& legend': { textTransform: 'uppercase', fontWeight: 600 } };
 
 const inputLabel = (color: string) => ({
@@ -237,7 +237,7 @@ const inputLabel = (color: string) => ({
   },
 });
 
-/** All stand on amber, where the blue of a hint would look like a mistake. */
+/** The style of alerts. All have an amber background, on which the blue icon of a hint would look wrong. */
 const alert = (color: string, opacity: number) => ({
   styleOverrides: {
     root: ({ theme: { palette } }: { theme: Theme }) => ({
@@ -246,7 +246,7 @@ const alert = (color: string, opacity: number) => ({
       flexWrap: 'wrap',
       '&.MuiAlert-colorInfo .MuiAlert-icon': { color: 'inherit' },
     }),
-    // Beside long buttons in a narrow place there would be no room for the text: they go below it.
+    // In a narrow place, long buttons move below the text.
     message: { flex: '1 1 min(12rem, 100% - 3rem)' },
     action: {
       '&:has(.MuiButton-root)': { alignItems: 'center', paddingTop: 0 },
@@ -264,7 +264,7 @@ export const lightTheme = deepmerge<RaThemeOptions>(baseTheme, {
       dark: neutralColors[900],
       contrastText: '#ffffff',
     },
-    // White letters on orange are hard to read.
+    // White text on orange would be hard to read.
     warning: {
       light: warningScale[500],
       main: '#ed6c02',
@@ -326,13 +326,13 @@ export const lightTheme = deepmerge<RaThemeOptions>(baseTheme, {
   },
 });
 
-/** On a dark page the primary colour carries text; what is itself drawn in it takes a lighter step to be seen. */
+/** On a dark page, the primary colour is a dark background. Text and marks in this colour need a lighter shade. */
 const drawnInPrimary = { '&.MuiButton-colorPrimary:not(.Mui-disabled)': { color: darkScale[300] } };
 const markedInPrimary = { styleOverrides: { colorPrimary: { '&.Mui-checked': { color: darkScale[300] } } } };
 
-/** The brighter shade of what lies high above the page would leave its small texts too little contrast. */
+/** Removes the lighter shade of elevated surfaces, on which small text would have too little contrast. */
 const asDarkAsThePage = { styleOverrides: { paper: { backgroundImage: 'none' } } };
-/** Menus and cards stand out from the page, as far as their small texts allow. */
+/** The background of menus and cards. It is as light as the contrast of small text allows. */
 const raised = { '--ground': '#353535', backgroundColor: 'var(--ground)', backgroundImage: 'none' };
 
 export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
@@ -365,7 +365,7 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
     MuiDialog: asDarkAsThePage,
     MuiDrawer: asDarkAsThePage,
     MuiPaper: {
-      // With the colour of its ground, the label of a field covers the outline.
+      // The label of a field uses this colour to cover the outline behind it.
       styleOverrides: {
         root: { '--ground': neutralColors[800] },
         elevation6: raised,
@@ -382,7 +382,7 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
     },
     MuiInputLabel: deepmerge(inputLabel(darkScale[400]), {
       styleOverrides: {
-        // It stands half on the shade of its field, which the outline's gap does not open.
+        // The label overlaps the background of its field, which the gap in the outline does not remove.
         outlined: {
           '&.MuiInputLabel-shrink': {
             marginLeft: -4,
@@ -395,7 +395,7 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
     MuiInputBase: {
       styleOverrides: {
         root: { color: slate[100] },
-        // What cannot be changed can still be read.
+        // The default colour of disabled text is too dark to read.
         input: { '&.Mui-disabled': { WebkitTextFillColor: darkScale[300] } },
       },
     },

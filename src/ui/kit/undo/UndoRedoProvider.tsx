@@ -53,7 +53,7 @@ function useSurroundings(): UndoSurroundings {
   };
 }
 
-/** Every save may add an entry, and so may another window and a chat. */
+/** Reads the history again after each save and after changes by chats and other windows, which may add entries. */
 function useFreshLists({ refreshHistory }: UndoRedo) {
   const saving = useSavingRegister();
   useEffect(() => {
@@ -73,10 +73,12 @@ function useFreshLists({ refreshHistory }: UndoRedo) {
   }, [refreshHistory, saving]);
 }
 
-/** The histories without rendering again when they change, for editors; null outside a novel. */
+/**
+ * Undo and redo for editors; null outside a novel. Unlike `useUndoRedo`, it does not render when the history changes.
+ */
 export const useOptionalUndoActions = (): UndoRedo | null => useContext(UndoRedoContext);
 
-/** The histories and their newest entries; renders again whenever these change. */
+/** Undo, redo and the entries of the history. Renders again whenever the entries change. */
 export function useUndoRedo() {
   const undoRedo = useContext(UndoRedoContext);
   if (!undoRedo) throw new Error('useUndoRedo must be used within UndoRedoProvider');
@@ -90,7 +92,7 @@ function useHistories(undoRedo: UndoRedo) {
     return {
       undoEntries,
       redoEntries,
-      // A step that takes its time can already be taken back.
+      // A slow redo can already be undone while it is under way.
       canUndo: undoEntries.length > 0 || state.editorCanUndo || underWay === 'redo',
       canRedo: redoEntries.length > 0 || state.editorCanRedo || underWay === 'undo',
       undoAnchorEl: menu?.direction === 'undo' ? menu.anchor : null,

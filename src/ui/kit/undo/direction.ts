@@ -2,7 +2,7 @@ import { letterOf } from '#shared/keyboard';
 
 export type Direction = 'undo' | 'redo';
 
-/** What the writer asks for with this key. */
+/** The direction of a shortcut for undo or redo. */
 export function directionOf(event: KeyboardEvent): Direction | null {
   if (!event.ctrlKey && !event.metaKey) return null;
   const letter = letterOf(event);

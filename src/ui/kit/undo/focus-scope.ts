@@ -5,11 +5,11 @@ const fieldsOfTheHistory = ['notes', 'lore', 'scene', 'chapter', 'act', 'labels'
   .join();
 const textField = 'input, textarea, select, [contenteditable=""], [contenteditable="true"]';
 
-/** A menu or a dialog lies over the page, and whoever leaves it is back where they were. */
+/** Whether an element is part of the page itself, not of a menu or dialog above it. */
 export const isInPage = (element: Element) =>
   !element.matches('body, :is([role=menu], [role=dialog]), :is([role=menu], [role=dialog]) *');
 
-/** A text field takes back its own typing, unless it stands where the story's history is meant. */
+/** Whether an element handles undo itself, as text fields do. Fields of the story use the program's history instead. */
 export function undoesItself(element: Element | null): boolean {
   return Boolean(element?.closest(textField)) && !element?.closest(fieldsOfTheHistory);
 }
@@ -24,7 +24,7 @@ function focusedHeadingId(focused: Element | null, kind: 'chapter' | 'act'): str
   return focused?.closest(`[data-top-entry-type="${kind}"]`)?.getAttribute('data-entry-id') ?? null;
 }
 
-/** Whether an entry of the history is about what the writer is in. */
+/** Whether an entry of the history belongs to the focused thing. */
 export function isInFocus(
   { entityType, entityId }: Pick<UndoHistoryEntry, 'entityType' | 'entityId'>,
   focused: Element | null,
@@ -56,7 +56,7 @@ const setBesideText: UndoActionType[] = [
   'scene.pov',
 ];
 
-/** Whether an entry is about something that the writer sees beside a scene's text. */
+/** Whether an entry changed something beside the text of a scene that is now on the screen. */
 export function isSeenBesideText({ actionType, entityId }: UndoHistoryEntry): boolean {
   if (!setBesideText.includes(actionType)) return false;
   const place = document.querySelector(`[data-scene-id="${CSS.escape(entityId)}"]`)?.getBoundingClientRect();

@@ -9,11 +9,11 @@ const depthOf = { undo: undoDepth, redo: redoDepth };
 export const stepsIn = (editor: Editor, direction: Direction): number =>
   editor.isDestroyed ? 0 : depthOf[direction](editor.state);
 
-/** When each step was made that a text can take back by itself, or make again. */
+/** Remembers when each step in the editors' own histories was made, to compare it with steps of the story. */
 export class TextSteps {
   private readonly times = new Map<Editor, Record<Direction, number[]>>();
 
-  /** The last step of a text has just been made, or undone. */
+  /** Notes the time of an editor's latest step. */
   note(editor: Editor, direction: Direction) {
     const times = this.times.get(editor) ?? { undo: [], redo: [] };
     times[direction][stepsIn(editor, direction)] = Date.now();
@@ -29,7 +29,10 @@ export class TextSteps {
     this.note(editor, direction === 'undo' ? 'redo' : 'undo');
   }
 
-  /** The scenes on the screen are one text for the writer: the last step in any of them is the next. */
+  /**
+   * The editor whose step comes next. The visible scenes count as one text, so it may be another scene than the focused
+   * one.
+   */
   latestBeside(focused: Editor, direction: Direction): Editor {
     if (!focusedSceneId(focused.view.dom)) return focused;
     let latest = focused;

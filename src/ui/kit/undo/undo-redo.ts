@@ -16,20 +16,20 @@ import { focusedSceneId, isInFocus, isInPage, isSeenBesideText, undoesItself } f
 import { stepsIn, TextSteps } from './text-steps';
 
 interface UndoRequest {
-  /** Prefer the history of the text that has the focus. */
+  /** Uses the history of the focused editor first. */
   preferLocal?: boolean;
-  /** Where the menu opens when the writer has to choose; the bar's button unless given. */
+  /** The anchor of the history menu if the writer has to choose a step; by default the button in the bar. */
   anchorEl?: HTMLElement | null;
 }
 
-/** The page around the histories, as far as they need it. */
+/** The functions and state of the page that undo and redo need. */
 export interface UndoSurroundings {
   saveAll: () => Promise<unknown>;
-  /** Reads everything on screen again, and resolves when the story stands there as it is now. */
+  /** Reads everything on the page again. Resolves when the page shows the current story. */
   refreshPage: () => Promise<void>;
   activeNoteId: string | null;
   onFailure: (direction: Direction, error: unknown) => void;
-  /** A prompt came back without a model: the connection to it is gone. */
+  /** Called when an undo restores a prompt without its model, because the connection of the model was deleted. */
   onLostModel: () => void;
 }
 
@@ -39,22 +39,22 @@ export interface UndoRedoState {
   editorCanUndo: boolean;
   editorCanRedo: boolean;
   menu: { direction: Direction; anchor: HTMLElement; isOpenedByKey: boolean } | null;
-  /** A step that takes so long that the writer has to know: the keys that they press wait for it. */
+  /** The direction of a slow step under way. The page shows it, because the writer's keys wait for the step. */
   underWay: Direction | null;
 }
 
 const shownEntries = 40;
-/** The buttons follow the text's own history a little later, not at every key. */
+/** The delay before the buttons show the state of the editor's history, in milliseconds. It keeps typing fast. */
 const checkAfter = 150;
-/** In milliseconds. A sign that comes and goes at once would only disturb. */
+/** The delay before a step under way is shown, in milliseconds. A sign that appears only for a moment would disturb. */
 const tellAfter = 300;
-/** An old list offers steps that have others on top by now; but a save that hangs must not keep the menu away. */
+/** The longest time that the history menu waits for saves and the current list, in milliseconds. A save may hang. */
 const longestWaitForMenu = 2000;
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /**
- * One undo for two histories: that of the text under the caret, and the program's own of the whole story. What has
- * the focus decides which one the writer means. Steps and keys do their work one after another, in the key queue.
+ * Combines two histories: that of the focused editor, and the program's history of the whole story. The focus decides
+ * which one an undo uses. The key queue runs steps and keys one after another.
  */
 export class UndoRedo {
   state: UndoRedoState = {
@@ -65,20 +65,20 @@ export class UndoRedo {
     menu: null,
     underWay: null,
   };
-  /** How often the lists were asked for, and which of the questions the newest answer belongs to. */
+  /** The numbers of the latest request for the lists and of the one whose answer is shown. */
   private readonly listings = { asked: 0, shown: 0 };
   private readonly changed = new Signal();
   private readonly anchors: Record<Direction, HTMLElement | null> = { undo: null, redo: null };
   private editor: Editor | null = null;
   private nextCheck: ReturnType<typeof setTimeout> | undefined;
   /**
-   * The scene whose text has last got one of the AI, and how much the editor's own history held then: that cannot take
-   * the AI's text back.
+   * The last scene into which the writer has taken text of the AI, and the number of steps in its editor's history at
+   * that time. The editor's history cannot undo such text, so the program does it.
    */
   private aiApplied: { sceneId: string; depth: number } | null = null;
   private readonly textSteps = new TextSteps();
   private stepping = 0;
-  /** The menu that the writer waits for. Whoever has gone on since gets none. */
+  /** Identifies the menu that is about to open. Null after another action of the writer, who does not want it then. */
   private awaitedMenu: object | null = null;
 
   constructor(public surroundings: UndoSurroundings) {}
@@ -97,7 +97,7 @@ export class UndoRedo {
     afterKeys(() => void this.openWholeMenu('redo', anchor));
   readonly closeMenu = () => this.set({ menu: null });
 
-  /** Hears of each key and press of the mouse before the page does, and tells whether it was a step. */
+  /** Receives every key and mouse press before the page. Returns true for the shortcuts of undo and redo. */
   readonly hear = (input: KeyboardEvent | MouseEvent): boolean => {
     if (!(input instanceof KeyboardEvent)) return this.leaveMenuFor(input.target);
     if (isText(input.target as Element)) this.awaitedMenu = null;
@@ -111,18 +111,18 @@ export class UndoRedo {
   };
 
   /**
-   * Whoever writes on, or undoes and redoes, has no use for the menu: it closes, and the key goes where they were. It
-   * never chooses a step of the history.
+   * Closes the history menu when the writer types a letter, undoes or redoes. The key goes to the text in which they
+   * were before, and chooses no step in the menu.
    */
   private leaveMenuWith(key: KeyboardEvent, direction: Direction | null) {
     const isLetter = key.key.length === 1 && !key.ctrlKey && !key.metaKey && !key.altKey;
     if (!this.state.menu || !(isLetter || direction)) return;
     key.stopPropagation();
-    // The focus is back in the text then, and the browser types the letter there.
+    // Closing the menu returns the focus to the text. The browser then types the letter there.
     flushSync(this.closeMenu);
   }
 
-  /** A menu that a key has opened closes also for a click beside it. */
+  /** Closes a menu that was opened by a key when the writer clicks outside of it. */
   private leaveMenuFor(target: EventTarget | null) {
     this.awaitedMenu = null;
     const isInMenu = target instanceof Element && target.closest('[role=menu]');
@@ -132,11 +132,11 @@ export class UndoRedo {
 
   readonly handleUndoRequest = (request?: UndoRequest) => this.requestByClick('undo', request);
   readonly handleRedoRequest = (request?: UndoRequest) => this.requestByClick('redo', request);
-  /** `shown` is what takes the writer there. Their next keys wait for it too. */
+  /** Undoes a chosen step. `shown` resolves when the page shows the place of the change. Keys wait for that too. */
   readonly undoById = (id: string, shown?: Promise<unknown>) => this.stepById('undo', id, shown);
   readonly redoById = (id: string, shown?: Promise<unknown>) => this.stepById('redo', id, shown);
 
-  /** After each save the buttons only have to know whether there is something. */
+  /** Reads only the newest entry of each list. After a save, the buttons need no more. */
   readonly refreshHistory = async () => {
     const newest = await this.readHistory(1);
     if (!newest) return;
@@ -150,11 +150,11 @@ export class UndoRedo {
   private readonly readWholeHistory = async () => {
     const whole = await this.readHistory(shownEntries);
     if (whole) this.set({ undoEntries: whole.undo, redoEntries: whole.redo });
-    // The later question was for the newest alone.
+    // A later request was answered first. It may have asked only for the newest entries.
     else await this.readWholeHistory();
   };
 
-  /** Answers nothing when a later question was answered before. */
+  /** Reads both lists. Returns null if a later request was answered first. */
   private async readHistory(limit: number): Promise<Record<Direction, UndoHistoryEntry[]> | null> {
     this.listings.asked += 1;
     const { asked } = this.listings;
@@ -168,7 +168,7 @@ export class UndoRedo {
 
   readonly hasFocusedEditor = () => Boolean(this.editor && !this.editor.isDestroyed && this.editor.isFocused);
 
-  /** The editor that has the focus, or null when it has left. */
+  /** Sets the focused editor, or null when it has lost the focus. */
   readonly setActiveEditor = (editor: Editor | null) => {
     if (editor === this.editor) return;
     this.editor?.off('transaction', this.onTransaction);
@@ -213,7 +213,7 @@ export class UndoRedo {
     return this.editor ? stepsIn(this.editor, direction) : 0;
   }
 
-  /** In its turn among the keys. Those that the writer presses from here on wait for what it brings. */
+  /** Runs a step after all earlier keys. Later keys wait for it. */
   private enqueue(direction: Direction, work: () => Promise<void>) {
     afterKeys(async () => {
       this.stepping += 1;
@@ -221,7 +221,7 @@ export class UndoRedo {
       await work().catch((error) => this.surroundings.onFailure(direction, error));
       clearTimeout(telling);
       this.stepping -= 1;
-      // One of the keys that have waited may be the next step.
+      // A waiting key may start the next step at once. The sign then stays.
       setTimeout(() => {
         if (this.state.underWay && !this.stepping) this.set({ underWay: null });
       });
@@ -232,7 +232,7 @@ export class UndoRedo {
     afterKeys(() => this.request(direction, document.activeElement, request));
   }
 
-  /** `asked` is what the writer was in when they asked. */
+  /** Handles an undo or redo. `asked` is the element that had the focus when the writer asked for it. */
   private request(direction: Direction, asked: Element | null, request: UndoRequest = {}) {
     const { preferLocal = false, anchorEl } = request;
     const isLocal = preferLocal && this.hasFocusedEditor();
@@ -242,29 +242,32 @@ export class UndoRedo {
       isLocal && this.editorCan(direction) ? this.textSteps.latestBeside(this.editor!, direction) : null;
     const since = text && this.changeSince(direction, text);
     const stepThroughStory = () => this.stepThroughStory(direction, asked, anchorEl);
-    // A label that was set by the mouse has left the caret in its text, and goes back before the older words there.
+    // The writer may type and then set a label with the mouse, which keeps the focus in the text. The label goes first.
     if (since && isSeenBesideText(since))
       return this.enqueue(direction, async () => {
         await this.saveAll();
         const entry = await this.restore(direction, { id: since.id, isOneStep: true });
-        // Another window may have done so already.
+        // Another window may have undone the step already.
         if (!entry) await stepThroughStory();
       });
-    // At once: the next letter already belongs to the text as it is then.
+    // The editor's own step runs at once, so that the next letter is typed into the resulting text.
     if (text && (text === this.editor || !since)) {
       this.textSteps.take(text, direction);
       this.checkEditor();
     } else this.enqueue(direction, stepThroughStory);
   }
 
-  /** The writer means what they were in when they asked, although they may have gone on elsewhere since. */
+  /**
+   * Undoes or redoes the newest step of the story if it belongs to the element in which the writer asked for it.
+   * Otherwise the history menu opens.
+   */
   private async stepThroughStory(direction: Direction, asked: Element | null, anchorEl?: HTMLElement | null) {
     const refuseTexts = await this.saveAll();
     await this.readWholeHistory();
     const newest = this.state[`${direction}Entries`][0];
     if (!newest) return;
     refuseTexts(newest);
-    // A change of several texts is one step in each of them.
+    // One step may have changed several texts. It can be undone from each of them.
     const isOfText = newest.actionType === 'scene.content.revision';
     const things = isOfText ? await changedWith(newest) : [newest];
     if (
@@ -276,12 +279,12 @@ export class UndoRedo {
       if (entry?.hasChangedNothing) await this.stepThroughStory(direction, asked, anchorEl);
     } else if (this.isMenuWanted()) {
       this.openMenu(direction, anchorEl, true);
-      // It has the focus by then.
+      // The menu takes the focus in the next task. Waiting keys must not be replayed before.
       await pause(0);
     }
   }
 
-  /** An element that has gone from the page still knows which card or text it was part of. */
+  /** Whether a step changed the thing in which the writer asked for it. `asked` may have left the page since. */
   private async isMeant(things: ChangedThing[], asked: Element | null): Promise<boolean> {
     const isIn = (place: Element | null) =>
       things.some((thing) => isInFocus(thing, place, this.surroundings.activeNoteId));
@@ -289,13 +292,18 @@ export class UndoRedo {
     return !(asked?.isConnected && isInPage(asked)) && isIn(await focusOfNextPicture());
   }
 
-  /** The menu is of no use to a writer who has gone on. Enter chooses there, unless it was for a text. */
+  /**
+   * Whether to open the menu. A writer who has continued does not want it. An Enter outside of a text may be for it.
+   */
   private isMenuWanted(): boolean {
     const next = nextTask();
     return !next || (next.key?.key === 'Enter' && !isText(next.key.target as Element));
   }
 
-  /** A new scene or subtitle stays when the writer has taken back their last words in it and presses once more. */
+  /**
+   * Whether a step created the scene or subtitle in which the writer has just undone all words. One more undo must not
+   * delete it.
+   */
   private isStillWrittenIn({ actionType, entityId, before }: UndoHistoryEntry): boolean {
     const isNewSubtitle =
       actionType === 'scene.subtitle' &&
@@ -306,14 +314,14 @@ export class UndoRedo {
     return hasUndoneWords || this.state.redoEntries.some((entry) => entry.entityId === entityId);
   }
 
-  /** Words that were typed after an insertion of the AI go back before it. */
+  /** The scene whose last change is text of the AI, if any. Words that were typed after that text are undone first. */
   private lastChangeByAi(): string | null {
     const sceneId = focusedSceneId(document.activeElement);
     if (sceneId && sceneId !== this.aiApplied?.sceneId) this.aiApplied = null;
     return this.aiApplied && this.depth('undo') <= this.aiApplied.depth ? this.aiApplied.sceneId : null;
   }
 
-  /** The last step of the story besides texts, if it was made after the one that is next in a text. */
+  /** The newest step of the story that changed no text, if it is newer than the next step of the given editor. */
   private changeSince(direction: Direction, text: Editor): UndoHistoryEntry | undefined {
     const entries = this.state[`${direction}Entries`];
     const entry = entries.find(({ actionType }) => actionType !== 'scene.content.revision');
@@ -322,7 +330,8 @@ export class UndoRedo {
   }
 
   /**
-   * The insertion is a version of its own. That, and what was typed and undone since, may still be on its way there.
+   * Undoes the insertion of AI text, which the program has stored as a version of the scene. Everything is saved first,
+   * because that version may not be stored yet.
    */
   private async undoAiApply(sceneId: string) {
     this.aiApplied = null;
@@ -344,7 +353,10 @@ export class UndoRedo {
     });
   }
 
-  /** Words that cannot be saved now are in no history yet: the steps of texts, which would come after them, wait. */
+  /**
+   * Saves everything. After a failure, the returned function throws if the next step changes a text. The unsaved words
+   * are not in the history yet and would have to be undone first.
+   */
   private async saveAll(): Promise<(next?: UndoHistoryEntry) => void> {
     const failure = await this.surroundings.saveAll().then(
       () => null,
@@ -358,7 +370,7 @@ export class UndoRedo {
   private async restore(direction: Direction, request: UndoRedoRequest) {
     const { data: entry } = await bridge.undoHistory[direction](request);
     const taken: Promise<unknown>[] = [];
-    // Only the newest entry of a list is read again.
+    // `refreshHistory` reads only the newest entry, so the undone one is removed here.
     const list = `${direction}Entries` as const;
     this.set({ [list]: this.state[list].filter(({ id }) => id !== entry?.id) });
     if (entry) {
@@ -368,16 +380,16 @@ export class UndoRedo {
     if (entry?.entityType === 'prompt' && (await lacksModels(direction, entry)))
       this.surroundings.onLostModel();
     const shown = this.surroundings.refreshPage();
-    // The next step reads the lists for itself.
+    // Nothing waits for this, because the next step reads the lists itself.
     this.refreshHistory().catch(console.error);
-    // An editor asks for its text by itself. All other fields show what the page has read again.
+    // Editors read their texts themselves. All other fields are up to date only when the page has been read again.
     const isText = entry?.actionType === 'scene.content.revision';
     await Promise.all(isText ? taken : [...taken, shown]);
     announce('tamberlyn:novelStructureChanged');
     return entry;
   }
 
-  /** Words that are not saved yet belong to the history too, and a step that is on its way no longer does. */
+  /** Opens the menu with the whole history. Everything is saved first, so that the newest words are part of it. */
   private async openWholeMenu(direction: Direction, anchor?: HTMLElement | null) {
     const wish = {};
     this.awaitedMenu = wish;
@@ -397,27 +409,33 @@ export class UndoRedo {
   }
 }
 
-/** The card or button at which a key was pressed that has waited since. In a text the writer is there again. */
+/**
+ * The element that a key is for. The key may have waited. A key for a card or button stays with it, even if it has left
+ * the page since. A key for a text is for the focused element, since the focus has returned there.
+ */
 function placeOf({ target }: KeyboardEvent): Element | null {
   const isElsewhere =
     target instanceof Element && isInPage(target) && !(isText(target) && target.isConnected);
   return isElsewhere ? target : document.activeElement;
 }
 
-/** Entries that stood above the newest have gone. */
+/** Puts the newest entry on top of the shown list. Entries that were above it have been undone and are removed. */
 const withNewest = ([newest]: UndoHistoryEntry[], shown: UndoHistoryEntry[]) => {
   const place = shown.findIndex(({ id }) => id === newest?.id);
   return newest ? [newest, ...shown.slice(place + 1)].slice(0, shownEntries) : [];
 };
 
-/** A card that the last step has put into another list is drawn anew there, and has the focus a moment later. */
+/** The focused element after the next frame. A card that the last step has moved gets its focus back only then. */
 async function focusOfNextPicture(): Promise<Element | null> {
   if (document.activeElement === document.body)
     await Promise.race([new Promise(requestAnimationFrame), pause(tellAfter)]);
   return document.activeElement;
 }
 
-/** With a scene goes what was written in it since, and with an entry its name: a key alone does not do that. */
+/**
+ * Whether a step would delete a scene with text or a codex entry. A key alone must not do that, so the menu opens
+ * instead.
+ */
 async function takesTextAway(direction: Direction, { actionType, entityId }: UndoHistoryEntry) {
   if (actionType === (direction === 'undo' ? 'lore.entry.create' : 'lore.entry.delete')) return true;
   if (actionType !== (direction === 'undo' ? 'scene.create' : 'scene.delete')) return false;
@@ -425,7 +443,7 @@ async function takesTextAway(direction: Direction, { actionType, entityId }: Und
   return Boolean(scene?.content && docToPlainText(scene.content).trim());
 }
 
-/** One step may have changed more things than the history shows. */
+/** All things that a step has changed. The history shows only one of them. */
 const changedWith = async (entry: UndoHistoryEntry): Promise<ChangedThing[]> =>
   entry.groupId ? (await bridge.undoHistory.listGroup(entry.groupId)).data : [entry];
 
