@@ -118,10 +118,10 @@ test.each(days)(
       return readFileSync(path, 'utf8');
     };
 
-    const pressWith = async (key: 'Control' | 'Shift', other: KeyInput) => {
-      await program.page.keyboard.down(key);
-      await program.page.keyboard.press(other);
-      await program.page.keyboard.up(key);
+    const pressWithControl = async (key: KeyInput) => {
+      await program.page.keyboard.down('Control');
+      await program.page.keyboard.press(key);
+      await program.page.keyboard.up('Control');
     };
     const putCaretBehind = async (known: string) => {
       await program.page.focus(text);
@@ -137,16 +137,19 @@ test.each(days)(
         known,
       );
     };
+    /** The End key would stop where a long line is wrapped. */
+    const goToEndOfLine = (how: 'move' | 'extend') =>
+      program.page.evaluate((way) => getSelection()!.modify(way, 'forward', 'paragraphboundary'), how);
     /** Answers the new word, which may be bold. */
     const typeBehind = async (known: string, where: 'there' | 'at the end of its line' = 'there') => {
       const added = word('w');
       trail.push(`types ${added} behind ${known}, ${where}`);
       await putCaretBehind(known);
-      if (where !== 'there') await program.page.keyboard.press('End');
+      if (where !== 'there') await goToEndOfLine('move');
       const isBold = below(3) === 0;
-      if (isBold) await pressWith('Control', 'b');
+      if (isBold) await pressWithControl('b');
       await program.page.keyboard.type(` ${added}`);
-      if (isBold) await pressWith('Control', 'b');
+      if (isBold) await pressWithControl('b');
       return added;
     };
     const click = async (selector: string) => {
@@ -169,7 +172,7 @@ test.each(days)(
       async 'a rewriting'() {
         // From behind a word to the end of its line.
         await putCaretBehind(pick((await shown()).flatMap((line) => wordsIn([line]).slice(0, -1))));
-        await pressWith('Shift', 'End');
+        await goToEndOfLine('extend');
         await program.page.locator('[aria-label="Rewrite selected text"]:enabled').click();
         await program.page.locator('[role=menuitem]::-p-text(Make longer)').click();
       },
@@ -250,7 +253,7 @@ test.each(days)(
         await decide(decision.split(' ')[0]!);
         if (decision === 'Apply and undo') {
           await program.page.focus(text);
-          await pressWith('Control', 'z');
+          await pressWithControl('z');
         }
         if (decision !== 'Apply') await eventually(isBack);
         else if (isWhole) await isAsItWas();

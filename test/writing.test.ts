@@ -5,6 +5,7 @@ import { type DocumentNode, docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
+import type { UndoHistoryEntry } from '#shared/records/undo';
 import { sendToWindow } from '../src/main/app/broadcast';
 import { holdBack } from './support/hold-back';
 import { startModels } from './support/models';
@@ -232,6 +233,8 @@ test('prose is stored while it is written: who loses the page in the middle of i
 
 test('a passage that was rewritten comes back for who leaves, unless they have written in the new one', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
+  const { content } = await call<Scene>('scenes.getOne', scene);
+  await call('sceneRevisions.create', { sceneId: scene, content });
   const leave = async () => {
     await program.go('/settings');
     await page.goBack();
@@ -250,10 +253,15 @@ test('a passage that was rewritten comes back for who leaves, unless they have w
     await putCaretAfter(scene, 'Nobody');
     await page.keyboard.type(' ever');
     await expect.poll(() => stored(scene), patience).toBe(changed);
+    // The writer pauses.
+    await call('sceneRevisions.keepTyped');
     await end();
     await expect.poll(() => stored(scene), patience).toBe(end === leave ? changed : 'It was late.');
   }
   expect(await shown(scene)).toBe(changed);
+  // One step leads to it, and none back and forth before.
+  const steps = await call<UndoHistoryEntry[]>('undoHistory.list', { novelId: await novelInSight() });
+  expect(steps.filter(({ actionType }) => actionType === 'scene.content.revision')).toHaveLength(1);
   await page.focus(textIn(scene));
   await undo();
   await expect.poll(() => stored(scene), patience).toBe('It was late.');

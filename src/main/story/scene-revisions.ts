@@ -1,4 +1,5 @@
 import { and, desc, eq, gt, gte, inArray, max, ne, sql } from 'drizzle-orm';
+import { editorSchemas } from '#shared/documents/editor-schema';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { SceneRevision, SceneRevisionCreateInput, type SceneRevisionSource } from '#shared/records/revisions';
@@ -48,8 +49,8 @@ type VersionOptions = MutationOptions & Pick<UndoDraft, 'isLate'>;
 export class SceneRevisionsModel {
   /** The latest revision of a novel. Further changes of the same group replace it. */
   private lastSnapshot: { groupId: string; id: string } | undefined;
-  /** The scenes with typed text that is in no revision yet. */
-  private readonly typed = new Set<string>();
+  /** The scenes with typed text that is in no revision yet, some with another text for it than the stored one. */
+  private readonly typed = new Map<string, EditorDocument | undefined>();
 
   constructor(
     private readonly db: Database,
@@ -107,6 +108,11 @@ export class SceneRevisionsModel {
       const previous = current ?? (same ? this.newestExcept(sceneId, same.contentHash) : newest);
       // A revision with this text may not be the current one: a revision of the novel has stored it, or it was undone.
       if (same && (!previous || current === same)) return { revision: this.getOne(same.id)!, isNew: false };
+      const known = previous && this.getOne(previous.id);
+      if (!same && known && saysTheSame(known, document)) {
+        tx.update(sceneRevisionsTable).set(document).where(eq(sceneRevisionsTable.id, known.id)).run();
+        return { revision: { ...known, ...document }, isNew: false };
+      }
 
       const revision = same ? this.getOne(same.id)! : this.insert(sceneId, document, source);
       // An editor has opened the text and named its blocks: nothing that a writer would take back.
@@ -203,15 +209,16 @@ export class SceneRevisionsModel {
 
   /**
    * Notes that the scene was typed in. `keepTyped` stores a revision when the writer pauses, leaves or changes
-   * something else.
+   * something else: of this text, if there is one, or else of the stored text.
    */
-  noteTyping(sceneId: string): void {
+  noteTyping(sceneId: string, text?: EditorDocument): void {
     this.typed.delete(sceneId);
-    this.typed.add(sceneId);
+    this.typed.set(sceneId, text);
   }
 
   keepTyped(): { success: true } {
-    for (const sceneId of this.typed) this.create({ sceneId, content: this.getCurrentText(sceneId) });
+    for (const [sceneId, text] of this.typed)
+      this.create({ sceneId, content: text ?? this.getCurrentText(sceneId) });
     return { success: true };
   }
 
@@ -362,6 +369,22 @@ export class SceneRevisionsModel {
 /** The scope of a scene's text in the undo history. */
 export const textScope = (sceneId: string) =>
   ({ entityType: 'scene', entityId: sceneId, actionType: 'scene.content.revision' }) as const;
+
+type RevisionText = Pick<SceneRevision, 'contentText' | 'contentJson'>;
+
+/** Compares without the ids of blocks. Editors add them to imported texts, and undoing that would change nothing visible. */
+function saysTheSame(one: RevisionText, other: RevisionText): boolean {
+  const withoutIds = ({ contentJson }: RevisionText) =>
+    JSON.stringify(editorSchemas.scene.nodeFromJSON(contentJson), (name, value) =>
+      name === 'id' ? undefined : value,
+    );
+  try {
+    return one.contentText === other.contentText && withoutIds(one) === withoutIds(other);
+  } catch {
+    // A damaged text cannot be read.
+    return false;
+  }
+}
 
 const changeOf = ({ sceneId, novelId }: SceneRevision) => ({ ...textScope(sceneId), novelId });
 

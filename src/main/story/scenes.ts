@@ -202,7 +202,7 @@ export class ScenesModel {
   }
 
   update(id: string, payload: ScenePatch, options: MutationOptions = {}): Scene {
-    const { __undoGroupId, __basedOn, __known, __stepped, __applied, content, pov, ...patch } =
+    const { __undoGroupId, __basedOn, __known, __stepped, __applied, __forRevision, content, pov, ...patch } =
       ScenePatch.parse(payload);
     const edits = { ...patch, pov: pov === undefined ? undefined : normalizePov(pov) };
     const isTextOnly = content !== undefined && Object.values(edits).every((value) => value === undefined);
@@ -212,6 +212,7 @@ export class ScenesModel {
       known: __known as EditorDocument | null | undefined,
       stepped: __stepped,
       applied: __applied,
+      forRevision: __forRevision as EditorDocument | undefined,
     };
     return this.db.transaction((tx) => {
       const before = this.saving.read.get({ id });

@@ -42,6 +42,18 @@ test('typing stores no revisions of the writer’s own text, but one of a text t
   expect(versions()).toEqual(['Ann sinks.', 'Ann rows home, sings.', 'Ann rows.']);
 });
 
+test('no undo step is stored when an editor adds ids to a text', async () => {
+  text();
+  const { content, updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
+  const textBefore = structuredClone(content) as EditorDocument;
+  for (const block of textBefore.content ?? []) block.attrs = { id: 'new', textAlign: null };
+  const __applied = { source: 'ai', undoGroupId: 'taken', textBefore } as const;
+  story.scenes.update('dawn', { content: paragraph('Ann sinks.'), __basedOn, __applied });
+  expect(story.undoHistory.list()).toHaveLength(1);
+  await story.undoHistory.undo();
+  expect(story.scenes.getOne('dawn')!.content).toEqual(textBefore);
+});
+
 test('the first words of a scene can be undone after a crash', async () => {
   const { id } = story.scenes.create({ chapterId: 'chapter' });
   openEditor(id)('Ann rows.');

@@ -17,6 +17,8 @@ export interface TextChange {
   /** Set when the text is the result of an undo or redo in the editor. */
   stepped?: 'undo' | 'redo' | null;
   applied?: AppliedChange | null;
+  /** The text for the next revision, if it differs from the saved one. */
+  forRevision?: EditorDocument;
 }
 
 interface NewText {
@@ -102,7 +104,7 @@ export class SceneTextKeeper {
     else if (applied) this.keepApplied(sceneId, content, applied);
     else if (options.source === 'chat_tool')
       this.revisions.create({ sceneId, content, source: 'ai' }, options);
-    else if (basedOn) this.revisions.noteTyping(sceneId);
+    else if (basedOn) this.revisions.noteTyping(sceneId, change.forRevision);
   }
 
   private keepApplied(sceneId: string, content: TextChange['content'], applied: AppliedChange): void {

@@ -55,6 +55,11 @@ export const ScenePatch = z.object({
   /** Set when the writer reached this text or summary by undo or redo in its editor. */
   __stepped: z.enum(['undo', 'redo']).nullish(),
   __applied: AppliedChange.nullish(),
+  /**
+   * The text for the next revision, if it differs from the saved one. A rewriting that the writer has edited is saved
+   * before they accept it, and becomes part of the history only then.
+   */
+  __forRevision: z.unknown().optional(),
 });
 export type ScenePatch = z.infer<typeof ScenePatch>;
 

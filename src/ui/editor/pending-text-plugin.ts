@@ -365,6 +365,10 @@ export function storedDocument(state: EditorState): Node {
 const waitingIn = (state: EditorState) =>
   workIn(state).texts.filter((text) => !(isRewriting(text) && text.isWhole && isChanged(state.doc, text)));
 
+/** The document for the next revision, if it differs from the saved one, which then has an edited rewriting. */
+export const documentForRevision = (state: EditorState): Node | undefined =>
+  waitingIn(state).length < workIn(state).texts.length ? writersDocument(state) : undefined;
+
 /** Whether the writer has changed a text that still exists. */
 export const isEditedByWriter = (state: EditorState, callId: string): boolean =>
   piecesOf(state.doc, callId).length > 0 &&

@@ -86,8 +86,7 @@ class TextDesk {
 /** Two keys mark a whole text, and the next letter takes its place. */
 const muchText = 500;
 
-/** Of the writer's own text. */
-const sizeOf = (editor: Editor | null) => (editor ? writersDocument(editor.state).content.size : 0);
+const ownText = (editor: Editor | null) => editor && writersDocument(editor.state);
 
 const desks = new WeakMap<EditSaver<EditorValue>, TextDesk>();
 
@@ -198,7 +197,7 @@ export function useTextSync({
     show();
   };
 
-  const size = useRef(0);
+  const own = useRef(ownText(null));
   const takeStep = useHistorySteps(editor);
   return {
     initial,
@@ -206,15 +205,17 @@ export function useTextSync({
     autosaver,
     inTurn: desk.inTurn,
     onEditorReady(ready: Editor | null) {
-      size.current = sizeOf(ready);
+      own.current = ownText(ready);
       setEditor(ready);
     },
-    /** Answers whether the editor's own history has led there. */
+    /** Answers whether the editor's own history has led there. A step within a text that is not accepted yet is none. */
     change(text: EditorDocument): HistoryStep | undefined {
-      const step = takeStep();
-      const sizeBefore = size.current;
-      size.current = sizeOf(editor);
-      if (!step && sizeBefore - size.current > muchText) beforeCut(autosaver);
+      const before = own.current;
+      const now = ownText(editor);
+      own.current = now;
+      const taken = takeStep();
+      const step = before && now?.eq(before) ? undefined : taken;
+      if (!step && before && now && before.content.size - now.content.size > muchText) beforeCut(autosaver);
       autosaver.change(text, step);
       return step;
     },

@@ -3,6 +3,8 @@ import { useNotify } from 'react-admin';
 import { scenes } from '#shared/channels/structure';
 import type { EditorDocument } from '#shared/documents/index';
 import type { AppliedChange } from '#shared/records/revisions';
+import { documentJson } from '../editor/editor-value';
+import { documentForRevision } from '../editor/pending-text-plugin';
 import { type TextChange, useTextSync } from '../editor/text-sync';
 import { bridge } from '../kit/bridge';
 import { isSameValue } from '../kit/records/same-value';
@@ -38,7 +40,9 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     displacedNotice: 'novels.notices.textDisplaced',
     async save(content, change) {
       isInNoVersion.current = true;
-      const { data } = await bridge.scenes.update(sceneId, patchOf(content, change));
+      const forRevision = editor && documentForRevision(editor.state);
+      const patch = { ...patchOf(content, change), __forRevision: forRevision && documentJson(forRevision) };
+      const { data } = await bridge.scenes.update(sceneId, patch);
       const { updatedAt, hasJoinedText, hasDisplacedText } = data;
       const text = (hasJoinedText ? data.content : content) as SceneContent;
       texts.saved(sceneId, text, updatedAt);
