@@ -7,7 +7,7 @@ import { startCrashReports } from './kit/diagnostics/crash-reports';
 import { crashReportEnvironment, isCrashReportingEnabled } from './kit/diagnostics/run-flags';
 import { AppErrorBoundary } from './kit/frame/AppErrorBoundary';
 import { AppRoot } from './shell/AppRoot';
-import { keepClicks } from './shell/kept-clicks';
+import { repeatMissedClicks } from './shell/clicks-on-moved-buttons';
 import { SearchIndexGate } from './shell/SearchIndexGate';
 import { ignoreTypingInTexts } from './shell/typing-events';
 import { installWindowErrorHandlers } from './shell/window-errors';
@@ -16,16 +16,16 @@ if (isCrashReportingEnabled()) {
   startCrashReports({ environment: crashReportEnvironment(), release: '1.0.7' });
 }
 installWindowErrorHandlers();
-keepClicks();
+repeatMissedClicks();
 bridge.unsentRequests.begin();
 
-// Led there by a route of its own, the program would draw its first screen twice.
+// With a redirect in the router, the first screen would render twice.
 if (location.hash === '#/') history.replaceState(null, '', '#/novels');
 
-// The browser fetches letters only once they are on the page, where the words would then get another width.
+// The browser would load the font only when the page uses it, and the text would change its width when it arrives.
 document.fonts.load('1em Roboto', texts.translate('system.nav.novels', { context: 'title' }));
 
-/** One route around everything: only a data router can hold a navigation until the page is saved. */
+/** A single route around the whole page. Only a data router can delay a navigation until everything is saved. */
 const router = createHashRouter([
   {
     path: '*',
@@ -40,5 +40,5 @@ const router = createHashRouter([
 ]);
 
 const root = ignoreTypingInTexts(document.getElementById('root')!);
-// A click is followed at once. As a transition the way would wait for everything else that the page still draws.
+// As a transition, a navigation would wait for everything that the page is still rendering.
 createRoot(root).render(<RouterProvider router={router} useTransitions={false} />);

@@ -8,14 +8,17 @@ import { UIStateProvider } from '../kit/frame/UIStateProvider';
 import { fetchCovers } from '../novels/covers';
 import { novelListDefaultSort } from '../novels/list/NovelList';
 import { FloatersOverlay, isBarePage, isOfNovel, novelPages, pageFixtures, screens } from './areas';
-import { useBarKey } from './bars/bar-key';
+import { useF6Navigation } from './bars/f6-navigation';
+import { useCloseMenusOnNavigation } from './close-menus-on-navigation';
 import { LayoutChooser } from './LayoutChooser';
 import { MainLayout } from './MainLayout';
-import { useMenusOfPage } from './menus-of-page';
 import { Tooltips } from './Tooltips';
 import { UpdateStatusProvider } from './updates/UpdateStatusProvider';
 
-/** Asked before there is a screen, in the frame's own words: the shelf is then drawn once, with its novels. */
+/**
+ * The query of the list of novels, as react-admin sends it. It starts before the first render, to show the list at
+ * once.
+ */
 const shelf = { pagination: { page: 1, perPage: 10 }, sort: novelListDefaultSort, filter: {} };
 queryClient.prefetchQuery({
   queryKey: ['novels', 'getList', shelf],
@@ -29,7 +32,7 @@ queryClient.prefetchQuery({
 const NovelLayout = part(() => import('./NovelLayout'), 'NovelLayout');
 const UpdateNotice = part(() => import('./updates/UpdateNotice'), 'UpdateNotice');
 
-/** In milliseconds. */
+/** The time for the first screen before anything else is loaded, in milliseconds. */
 const TIME_FOR_FIRST_SCREEN = 1000;
 
 export function AppRoot() {
@@ -57,7 +60,7 @@ function Pages() {
   );
 }
 
-/** True once the first screen had its time. What does not belong to it comes now. */
+/** Returns true when the first screen has had time to appear. Everything else is loaded then. */
 function useFirstScreenTime() {
   const [isOver, setIsOver] = useState(false);
   useEffect(() => {
@@ -70,10 +73,10 @@ function useFirstScreenTime() {
   return isOver;
 }
 
-/** The routes of the pages begin here. What stands above them changes with every step. */
+/** An empty route context for the pages. The router's own context changes, and renders them, at every navigation. */
 const top = { outlet: null, matches: [], isDataRoute: false };
 
-/** The same element for ever: at a new location only those render again who look at it. */
+/** A constant element. After a navigation, React renders only those of its components that use the location. */
 const pages = (
   <RouteContext value={top}>
     <Pages />
@@ -82,8 +85,8 @@ const pages = (
 
 function Screens() {
   const { pathname } = useLocation();
-  useMenusOfPage(pathname);
-  useBarKey();
+  useCloseMenusOnNavigation(pathname);
+  useF6Navigation();
   if (isBarePage(pathname)) return <Routes>{routes(screens.filter((screen) => screen.isBare))}</Routes>;
   return <LayoutChooser ofNovel={pagesOfNovel} others={otherPages} />;
 }

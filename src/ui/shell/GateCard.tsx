@@ -6,7 +6,7 @@ import { translateFailure } from '../i18n/failures';
 import { bridge } from '../kit/bridge';
 import { darkTheme } from '../kit/look/themes';
 
-/** The writer's own choice of theme is not known yet. */
+/** Always the dark theme, because the writer's choice is not known yet. */
 const gateTheme = createTheme(darkTheme);
 const t = texts.translate;
 
@@ -25,7 +25,7 @@ interface GateCardProps {
   onRetry: () => void;
 }
 
-/** How the search index comes along, and what can be done when it does not. */
+/** The progress of the search index at the start. If it fails, the writer can try again. */
 export function GateCard(props: GateCardProps) {
   const { status } = props;
   const hasFailed = status.phase === 'failed';

@@ -6,7 +6,7 @@ import { UnsavedChangesGuard } from '../kit/saving/UnsavedChangesGuard';
 import { isPageOfNovel } from './areas';
 import { NovelPages } from './NovelPages';
 
-/** Stays while the location changes, and so does what is not saved yet. */
+/** Chooses between the layouts of a novel and of all other pages. It stays mounted, so that unsaved changes survive. */
 export function LayoutChooser({ ofNovel, others }: { ofNovel: ReactNode; others: ReactNode }) {
   const { pathname } = useLocation();
   return (

@@ -1,6 +1,6 @@
 import type { ComponentType, ReactNode } from 'react';
 
-/** `children` inside all of the wrappers, the first outermost. */
+/** Renders `children` inside all wrappers. The first wrapper is the outermost. */
 export function Nested({
   wrappers,
   children,

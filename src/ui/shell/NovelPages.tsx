@@ -17,12 +17,14 @@ import {
 } from '../kit/frame/prerendered-page';
 import { isPageOfNovel } from './areas';
 
-/** The pages of the open novel, or of one that is drawn ahead: nothing in them runs before the writer sees them. */
+/**
+ * The pages of the open novel, or of the one that is rendered ahead. Effects of a hidden page run only when it opens.
+ */
 export function NovelPages({ children }: { children: ReactNode }) {
   const here = useContext(LocationContext);
   const isOpen = isPageOfNovel(here.location.pathname);
   const ahead = useSyncExternalStore(onPrerenderChange, prerenderedPage);
-  /** Where the open novel was entered, and the same place as its pages know it. */
+  /** The location at which the novel was opened, and the object for it that the pages have rendered with. */
   const [entry, setEntry] = useState<{ here: Place; known: Place } | null>(null);
   if (isOpen !== Boolean(entry)) {
     const isDrawn = ahead && isAt(ahead, createPath(here.location));
@@ -32,9 +34,9 @@ export function NovelPages({ children }: { children: ReactNode }) {
     if (isOpen) dropPrerenderedPage();
   }, [isOpen]);
 
-  // As long as it is the same object, nobody who looks at the location has to render.
+  // The same object as before spares the pages another render.
   const place = entry?.here === here ? entry.known : isOpen ? here : ahead;
-  const stage = useRehearsal();
+  const stage = useLayoutAhead();
   return (
     <div ref={stage} style={{ display: 'contents' }}>
       {place && (
@@ -46,18 +48,20 @@ export function NovelPages({ children }: { children: ReactNode }) {
   );
 }
 
-/** A page takes longest for its fonts and pictures when the browser lays it out for the first time. Out of sight nobody waits. */
-function useRehearsal() {
+/**
+ * Has the browser lay out a page while it is hidden. The first layout takes long, because it loads fonts and images.
+ */
+function useLayoutAhead() {
   const stage = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    const observer = new MutationObserver(() => requestIdleCallback(() => rehearse(stage.current)));
+    const observer = new MutationObserver(() => requestIdleCallback(() => layOut(stage.current)));
     observer.observe(stage.current!, { childList: true });
     return () => observer.disconnect();
   }, []);
   return stage;
 }
 
-function rehearse(stage: HTMLElement | null) {
+function layOut(stage: HTMLElement | null) {
   const page = stage?.firstElementChild as HTMLElement | null | undefined;
   if (page?.style.display !== 'none') return;
   const { cssText } = page.style;

@@ -7,12 +7,12 @@ import { AppErrorBoundary } from '../kit/frame/AppErrorBoundary';
 interface PageFrameProps {
   bar: ComponentType;
   sidebar?: ComponentType;
-  /** Of the column that holds the screen. */
+  /** The style of the column with the screen. */
   sx: SxProps<Theme>;
   children?: ReactNode;
 }
 
-/** What every screen stands in: the window's bar, a sidebar, and the column of its own. */
+/** The frame of every screen, with the bar of the window and a sidebar. */
 export function PageFrame({ bar: Bar, sidebar: Sidebar, sx, children }: PageFrameProps) {
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', minHeight: '100vh', bgcolor: 'background.default' }}>

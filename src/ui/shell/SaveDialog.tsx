@@ -4,7 +4,7 @@ import { useTranslate } from 'react-admin';
 import type { PathQuestion } from '#shared/records/windows';
 import { bridge } from '../kit/bridge';
 
-/** Asks where a file goes, when the system has no dialog for it. */
+/** Asks for the path of a new file when the system has no dialog for that. */
 export function SaveDialog() {
   const [question, setQuestion] = useState<PathQuestion | null>(null);
   useEffect(() => bridge.saveDialog?.onQuestion(setQuestion), []);
@@ -66,7 +66,7 @@ function Question({ question, onAnswer }: QuestionProps) {
   );
 }
 
-/** What is typed at once is another name in the same folder. */
+/** Selects the file name without its folder and ending, so that typing replaces it. */
 function selectName(field: HTMLInputElement | HTMLTextAreaElement) {
   const { value } = field;
   const start = Math.max(value.lastIndexOf('/'), value.lastIndexOf('\\')) + 1;

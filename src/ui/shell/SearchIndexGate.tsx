@@ -14,7 +14,7 @@ const booting: SearchIndexStatus = {
 
 const GateCard = part(() => import('./GateCard'), 'GateCard');
 
-/** No page asks for story data before the program has said that it is ready. */
+/** Shows the pages only when the program is ready to answer requests for the story. */
 export function SearchIndexGate({ children }: { children: ReactNode }) {
   const { status, isRetrying, retry } = useStartUpStatus();
   useClosingBeforeReady(status.phase !== 'ready');
@@ -24,7 +24,7 @@ export function SearchIndexGate({ children }: { children: ReactNode }) {
   return <GateCard status={status} isRetrying={isRetrying} onRetry={retry} />;
 }
 
-/** An ordinary start is over before the writer would want to know about it. */
+/** Returns true when the start takes longer than usual. A quick start needs no message. */
 function useIsLate() {
   const [isLate, setIsLate] = useState(false);
   useEffect(() => {
@@ -42,7 +42,7 @@ function useStartUpStatus() {
     const { searchIndex } = bridge;
     if (!searchIndex) return;
     let isListening = true;
-    // An answer and a pushed status can overtake each other: the newer one counts.
+    // The answer to `getStatus` may be older than a status event that arrived before it.
     const take = (next: SearchIndexStatus) => {
       if (!isListening) return;
       setStatus((held) => (isNewer(next, held) ? next : held));
@@ -72,7 +72,7 @@ function isNewer(next: SearchIndexStatus, held: SearchIndexStatus) {
   return held.phase !== 'ready' && next.count >= held.count;
 }
 
-/** Nothing can be unsaved yet: a window that is to close may do so at once. */
+/** Lets the window close at once before the program is ready, since nothing can be unsaved yet. */
 function useClosingBeforeReady(isWaiting: boolean) {
   useEffect(() => {
     if (!isWaiting) return;

@@ -5,7 +5,7 @@ import { WindowControlButtons } from '../kit/bars/WindowControlButtons';
 import { WindowTitleBar } from '../kit/bars/WindowTitleBar';
 import { useLink } from '../kit/link';
 
-/** Stands in the place of a page that has ended several times in a row. */
+/** Replaces a page that has crashed several times in a row. */
 export function StoppedPage() {
   const translate = useTranslate();
   const stopped = useSearchParams()[0].get('page') ?? '/novels';

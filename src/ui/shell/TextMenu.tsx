@@ -21,13 +21,13 @@ interface Place {
   hasSelection: boolean;
 }
 
-/** What a right click offers in a text, in the program's own look and language. */
+/** The context menu of texts. */
 export function TextMenu() {
   const translate = useTranslate();
   const [place, setPlace] = useState<Place | null>(null);
   const chosen = useRef<EditCommand | null>(null);
   useEffect(() => {
-    // The click has put the caret somewhere else. The text hears of it only while it still has the focus.
+    // The right click has moved the caret. The editor needs two frames to notice, before the menu takes the focus.
     const open = (event: MouseEvent) =>
       requestAnimationFrame(() => requestAnimationFrame(() => setPlace(placeOf(event))));
     document.addEventListener('contextmenu', open);
@@ -37,7 +37,7 @@ export function TextMenu() {
     chosen.current = command;
     setPlace(null);
   };
-  // The text has the focus again by then.
+  // Runs after the menu has closed, when the text has the focus again.
   const run = () => chosen.current && bridge.windowControls.edit(chosen.current);
   const isOffered = ({ command }: (typeof items)[number]) => {
     if (command === 'pasteAndMatchStyle') return place?.isRich;
@@ -72,7 +72,7 @@ export function TextMenu() {
 
 const fields = 'textarea, [contenteditable="true"], input:not([type=checkbox], [type=radio], [type=file])';
 
-/** Null where there is no text to do anything with. */
+/** The place for the menu, or null if the click was neither in a field nor on selected text. */
 function placeOf({ target, clientX: left, clientY: top }: MouseEvent): Place | null {
   const field = target instanceof Element ? target.closest(fields) : null;
   const hasSelection =

@@ -1,13 +1,12 @@
 import { Tooltip } from '@mui/material';
 import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
 
-/** In milliseconds. */
+/** The time before a tooltip appears, in milliseconds. */
 const showAfter = 500;
 
 /**
- * Says of what is under the pointer, or was reached by the keyboard, what it has as `data-tooltip`. There is one for all
- * that stands around an open novel: each of the library's own renders a second time as soon as it is on the page, and
- * the text would wait for all of them.
+ * Shows the `data-tooltip` of the element that has the pointer or the focus. All elements around an open novel share
+ * this tooltip. The library's tooltips render twice each, which would delay the text.
  */
 export function Tooltips() {
   const [told, setTold] = useState<Element | null>(null);
@@ -29,7 +28,7 @@ export function Tooltips() {
     const end = new AbortController();
     const on = { signal: end.signal, capture: true };
     document.addEventListener('pointerover', ({ target }) => approach(target), on);
-    // Out of the window nothing else comes under the pointer.
+    // When the pointer leaves the window, there is no `pointerover` for another element.
     document.addEventListener('pointerout', ({ relatedTarget }) => approach(relatedTarget), on);
     document.addEventListener(
       'focusin',
@@ -51,7 +50,7 @@ export function Tooltips() {
   );
 }
 
-/** As it is at this moment: some tell how far something is. */
+/** The current tooltip of an element. It may change while it is shown, for example to tell the progress of a task. */
 function useTooltipOf(element: Element | null) {
   const subscribe = useCallback(
     (onChange: () => void) => {

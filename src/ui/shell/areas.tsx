@@ -5,20 +5,18 @@ import { PromptChangeRefresher } from '../kit/records/refreshers';
 import { NovelList } from '../novels/list/NovelList';
 import { novelSettingsTabs } from '../novels/settings/tabs';
 
-/**
- * What each area of the program puts into the frame, one line each.
- */
+/** The screens, panels, dialogs and providers that each area of the program adds to the frame. */
 
 interface Screen {
   path: string;
   screen: ComponentType;
-  /** Screens inside this one, at paths relative to it. The first is shown when none is named. */
+  /** The screens inside this one, at paths relative to it. The first is the default. */
   tabs?: { path: string; screen: ComponentType }[];
   /** Shown alone, without bars and sidebar. */
   isBare?: boolean;
 }
 
-/** The pages of the resource `novels`. The program opens on their list, which comes with the frame. */
+/** The pages of the resource `novels`. Their list is the first screen, so its code is loaded with the frame. */
 export const novelPages: { list: ComponentType; create?: ComponentType; show: ComponentType } = {
   list: NovelList,
   create: part(() => import('../novels/form/NovelCreate'), 'NovelCreate'),
@@ -27,7 +25,7 @@ export const novelPages: { list: ComponentType; create?: ComponentType; show: Co
 
 const chatWindow = part(() => import('../chat/window/DetachedChatWindowPage'), 'DetachedChatWindowPage');
 
-/** What stands below `/novels/:novelId/` is a page of the open novel and gets its frame: bar, sidebar, history. */
+/** All other screens. Those below `/novels/:novelId/` belong to the open novel and get its bar, sidebar and history. */
 export const screens: Screen[] = [
   {
     path: '/prompts',
@@ -82,10 +80,10 @@ export const isPageOfNovel = (pathname: string) =>
 export const isBarePage = (pathname: string) =>
   screens.some(({ path, isBare }) => isBare && matchPath(path, pathname));
 
-/** The whole page of the window that floats over the manuscript. */
+/** The page of the window with the floaters. */
 export const FloatersOverlay = part(() => import('../floaters/FloatersOverlayPage'), 'FloatersOverlayPage');
 
-/** Beside the screens, on every page: notices and listeners. */
+/** The notices and listeners of every page. */
 export const pageFixtures: ComponentType[] = [
   part(() => import('./TextMenu'), 'TextMenu'),
   part(() => import('./SaveDialog'), 'SaveDialog'),
@@ -97,17 +95,17 @@ export const pageFixtures: ComponentType[] = [
   part(() => import('../chat/window/ChatMergeRequestListener'), 'ChatMergeRequestListener'),
 ];
 
-/** Around the screens of an open novel, outermost first. */
+/** The providers around the screens of an open novel, outermost first. */
 export const novelProviders: ComponentType<{ children: ReactNode }>[] = [
   part(() => import('../novel/NovelEditorProvider'), 'NovelEditorProvider'),
 ];
 
-/** Nearer to the screens, inside the undo history. */
+/** The providers that need the undo history. */
 export const novelInnerProviders: ComponentType<{ children: ReactNode }>[] = [
   part(() => import('../manuscript/FormatSettingsProvider'), 'FormatSettingsProvider'),
 ];
 
-/** Beside the screens of an open novel: dialogs and notices. */
+/** The dialogs and notices of an open novel. */
 export const novelDialogs: ComponentType[] = [
   part(() => import('../lore/LoreEntryDialog'), 'LoreEntryDialog'),
   part(() => import('../notes/NoteDialog'), 'NoteDialog'),

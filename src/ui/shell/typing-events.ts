@@ -1,8 +1,8 @@
 const typing = new Set(['keydown', 'keypress', 'beforeinput', 'textInput', 'input', 'keyup']);
 
 /**
- * React asks every part around the target of an event, many times for each letter that is typed. A rich text has its
- * own listeners, and nothing around it waits for letters. To be called before React takes the element.
+ * Keeps letters that are typed in an editor away from React, which would search all components around it for handlers
+ * several times per letter. None of them needs these events. Call it before `createRoot`.
  */
 export function ignoreTypingInTexts(root: HTMLElement): HTMLElement {
   const listen = root.addEventListener.bind(root) as EventTarget['addEventListener'];
@@ -15,7 +15,7 @@ export function ignoreTypingInTexts(root: HTMLElement): HTMLElement {
   return root;
 }
 
-/** Escape, the arrows and shortcuts may be for what is around the text. */
+/** Whether an event is a typed letter. Components around the editor may handle Escape, arrow keys and shortcuts. */
 function isTypedInText({ type, key, ctrlKey, metaKey, target }: KeyboardEvent): boolean {
   if (type === 'keydown' && (key?.length !== 1 || ctrlKey || metaKey)) return false;
   return (target as HTMLElement).contentEditable === 'true';

@@ -27,7 +27,7 @@ function onRejection({ reason }: PromiseRejectionEvent) {
   report(error, { type: 'unhandled-rejection' });
 }
 
-/** Returns what removes the handlers. */
+/** Logs and reports uncaught errors of the page. Returns a function that removes the handlers. */
 export function installWindowErrorHandlers() {
   window.addEventListener('error', onError);
   window.addEventListener('unhandledrejection', onRejection);

@@ -6,9 +6,9 @@ import { useLocation } from 'react-router';
 import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { useLink } from '../../kit/link';
 
-/** Where the writer was when they left an open novel for a page of the whole program. */
+/** The address of the page that the writer last visited in a novel. */
 let placeInNovel: string | null = null;
-/** Its address tells where they came in. Where they are by now the novel remembers itself. */
+/** Matches the address of the manuscript. Its end names the place where the writer came in, and is left out. */
 const wholeManuscript = /\/manuscript\/all\b.*/;
 
 export function usePlaceInNovel() {
@@ -18,7 +18,7 @@ export function usePlaceInNovel() {
   }, [pathname, search]);
 }
 
-/** On the shelf the next novel is chosen; from anywhere else one goes on where one was. */
+/** The button back to the open novel. The list of novels has none, since the writer chooses a novel there. */
 export function BackToNovel() {
   const { pathname } = useLocation();
   const name = useTranslate()('system.nav.backToNovel', { context: 'action_command' });

@@ -12,7 +12,7 @@ import { ThemeToggleButton } from './ThemeToggleButton';
 
 const AppStateIndicator = part(() => import('../../jobs/AppStateIndicator'), 'AppStateIndicator');
 
-/** The right end of both bars, with the dialogs that it opens. */
+/** The right end of both app bars, with the dialogs that its buttons open. */
 export function BarEnd({ supportTooltip, children }: { supportTooltip: string; children?: ReactNode }) {
   const isLarge = useMediaQuery((theme: Theme) => theme.breakpoints.up('lg'));
   const [openDialog, setOpenDialog] = useState<'providers' | 'promptCollection' | null>(null);
@@ -39,7 +39,7 @@ export function BarEnd({ supportTooltip, children }: { supportTooltip: string; c
   );
 }
 
-/** The bar stands still, whatever is told here. */
+/** The fixed width keeps the bar still when the text of the indicator changes. */
 const indicatorPlace = {
   display: 'flex',
   justifyContent: 'flex-end',

@@ -26,7 +26,7 @@ const modes = [
   { name: 'chats', path: 'chats', icon: Forum },
 ];
 
-/** The bar of an open novel: it begins where the sidebar ends. */
+/** The bar of an open novel, beside the sidebar. */
 export function NovelEditorAppBar() {
   const translate = useTranslate();
   usePlaceInNovel();
@@ -117,22 +117,22 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
   );
 }
 
-/** Of the novel's title a few letters would be left here. */
+/** The width below which the novel's title is hidden. Only a few letters of it would fit. */
 const withoutNovel = '@container (max-width: 600px)';
-/** As wide before the title is known. */
+/** The width is fixed, so that nothing moves when the title is loaded. */
 const novelPlace = {
   width: 240,
   minWidth: 0,
   [withoutNovel]: { width: 'auto', '.current-novel': visuallyHidden },
 };
-/** A narrower bar has room for the pictures only. */
+/** The width from which the modes have titles beside their icons. */
 const withTitles = '@container (min-width: 700px)';
 
 const modesLook = {
   display: 'flex',
   flexShrink: 0,
   gap: '10px',
-  // What has no room goes to a second line, which is seen only when the keyboard gets there.
+  // Buttons that do not fit wrap to a second line. It is hidden until the keyboard focus reaches it.
   [inTightBar]: { flexShrink: 1, flexWrap: 'wrap', gap: '2px', height: 42, p: '2px', overflow: 'hidden' },
 };
 
@@ -141,7 +141,7 @@ const modeLook = {
   padding: '6px 10px',
   minWidth: 44,
   [inTightBar]: { px: '7px', minWidth: 36 },
-  // The title keeps its place below the picture of the open mode, and the buttons beside it keep theirs.
+  // Title and icon share one grid cell, so that the width of a button is the same whichever of them is shown.
   [withTitles]: {
     display: 'inline-grid',
     placeItems: 'center',

@@ -24,7 +24,7 @@ const newestFirst = {
   sort: { field: 'updatedAt', order: 'DESC' },
 } as const;
 
-/** Names the open novel and opens another. */
+/** Shows the title of the open novel, with a menu to open another one. */
 export function NovelQuickSwitcher(props: NovelQuickSwitcherProps) {
   const { currentNovelTitle, size = 'default', fullWidth = false } = props;
   const translate = useTranslate();
@@ -106,7 +106,7 @@ const oneLine = { display: 'block', whiteSpace: 'nowrap', textOverflow: 'ellipsi
 const twoLines = { display: '-webkit-box', WebkitLineClamp: 2, WebkitBoxOrient: 'vertical' } as const;
 
 const oneLineFrom = { default: 240, compact: 190 };
-/** Between the two widths the title stays as it is, so that it does not flicker while the sidebar is dragged. */
+/** The difference between the widths for changing to one line and back. Without it, the title could flicker. */
 const hysteresis = 12;
 
 function useOneLine(element: RefObject<HTMLElement | null>, size: 'default' | 'compact') {
@@ -128,7 +128,7 @@ function useUpdatedText() {
   const [locale] = useLocaleState();
   let format: Intl.DateTimeFormat | undefined;
   return (updatedAt: string) => {
-    // Takes some milliseconds to make, and most bars show no date.
+    // Creating the format takes some milliseconds, so it waits until a date is shown.
     format ??= new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric', year: 'numeric' });
     const date = format.format(new Date(updatedAt));
     return translate('system.novelQuickSwitcher.updated', { context: 'novel', date });
@@ -159,7 +159,7 @@ function NovelMenu(props: NovelMenuProps) {
   );
 }
 
-/** Begins anew whenever the menu opens. */
+/** The content of the menu. It is mounted when the menu opens, so the search is empty each time. */
 function NovelChoices({ novels, currentNovelId, onClose }: NovelMenuProps) {
   const translate = useTranslate();
   const navigate = useLateNavigate();

@@ -12,7 +12,7 @@ const looks = {
   error: { icon: ErrorOutline, text: 'raFormLayout.autosave.error', color: 'error.main' },
 };
 
-/** Tells on every page whether the writer's work is saved. */
+/** Shows whether everything on the page is saved. */
 export function SavingIndicator() {
   const translate = useTranslate();
   const { globalStatus } = useSavingStatus();

@@ -18,7 +18,7 @@ interface SupportMenuProps {
   onOpenPromptCollection: () => void;
 }
 
-/** The gear of both bars and its menu. */
+/** The gear button of both app bars, with its menu. */
 export function SupportMenu({ tooltip, onOpenProviders, onOpenPromptCollection }: SupportMenuProps) {
   const translate = useTranslate();
   const navigate = useNavigate();
@@ -77,7 +77,7 @@ const Row = ({ icon, text, end }: { icon: ReactNode; text: string; end?: ReactNo
   </>
 );
 
-/** Only the switch takes the mouse; the keyboard reaches the row. */
+/** The menu row for the theme. The mouse works on the switch only, the keyboard on the whole row. */
 function ThemeRow(props: { autoFocus?: boolean; tabIndex?: number }) {
   const text = useTranslate()('system.supportMenu.theme', { context: 'title' });
   const { isDark, toggle } = useThemeToggle();

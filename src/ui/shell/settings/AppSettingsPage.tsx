@@ -10,7 +10,7 @@ import { PageHeading } from '../../novels/PageHeading';
 import { PromptWarningsSetting } from '../../prompts/choices/PromptWarningsSetting';
 import { LanguageFilesSection } from '../../textcheck/language-data/LanguageFilesSection';
 
-/** Settings of the whole program, whichever novel is open. */
+/** The settings of the whole program. */
 export function AppSettingsPage() {
   const translate = useTranslate();
   const text = (key: string, context: string) => translate(`system.settings.${key}`, { context });
@@ -35,7 +35,7 @@ export function AppSettingsPage() {
       >
         <LanguagesManager />
       </SettingsSection>
-      {/* What follows does not come before the list, which would push it away. */}
+      {/* The next sections wait for the list. Otherwise it would push them down when it appears. */}
       {!isPending && (
         <>
           <LanguageFilesSection />
@@ -46,7 +46,7 @@ export function AppSettingsPage() {
   );
 }
 
-/** In another language the page is drawn anew, while the writer is still at this choice. */
+/** True after the writer has changed the language. The page then renders anew, and the field gets its focus back. */
 let hasJustChosen = false;
 
 function AppLanguage({ label }: { label: string }) {

@@ -22,7 +22,7 @@ import { useTabLabelMode } from './use-tab-label-mode';
 
 const width = 'var(--ra-sidebar-width)';
 
-/** The workspace beside the text: lore, notes, chat and search of the open novel. */
+/** The sidebar of an open novel, with its lore, notes, chats and search. */
 export function NovelSidebar() {
   const { isSidebarOpen } = useUIState();
   const { isResizing } = useNovelEditorLayout();
@@ -41,7 +41,7 @@ export function NovelSidebar() {
       component="aside"
       onClick={(event) => event.stopPropagation()}
       {...leavesText}
-      // While the text above grows, the browser keeps the writer's place by what is in view: never by the sidebar.
+      // The browser keeps the scroll position relative to a visible element. The sidebar does not scroll with the text.
       sx={{ width, flexShrink: 0, transition: animated, overflowAnchor: 'none' }}
       slotProps={{ paper: { sx: { width, overflowX: 'hidden', transition: animated } } }}
     >
@@ -161,7 +161,7 @@ function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchF
   const novelId = useOpenNovelId();
   const { lore: Lore, notes: Notes, chat: Chat, search: Search } = sidebarPanels;
 
-  // One thing floats beside the sidebar at a time, and choosing it again puts it away.
+  // Only one entry or note is open at a time. Selecting it again closes it.
   const selectLoreEntry = (id: string | null) => {
     if (id) setActiveNoteId(null);
     setActiveLoreEntryId(id === activeLoreEntryId ? null : id);
@@ -189,7 +189,7 @@ function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchF
     <Box
       sx={{
         ...{ display: 'flex', flexDirection: 'column', flexGrow: 1, minHeight: 0, overflowY: 'auto' },
-        // The buttons above a list stay where they are when it grows longer than the window. A chat scrolls by itself.
+        // The reserved gutter keeps the buttons still when a list gets a scrollbar. A chat has a scrollbar of its own.
         scrollbarGutter: panel === 'chat' ? 'auto' : 'stable',
       }}
     >

@@ -1,6 +1,6 @@
 import { Box, type BoxProps } from '@mui/material';
 
-/** Renders its content only while it is the selected one. */
+/** The panel of a tab. Its content is rendered only while the tab is selected. */
 export function SidebarTabPanel({
   value,
   index,

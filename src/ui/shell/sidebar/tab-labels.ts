@@ -1,4 +1,4 @@
-/** How much the tabs say; the first mode that fits is shown. */
+/** The label modes of the tabs, from the widest to the narrowest. The first one that fits is used. */
 const labelModes = ['full', 'chatIcon', 'compact', 'icons'] as const;
 export type LabelMode = (typeof labelModes)[number];
 
@@ -39,7 +39,7 @@ export function nextSidebarTabLabelMode(mode: LabelMode): LabelMode {
 
 let drawing: CanvasRenderingContext2D | null | undefined;
 
-/** Measures text as the given element would draw it. */
+/** Returns a function that measures text in the font of an element. */
 export function measureLike(element: Element): Measure {
   drawing ??= document.createElement('canvas').getContext('2d');
   if (!drawing) return (label) => label.length * 8;

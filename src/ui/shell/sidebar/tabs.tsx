@@ -10,12 +10,12 @@ export interface SidebarTab {
   panel: keyof SidebarPanels;
   index: number;
   icon: SvgIconComponent;
-  /** What the tab is called by a screen reader, and on the collapsed sidebar. */
+  /** The name for screen readers and for the collapsed sidebar. */
   name: string;
   title: string;
-  /** What a collapsed sidebar's button does. */
+  /** The tooltip of the button on the collapsed sidebar. */
   openAction: string;
-  /** The key of its label in each mode; without one it shows its icon alone. */
+  /** The key of the label in each mode. Without a label, the tab shows only its icon. */
   labels: { [Mode in LabelMode]?: string };
 }
 

@@ -11,7 +11,7 @@ import { type SidebarTab, tabs } from './tabs';
 
 type Panel = SidebarTab['panel'];
 
-/** Which panel the sidebar shows, and everything that opens one. */
+/** The panel that the sidebar shows, and the shortcuts and events that open one. */
 export function useSidebarTabs() {
   const { setIsSidebarOpen } = useUIState();
   const [panel, setPanel] = useState<Panel>(tabs[0].panel);
@@ -23,12 +23,12 @@ export function useSidebarTabs() {
       setPanel(next);
       if (next !== 'search') return;
       setSearchFocusKey((key) => key + 1);
-      // What is typed before the panel is there would go on in the text.
+      // Keys wait for the search field. Otherwise the first letters would be typed into the text.
       focusFieldWhenReady('aside form input');
     },
     [setIsSidebarOpen],
   );
-  /** Whoever asks for the chat has something to say. */
+  /** Opens a panel that the writer has chosen. In the chat, the message field gets the focus. */
   const choose = (next: Panel) => {
     open(next);
     if (next === 'chat') focusFieldWhenReady('aside [data-disabled=false] .ProseMirror');
@@ -50,7 +50,7 @@ function useSearchShortcut(open: (panel: Panel) => void) {
   }, [open]);
 }
 
-/** A chat that becomes active shows itself; so does one that comes back from a window of its own. */
+/** Opens the chat panel when a chat becomes active or returns from its own window. */
 function useOpenChat(open: (panel: Panel) => void) {
   const { activeChatConversationId, setActiveChatConversationId, setActiveChatBranchId } = useNovelSidebar();
   const novelId = useOpenNovelId();

@@ -7,13 +7,13 @@ const narrowest = 340;
 const widest = 600;
 const collapsedWidth = () => (isMacPlatform() ? 132 : 100);
 
-/** Returns what starts a drag of the sidebar's edge. Everything beside the sidebar follows `--ra-sidebar-width`. */
+/** Sets `--ra-sidebar-width`, which the whole page uses. Returns a function that starts dragging the sidebar's edge. */
 export function useSidebarWidth() {
   const { isSidebarOpen, sidebarWidth, setSidebarWidth } = useUIState();
   const { isResizing, setIsResizing, setRealtimeSidebarWidth } = useNovelEditorLayout();
   const endDrag = useRef(() => {});
 
-  // Before anything is measured: what first stands beside the sidebar must not slide there.
+  // The width is set before the first layout. Otherwise the page would slide to its place beside the sidebar.
   useInsertionEffect(() => {
     if (!isResizing) showWidth(isSidebarOpen ? sidebarWidth : collapsedWidth());
   }, [isResizing, isSidebarOpen, sidebarWidth]);
@@ -34,7 +34,7 @@ export function useSidebarWidth() {
       setSidebarWidth(width);
       setIsResizing(false);
     };
-    // At once: a quick hand has let go before the page is drawn again.
+    // The listeners are added here, not in an effect. A quick writer may release the mouse before the next render.
     document.addEventListener('mousemove', follow);
     document.addEventListener('mouseup', release);
     endDrag.current = () => {
@@ -46,7 +46,7 @@ export function useSidebarWidth() {
   };
 }
 
-/** From 1100 pixels on the writer's width holds; a narrower window takes more from the sidebar than from the text. */
+/** The greatest width of the sidebar. In windows below 1100 pixels, it shrinks faster than the text. */
 const widestInWindow = `max(${narrowest}px, 120vw - 700px)`;
 
 function showWidth(width: number) {

@@ -9,7 +9,7 @@ import {
 } from './tab-labels';
 import { tabs } from './tabs';
 
-/** How much the tabs can say in the width that the strip has. */
+/** The label mode of the tabs for the current width of the strip. */
 export function useTabLabelMode(stripRef: RefObject<HTMLElement | null>, isOpen: boolean): LabelMode {
   const translate = useTranslate();
   const [mode, setMode] = useState<LabelMode>('full');
@@ -34,7 +34,7 @@ export function useTabLabelMode(stripRef: RefObject<HTMLElement | null>, isOpen:
     return () => observer.disconnect();
   }, [stripRef, isOpen, translate]);
 
-  // The measured text can still be wider than its room: then less is said, until nothing is cut off.
+  // The labels may be wider than measured. The mode is then reduced until nothing is cut off.
   // biome-ignore lint/correctness/useExhaustiveDependencies: every change of the mode is checked again
   useLayoutEffect(() => {
     const scroller = stripRef.current?.querySelector('.MuiTabs-scroller');

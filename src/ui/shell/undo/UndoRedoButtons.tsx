@@ -13,7 +13,7 @@ import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { historyActionLabel, historyDetails } from './history-labels';
 import { usePickEntry } from './use-pick-entry';
 
-/** Undo and redo, each with the menu of its history. */
+/** The buttons for undo and redo, each with a menu of its history. */
 export function UndoRedoButtons() {
   const undoRedo = useUndoRedo();
   return (
@@ -64,7 +64,7 @@ function HistoryControls(props: HistoryControlsProps) {
           aria-label={translate(`history.${direction}`)}
           aria-busy={isUnderWay}
           disabled={!canStep}
-          // What the writer is in tells which step they mean.
+          // The focus must stay in the text, because it decides which step is undone.
           onMouseDown={(event) => event.preventDefault()}
           onClick={onStep}
           sx={{ width: 36, height: 36 }}
@@ -94,18 +94,18 @@ function HistoryMenu(props: {
   anchor: HTMLElement | null;
 }) {
   const { direction, anchor } = props;
-  const newest = useResting(props.entries, anchor);
+  const newest = useStableEntries(props.entries, anchor);
   const { older, readOn } = useOlder(newest, direction, anchor);
   const entries = [...newest, ...older];
   const translate = useTranslate();
   const { novelStructure } = useNovelEditor();
   const { closeMenu, isMenuOpenedByKey } = useUndoRedo();
-  // Who did not ask for the menu can click past it, also while it fades.
+  // A menu may open because of a shortcut. The writer did not ask for it, so clicks outside of it reach the page.
   const [letsClicksPass, setLetsClicksPass] = useState(false);
   if (anchor && letsClicksPass !== isMenuOpenedByKey) setLetsClicksPass(isMenuOpenedByKey);
   const placeAndTime = usePlaceAndTime();
   const pick = usePickEntry();
-  // Two quick keys, one that opens the menu and Enter, change nothing in another novel.
+  // The first entry of this novel gets the focus. A quick Enter must not change another novel.
   const firstHere = entries.find(({ novelId }) => novelId && novelId === novelStructure?.id);
   return (
     <Menu
@@ -113,7 +113,7 @@ function HistoryMenu(props: {
       open={Boolean(anchor)}
       onClose={closeMenu}
       disableAutoFocusItem
-      // The list would take the focus from the entry.
+      // Otherwise the list would take the focus from that entry.
       autoFocus={!firstHere}
       anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}
       sx={{ pointerEvents: letsClicksPass ? 'none' : undefined }}
@@ -138,7 +138,7 @@ function HistoryMenu(props: {
             secondary={[...historyDetails(entry, translate, novelStructure), placeAndTime(entry)].join(' • ')}
             slotProps={{
               primary: { variant: 'body2', noWrap: true },
-              // The time stands at its end, also after a long title.
+              // The time is at the end of the line, which therefore wraps after a long title.
               secondary: { variant: 'caption', sx: { whiteSpace: 'normal' } },
             }}
           />
@@ -148,8 +148,8 @@ function HistoryMenu(props: {
   );
 }
 
-/** No entry moves away from under the pointer while the menu is open, or while it fades. */
-function useResting(entries: UndoHistoryEntry[], anchor: HTMLElement | null) {
+/** Keeps the entries of an open or closing menu as they were, so that none moves away from the pointer. */
+function useStableEntries(entries: UndoHistoryEntry[], anchor: HTMLElement | null) {
   const [resting, setResting] = useState({ entries, anchor });
   if (anchor === resting.anchor) return resting.entries;
   const next = { entries: anchor ? entries : resting.entries, anchor };
@@ -157,7 +157,7 @@ function useResting(entries: UndoHistoryEntry[], anchor: HTMLElement | null) {
   return next.entries;
 }
 
-/** Older steps follow while the writer scrolls. */
+/** Loads older entries while the writer scrolls. */
 function useOlder(newest: UndoHistoryEntry[], direction: Direction, anchor: HTMLElement | null) {
   const [older, setOlder] = useState<UndoHistoryEntry[]>([]);
   const isReading = useRef(false);
@@ -171,7 +171,7 @@ function useOlder(newest: UndoHistoryEntry[], direction: Direction, anchor: HTML
     try {
       const known = [...newest, ...older];
       const { data } = await bridge.undoHistory.list({ status: direction, offset: known.length });
-      // A step that was made meanwhile has moved the others on by one.
+      // A new step may have been made in the meantime. The offset then returns an entry that is already shown.
       const next = data.filter(({ id }) => !known.some((entry) => entry.id === id));
       if (next.length) setOlder([...older, ...next]);
     } finally {

@@ -7,7 +7,7 @@ import { sceneNumber } from '../../novel/part-names';
 
 type Translate = (key: string, options?: Record<string, unknown>) => string;
 
-/** Tells an entry of the history in words. */
+/** Describes an entry of the history. */
 export function historyActionLabel(
   entry: UndoHistoryEntry,
   translate: Translate,
@@ -15,7 +15,7 @@ export function historyActionLabel(
 ): string {
   const names = namesIn(entry, translate, structure);
   const { before, after, entityLabel } = entry;
-  // A reply may have changed what has no words of its own, such as whether an act has a number.
+  // The change may concern a field that the history does not store, such as whether an act has a number.
   if (before && JSON.stringify(before) === JSON.stringify(after))
     return translate('history.actions.otherEdit', { name: entityLabel?.trim() || names.scene });
   const action = actions[entry.actionType];
@@ -43,7 +43,7 @@ export function historySceneLabel(
 
 const longestValue = 80;
 
-/** Where a changed scene of the open novel stands, and what the change has written there. */
+/** The place of a changed scene in the open novel, and the new text. */
 export function historyDetails(
   { entityType, entityId, after }: UndoHistoryEntry,
   translate: Translate,
@@ -83,9 +83,9 @@ function namesIn(entry: UndoHistoryEntry, translate: Translate, structure: Novel
   const shown = (name: string | null | undefined) => (kind ? shownTitle(kind, name) : name);
   const text = (state: UndoHistoryEntry['before'], field: string) =>
     shown(state?.[field] as string | null | undefined);
-  /** What stands in the state after the change, else before it, else the fallback. An empty text counts. */
+  /** A field after the change, else before it, else the fallback. Empty texts count. */
   const either = (field: string, fallback: string) => text(after, field) ?? text(before, field) ?? fallback;
-  /** The same for a thing that is gone. */
+  /** A field before the change, else after it, else the fallback; for deleted things. */
   const last = (field: string, fallback: string) => text(before, field) ?? text(after, field) ?? fallback;
   const unknown = (thing: string) => translate(`history.unknown${thing}`);
   const current = (thing: string) => shown(entityLabel?.trim()) || unknown(thing);
@@ -99,11 +99,11 @@ function namesIn(entry: UndoHistoryEntry, translate: Translate, structure: Novel
     current,
     novel: novelLabel?.trim() || unknown('Novel'),
     scene: historySceneLabel(entry, translate, structure) ?? current('Scene'),
-    /** As the novel is now, if it is the open one. */
+    /** The current structure mode of the novel, if it is open. */
     mode: structure?.id === entry.novelId ? structure?.structureMode : undefined,
     modes: { before: modeName(before), after: modeName(after) },
     renamed: (field: string, thing: string) => {
-      // Null was no name at that time, whatever the thing is called now.
+      // Null means that the thing had no name at that time, even if it has one now.
       const at = (state: UndoHistoryEntry['before']) =>
         text(state, field) === null ? unknown(thing) : (text(state, field) ?? current(thing));
       return { before: at(before), after: at(after) };
@@ -123,18 +123,18 @@ function structureModeName(mode: string | null | undefined, translate: Translate
   return key ? translate(`novels.settings.structure.modes.${key}`) : mode;
 }
 
-/** Telling an action whose thing has a name today. */
+/** Describes an action with the current name of its thing. */
 const named =
   (key: string, thing: string) =>
   ({ current }: Names): Telling => [key, { name: current(thing) }];
-/** Telling an action of a thing whose name the change itself remembers. */
+/** Describes an action with the name that is stored in the entry. */
 const remembered =
   (key: string, field: string, thing: string) =>
   ({ either, current }: Names): Telling => [key, { name: either(field, current(thing)) }];
 const gone =
   (key: string, field: string, thing: string) =>
   ({ last, current }: Names): Telling => [key, { name: last(field, current(thing)) }];
-/** Telling a new order of what an act or a chapter holds. A novel without them holds it itself. */
+/** Describes a new order in an act or chapter. In novels without acts or chapters, it names the novel instead. */
 const inOrder =
   (key: string, thing: string, modes: StructureMode[]) =>
   ({ current, novel, mode }: Names): Telling => [

@@ -16,7 +16,7 @@ const seenOnStoryboard: UndoActionType[] = [
   'scene.lore.remove',
 ];
 
-/** Brings the writer to what an entry of the history is about, and undoes or redoes exactly that entry. */
+/** Undoes or redoes a chosen entry of the history, and opens the page that shows the change. */
 export function usePickEntry() {
   const { undoById, redoById, closeMenu } = useUndoRedo();
   const show = useShowEntry();

@@ -3,15 +3,15 @@ import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { UpdateStatus } from '#shared/records/windows';
 import { translateFailure } from '../../i18n/failures';
+import { formatBytes } from '../../kit/format-bytes';
 import { CornerNotice, ProgressNotice } from '../../kit/notices/CornerNotice';
-import { formatBytes } from '../../kit/update-status';
 import { useUpdateStatus } from './UpdateStatusProvider';
 
-/** The notices at the bottom right that lead from a new version to the installed one. */
+/** The notices about a new version, its download and its installation. */
 export function UpdateNotice() {
   const { status, acknowledgeAvailable, actions } = useUpdateStatus();
   const [isReadingNotes, setIsReadingNotes] = useState(false);
-  const { isOpen, hide } = useNews(status);
+  const { isOpen, hide } = useHiddenNotice(status);
   const translate = useTranslate();
   const t = (key: string, options?: object) => translate(`updates.${key}`, options);
   const { phase, latestVersion, error } = status;
@@ -87,8 +87,8 @@ export function UpdateNotice() {
 const describeProgress = ({ transferred, total, percent }: NonNullable<UpdateStatus['progress']>) =>
   `${formatBytes(transferred)} / ${formatBytes(total)} (${Math.round(percent)}%)`;
 
-/** A notice that was hidden comes back only with something new to say. */
-function useNews({ phase, latestVersion, error }: UpdateStatus) {
+/** Lets the writer hide a notice. It returns only when its content changes. */
+function useHiddenNotice({ phase, latestVersion, error }: UpdateStatus) {
   const news = `${phase} ${phase === 'error' ? error : latestVersion}`;
   const [hidden, setHidden] = useState<string | null>(null);
   const [last, setLast] = useState(news);

@@ -1,12 +1,12 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
 import type { UpdateStatus } from '#shared/records/windows';
 import { bridge } from '../../kit/bridge';
-import { initialUpdateState, noUpdate, shownStatus, withStatus } from '../../kit/update-status';
+import { initialUpdateState, noUpdate, shownStatus, withStatus } from './update-status';
 
 interface Updates {
   status: UpdateStatus;
   isDownloading: boolean;
-  /** The writer wants to hear of this version later. */
+  /** Hides the notice about this version. */
   acknowledgeAvailable: () => void;
   actions: {
     download: () => Promise<void>;

@@ -4,8 +4,8 @@ import { useTranslate } from 'react-admin';
 import { useLocation } from 'react-router';
 import type { LanguageAssetInstallStatus } from '#shared/records/textcheck';
 import { bridge } from '../../kit/bridge';
+import { formatBytes } from '../../kit/format-bytes';
 import { CornerNotice, ProgressNotice } from '../../kit/notices/CornerNotice';
-import { formatBytes } from '../../kit/update-status';
 import { useLanguageAssets } from './language-assets';
 import { languageFileSentence } from './language-files';
 

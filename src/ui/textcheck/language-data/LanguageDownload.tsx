@@ -4,7 +4,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import type { LanguageAssetInstallPlan, LanguageAssetLanguage } from '#shared/records/textcheck';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
-import { formatBytes } from '../../kit/update-status';
+import { formatBytes } from '../../kit/format-bytes';
 import { isFailureShown, useLanguageAssets } from './language-assets';
 import { languageFileSentence } from './language-files';
 

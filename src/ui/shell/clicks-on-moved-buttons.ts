@@ -1,13 +1,13 @@
 const buttons = 'button, a, label, [role=button], [role=link], [role=tab], [role^=menuitem], [role=option]';
 
-/** In pixels: no hand is quite still, and one that moves further drags something or has thought better of it. */
+/** The distance in pixels up to which a press counts as a click. A longer one is a drag or a cancelled click. */
 const stillness = 4;
 
 /**
- * What comes from the program can move a button away between the two halves of a click, for which the browser then does
- * nothing at all. The click is still for the button that was pressed.
+ * Repeats clicks that the browser has dropped. New data may move a button while the mouse is pressed on it. The mouse
+ * is then released outside of the button, and the browser sends no click.
  */
-export function keepClicks() {
+export function repeatMissedClicks() {
   let pressed: { button: Element; x: number; y: number } | null = null;
   const down = (event: PointerEvent) => {
     const button = event.button === 0 && event.target instanceof Element && event.target.closest(buttons);
@@ -20,7 +20,7 @@ export function keepClicks() {
     const isThere = clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
     if (isThere || !button.isConnected) return;
     const click = new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1, clientX, clientY });
-    // After what the browser itself makes of it.
+    // Runs after the browser's own events for the release.
     setTimeout(() => button.dispatchEvent(click));
   };
   window.addEventListener('pointerdown', down, true);

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { UpdatePhase, UpdateStatus } from '#shared/records/windows';
-import { formatBytes, initialUpdateState, noUpdate, shownStatus, withStatus } from './update-status';
+import { initialUpdateState, noUpdate, shownStatus, withStatus } from './update-status';
 
 const report = (phase: UpdatePhase, latestVersion = '2.1.0'): UpdateStatus => ({
   ...noUpdate,
@@ -26,14 +26,3 @@ describe('the shown status', () => {
     expect(shownStatus({ ...initialUpdateState, held: { ...noUpdate, phase: 'error' } }).phase).toBe('error');
   });
 });
-
-test.each([
-  [0, '0 B'],
-  [Number.NaN, '0 B'],
-  [512, '512 B'],
-  [1023, '1023 B'],
-  [1024, '1.0 KB'],
-  [10_240, '10 KB'],
-  [1_572_864, '1.5 MB'],
-  [2_199_023_255_552, '2048 GB'],
-])('%d bytes read %s', (bytes, text) => expect(formatBytes(bytes)).toBe(text));
