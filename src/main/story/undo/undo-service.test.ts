@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { EntitySearchRequest } from '#shared/records/search';
 import { insertSmallNovel, paragraph } from '../../../../test/support/small-novel';
 import { readStoryRows } from '../../../../test/support/story-rows';
+import { docToPlainText, type EditorDocument } from '../../../shared/documents/index';
 import { buildStory } from '../../app/story';
 import { type DatabaseHandles, openDatabase } from '../../storage/database';
 import { applyMigrations } from '../../storage/migrations';
@@ -484,6 +485,41 @@ test('the writer’s changes during a reply that changed the structure mode surv
   while (await story.undoHistory.redo());
   expect(rows()).toEqual(end);
 });
+
+test('typed words that depend on a reply are undone and redone together with it', async () => {
+  const reply = { undoGroupId: 'chat_message:1', source: 'chat_tool' } as const;
+  const text = () => docToPlainText(story.scenes.getOne('dawn')!.content as EditorDocument);
+  const write = (words: string, options?: typeof reply) =>
+    story.scenes.update('dawn', { content: paragraph(words) }, options);
+  write('Rain.', reply);
+  write('Rains.');
+  story.sceneRevisions.create({ sceneId: 'dawn', content: paragraph('Rains.') });
+  write('Rains. The end.', reply);
+  await story.undoHistory.undo();
+  expect(text()).toBe('Ann rowed out.');
+  await story.undoHistory.redo();
+  expect([text(), story.undoHistory.list({ status: 'redo' })]).toEqual(['Rains. The end.', []]);
+});
+
+test.each(['scenes', 'notes'] as const)(
+  'after the redo of a later change alone, the next undo in %s leads back to the text before the redo',
+  async (kind) => {
+    const id = kind === 'scenes' ? 'dawn' : story.notes.create({ novelId: 'novel' }).id;
+    const text = () => docToPlainText(story[kind].getOne(id)!.content as EditorDocument);
+    for (const words of ['One.', 'Two.', 'Three.']) {
+      story[kind].update(id, { content: paragraph(words) as never });
+      if (kind === 'scenes') story.sceneRevisions.create({ sceneId: id, content: paragraph(words) });
+      pause();
+    }
+    const [third, second] = story.undoHistory.list();
+    await story.undoHistory.undo({ id: second!.id });
+    expect(text()).toBe('One.');
+    await story.undoHistory.redo({ id: third!.id });
+    expect(text()).toBe('Three.');
+    await story.undoHistory.undo();
+    expect(text()).toBe('One.');
+  },
+);
 
 test('permanently deleted records do not prevent the undo of earlier changes', async () => {
   story.chapters.update('chapter', { title: 'Rain' });
