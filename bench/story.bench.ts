@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildStory } from '../src/main/app/story';
 import { StoryChangeEvents } from '../src/main/app/story-change-events';
-import { watchRecords } from '../src/main/records/record-changes';
+import { watchRecords } from '../src/main/records/watch-records';
 import { type DatabaseHandles, openDatabase } from '../src/main/storage/database';
 import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-novel';
 import { measureReplies } from './replies.bench';

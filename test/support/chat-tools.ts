@@ -2,7 +2,7 @@ import type Sqlite from 'better-sqlite3';
 import { buildStory } from '../../src/main/app/story';
 import { ChatToolRegistry, ChatToolsPlugin, registerChatTools } from '../../src/main/chat/tools';
 import type { ChatToolExecutionContext } from '../../src/main/chat/tools/tool';
-import { type RecordChange, watchRecords } from '../../src/main/records/record-changes';
+import { type RecordChange, watchRecords } from '../../src/main/records/watch-records';
 import { createTestDatabase } from './database';
 import { insertSmallNovel } from './small-novel';
 

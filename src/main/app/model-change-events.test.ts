@@ -4,7 +4,7 @@ import { ChatSessionSelectionStore } from '../chat/session-selection';
 import { LlmProvidersModel } from '../llm/connections';
 import { ModelAvailabilityModel, ModelOverridesModel } from '../llm/stored-models';
 import { PromptsModel } from '../prompts/prompts';
-import { watchRecords } from '../records/record-changes';
+import { watchRecords } from '../records/watch-records';
 import { UndoHistoryModel } from '../story/undo/undo-log';
 import { broadcastModelChanges } from './model-change-events';
 

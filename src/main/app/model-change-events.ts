@@ -1,7 +1,7 @@
 import * as channels from '#shared/channels/index';
 import type { LlmProvidersChangedEvent } from '#shared/records/events';
 import type { ChatSessionSelectionStore } from '../chat/session-selection';
-import type { RecordChange } from '../records/record-changes';
+import type { RecordChange } from '../records/watch-records';
 import type { Broadcast } from './broadcast';
 
 /**

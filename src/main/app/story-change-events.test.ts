@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
-import { watchRecords } from '../records/record-changes';
+import { watchRecords } from '../records/watch-records';
 import { promptMessagesTable, promptsTable } from '../storage/schema';
 import { buildStory } from './story';
 import { StoryChangeEvents } from './story-change-events';

@@ -1,5 +1,5 @@
 import * as channels from '#shared/channels/index';
-import type { RecordChange } from '../records/record-changes';
+import type { RecordChange } from '../records/watch-records';
 import type { SpellcheckService } from '../textcheck/spellcheck-service';
 import type { Broadcast } from './broadcast';
 import type { TextRechecks } from './text-rechecks';
