@@ -94,10 +94,15 @@ export function buildDocument(row: Token[], doc: Node, attrsOf: (block: Node) =>
     const inline = isBreak ? schema.node('hardBreak', null, undefined, marks) : schema.text(text, marks);
     lines.at(-1)!.inline.push(inline);
   }
-  return hold(doc, lines, 0, attrsOf);
+  return buildBlock(doc, lines, 0, attrsOf);
 }
 
-function hold(holder: Node, lines: Line[], depth: number, attrsOf: (block: Node) => Node['attrs']): Node {
+function buildBlock(
+  holder: Node,
+  lines: Line[],
+  depth: number,
+  attrsOf: (block: Node) => Node['attrs'],
+): Node {
   const blocks: Node[] = [];
   for (let at = 0, end = 1; at < lines.length; at = end, end += 1) {
     const { path, inline } = lines[at]!;
@@ -105,11 +110,11 @@ function hold(holder: Node, lines: Line[], depth: number, attrsOf: (block: Node)
     if (path.length === depth + 1) blocks.push(block.type.create(attrsOf(block), inline));
     else {
       while (end < lines.length && isWithin(block, lines[end]!, depth)) end += 1;
-      blocks.push(hold(block, lines.slice(at, end), depth + 1, attrsOf));
+      blocks.push(buildBlock(block, lines.slice(at, end), depth + 1, attrsOf));
     }
   }
   const filled = holder.type.createAndFill(attrsOf(holder), Fragment.fromArray(blocks));
-  if (!filled) throw new RangeError(`No ${holder.type.name} can hold this`);
+  if (!filled) throw new RangeError(`No ${holder.type.name} can buildBlock this`);
   return filled;
 }
 

@@ -275,7 +275,7 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     '<part s New><beat t><p a>Go.</p><p e>Now.</p></beat><quote q><p b>Snow.</p></quote><h c 2>Night falls</h></part>',
     '<part s New><beat t><p a>Go on.</p><p e>Now.</p></beat><quote q><p b>Snow.</p><p d>Sun.</p></quote><h c 2>Night fell</h></part>',
   ],
-])('into a text of blocks comes %s', (_, known, own, theirs, together, isWhole = true) => {
+])('a merge brings %s', (_, known, own, theirs, together, isWhole = true) => {
   const text = new Transform(tagged(own));
   expect(threeWayMerge(text, tagged(known), tagged(theirs))).toBe(isWhole);
   expect(text.doc.toJSON()).toEqual(tagged(together).toJSON());

@@ -23,7 +23,7 @@ import {
   type PendingPlace,
   type PendingText,
   piecesOf,
-  takeBack,
+  restoreOriginal,
   withoutPending,
 } from './pending-text';
 import { type DocumentRange, markPassiveUiSync, readCaret } from './transactions';
@@ -40,7 +40,7 @@ interface Waiting {
  * The pending texts of models in one editor. The writer has not accepted them yet, so versions and undo only know the
  * text around them.
  */
-interface Work {
+interface PendingState {
   waiting: readonly Waiting[];
   texts: readonly PendingText[];
   /**
@@ -50,35 +50,35 @@ interface Work {
   parts: readonly PendingText[];
 }
 
-const idle: Work = { waiting: [], texts: [], parts: [] };
-const pendingTexts = new PluginKey<Work>('pendingTexts');
-const workIn = (state: EditorState): Work => pendingTexts.getState(state) ?? idle;
+const nothingPending: PendingState = { waiting: [], texts: [], parts: [] };
+const pendingTexts = new PluginKey<PendingState>('pendingTexts');
+const pendingIn = (state: EditorState): PendingState => pendingTexts.getState(state) ?? nothingPending;
 
 const isOfModel = ({ type }: Mark) => type.name === 'aiInteraction';
-const withoutOwn = (marks: readonly Mark[]) => marks.filter((mark) => !isOfModel(mark));
+const withoutModelMarks = (marks: readonly Mark[]) => marks.filter((mark) => !isOfModel(mark));
 
 export const PendingTexts = Extension.create({
   name: 'pendingTexts',
 
   addProseMirrorPlugins: () => [
-    new Plugin<Work>({
+    new Plugin<PendingState>({
       key: pendingTexts,
       state: {
-        init: () => idle,
+        init: () => nothingPending,
         apply(tr, work) {
-          const next: Work = { ...work, ...tr.getMeta(pendingTexts) };
+          const next: PendingState = { ...work, ...tr.getMeta(pendingTexts) };
           if (!tr.docChanged || !next.waiting.length) return tr.getMeta(pendingTexts) ? next : work;
-          return { ...next, waiting: next.waiting.flatMap((each) => follow(each, tr)) };
+          return { ...next, waiting: next.waiting.flatMap((each) => mapPlace(each, tr)) };
         },
       },
-      appendTransaction: (transactions, _, state) => followWriter(transactions, state),
+      appendTransaction: (transactions, _, state) => markTypedText(transactions, state),
       props: {
         decorations(state) {
-          const { waiting } = workIn(state);
+          const { waiting } = pendingIn(state);
           return waiting.length
             ? DecorationSet.create(
                 state.doc,
-                waiting.map((each) => draw(each, state.doc)),
+                waiting.map((each) => decorationFor(each, state.doc)),
               )
             : null;
         },
@@ -92,7 +92,7 @@ export const PendingTexts = Extension.create({
  * Moves a waiting place with the text. A deleted passage removes it. A place for new text stays behind the text before
  * it.
  */
-function follow(waiting: Waiting, { mapping }: Transaction): Waiting | [] {
+function mapPlace(waiting: Waiting, { mapping }: Transaction): Waiting | [] {
   const { from, to, isInline } = waiting.place;
   const isPassage = from < to;
   const place = { from: mapping.map(from, isPassage ? 1 : -1), to: mapping.map(to, -1), isInline };
@@ -105,7 +105,7 @@ const flags = (callId: string, look: object) => ({
   ...look,
 });
 
-function draw({ callId, place: { from, to }, label }: Waiting, doc: Node): Decoration {
+function decorationFor({ callId, place: { from, to }, label }: Waiting, doc: Node): Decoration {
   if (label === undefined) return Decoration.inline(from, to, flags(callId, { 'data-is-queued': 'true' }));
   const look = flags(callId, { 'data-is-processing': 'true', 'data-processing-label': label });
   const isWithinText = doc.resolve(from).parent.isTextblock;
@@ -124,11 +124,11 @@ function draw({ callId, place: { from, to }, label }: Waiting, doc: Node): Decor
  * Marks what the writer types between the words of a model's text as part of it. Words that an undo brings back after
  * the text was accepted or rejected lose their mark.
  */
-function followWriter(transactions: readonly Transaction[], state: EditorState): Transaction | null {
-  const known = [...workIn(state).texts, ...workIn(state).parts];
+function markTypedText(transactions: readonly Transaction[], state: EditorState): Transaction | null {
+  const known = [...pendingIn(state).texts, ...pendingIn(state).parts];
   const { tr, doc } = state;
   if (transactions.some((each) => each.docChanged && isHistoryTransaction(each))) removeStrayMarks(tr, known);
-  for (const typed of known.length ? typedBy(transactions) : [])
+  for (const typed of known.length ? typedRanges(transactions) : [])
     for (const { callId } of known) {
       const mark = markAround(doc, typed, callId);
       if (mark) tr.addMark(typed.from, typed.to, mark);
@@ -147,7 +147,7 @@ function markAround(doc: Node, { from, to }: DocumentRange, callId: string): Mar
 }
 
 /** The ranges of typed words. Changes of blocks are left out: they do not change who has written the words. */
-function typedBy(transactions: readonly Transaction[]): DocumentRange[] {
+function typedRanges(transactions: readonly Transaction[]): DocumentRange[] {
   const own = ['paste', 'drop'];
   const steps = transactions.flatMap((tr) =>
     tr.steps.map((step) => ({
@@ -183,7 +183,7 @@ const unmarked = new WeakMap<Node, Node>();
 
 /** Removes the marks of models' texts. Results are cached for each block, so that a key only costs the changed one. */
 export function withoutMarks(node: Node): Node {
-  if (node.isInline) return node.mark(withoutOwn(node.marks));
+  if (node.isInline) return node.mark(withoutModelMarks(node.marks));
   if (!holdsModelText(node)) return node;
   const own = unmarked.get(node) ?? node.copy(Fragment.from(node.content.content.map(withoutMarks)));
   unmarked.set(node, own);
@@ -195,7 +195,7 @@ export const asOwnWords = ({ content, openStart, openEnd }: Slice): Slice =>
   new Slice(Fragment.from(content.content.map(withoutMarks)), openStart, openEnd);
 
 /** Marks a transaction as a model's, so that it is no undo step and redraws no toolbar. */
-const asModelChange = (tr: Transaction, work: Partial<Work>) =>
+const asModelChange = (tr: Transaction, work: Partial<PendingState>) =>
   markPassiveUiSync(tr.setMeta(pendingTexts, work)).setMeta('addToHistory', false);
 
 const withoutCall = <Of extends { callId: string }>(all: readonly Of[], callId: string) =>
@@ -203,7 +203,7 @@ const withoutCall = <Of extends { callId: string }>(all: readonly Of[], callId: 
 
 /** Shows the place where a text will appear. */
 export function awaitText({ state, view }: Editor, waiting: Waiting) {
-  view.dispatch(asModelChange(state.tr, { waiting: [...workIn(state).waiting, waiting] }));
+  view.dispatch(asModelChange(state.tr, { waiting: [...pendingIn(state).waiting, waiting] }));
 }
 
 /**
@@ -213,7 +213,7 @@ export function awaitText({ state, view }: Editor, waiting: Waiting) {
 export function showText({ view }: Editor, callId: string, blocks: DocumentNode[], isSaved = false): boolean {
   readCaret(view);
   const { state } = view;
-  const { waiting, texts } = workIn(state);
+  const { waiting, texts } = pendingIn(state);
   const { tr } = state;
   const known = texts.find((text) => text.callId === callId);
   const place = waiting.find((each) => each.callId === callId)?.place;
@@ -228,7 +228,7 @@ export function showText({ view }: Editor, callId: string, blocks: DocumentNode[
 /** Marks a text as complete and reports it to the host, which saves it. */
 export function endText(editor: Editor, callId: string) {
   const { state, view } = editor;
-  const texts = workIn(state).texts.map((text) =>
+  const texts = pendingIn(state).texts.map((text) =>
     text.callId === callId ? { ...text, isWhole: true } : text,
   );
   const transaction = asModelChange(state.tr, { texts });
@@ -243,7 +243,7 @@ function readWritten(schema: Schema, callId: string, blocks: DocumentNode[]): No
 
 /** Whether a text, or the place that waits for it, still exists. */
 export function placeIsKept(state: EditorState, callId: string): boolean {
-  const isAwaited = workIn(state).waiting.some((each) => each.callId === callId);
+  const isAwaited = pendingIn(state).waiting.some((each) => each.callId === callId);
   return isAwaited || piecesOf(state.doc, callId).length > 0;
 }
 
@@ -264,14 +264,14 @@ export function pendingWords({ doc }: EditorState, callId: string): string {
 export function removeText({ view }: Editor, callId: string): DocumentRange | null {
   readCaret(view);
   const { state } = view;
-  const { waiting, texts } = workIn(state);
+  const { waiting, texts } = pendingIn(state);
   const { tr } = state;
   const text = texts.find((each) => each.callId === callId);
   const pieces = piecesOf(state.doc, callId);
   const place = pieces[0]
     ? { from: pieces[0].from, to: pieces.at(-1)!.to }
     : waiting.find((each) => each.callId === callId)?.place;
-  if (text) takeBack(tr, text);
+  if (text) restoreOriginal(tr, text);
   keepCaret(tr, state);
   view.dispatch(
     asModelChange(tr, { waiting: withoutCall(waiting, callId), texts: withoutCall(texts, callId) }),
@@ -289,7 +289,7 @@ function keepCaret(tr: Transaction, { selection }: EditorState) {
 /** Accepts a text. Returns the document without it. */
 export function acceptText(editor: Editor, callId: string, { isOwnStep = false, isPart = false } = {}): Node {
   const { state, view } = editor;
-  const { waiting, texts, parts } = workIn(state);
+  const { waiting, texts, parts } = pendingIn(state);
   const before = writersDocument(state);
   const { tr } = state;
   const work = {
@@ -314,7 +314,7 @@ export function acceptText(editor: Editor, callId: string, { isOwnStep = false, 
 
 /** The accepted parts of a rewriting, and the document without them; null if there are none. */
 export function acceptedParts(state: EditorState): { textBefore: Node; prose: string } | null {
-  const { texts, parts } = workIn(state);
+  const { texts, parts } = pendingIn(state);
   const prose = parts.map(({ callId }) => pendingWords(state, callId).trim()).filter(Boolean);
   if (!prose.length) return null;
   return { textBefore: withoutPending(state.doc, [...texts, ...parts]), prose: prose.join('\n\n') };
@@ -325,7 +325,7 @@ export function endParts({ view, isDestroyed }: Editor) {
   if (isDestroyed) return;
   readCaret(view);
   const { state } = view;
-  const { texts, parts } = workIn(state);
+  const { texts, parts } = pendingIn(state);
   if (!parts.length) return;
   const { tr } = state;
   removeStrayMarks(tr, texts);
@@ -336,7 +336,7 @@ const documents = new WeakMap<Node, Node>();
 
 /** The document without pending texts, from which versions are made. */
 export function writersDocument(state: EditorState): Node {
-  const { texts, parts } = workIn(state);
+  const { texts, parts } = pendingIn(state);
   if (!texts.length && !parts.length) return state.doc;
   const known = documents.get(state.doc) ?? withoutMarks(withoutPending(state.doc, texts));
   documents.set(state.doc, known);
@@ -348,7 +348,7 @@ export function writersDocument(state: EditorState): Node {
  * passage is saved in its old form until the writer accepts the new one, or edits it after it is complete.
  */
 export function storedDocument(state: EditorState): Node {
-  const { texts, parts } = workIn(state);
+  const { texts, parts } = pendingIn(state);
   const stored = withoutPending(
     state.doc,
     waitingIn(state).filter((text) => isRewriting(text)),
@@ -363,24 +363,28 @@ export function storedDocument(state: EditorState): Node {
  * reject it.
  */
 const waitingIn = (state: EditorState) =>
-  workIn(state).texts.filter((text) => !(isRewriting(text) && text.isWhole && isChanged(state.doc, text)));
+  pendingIn(state).texts.filter((text) => !(isRewriting(text) && text.isWhole && isChanged(state.doc, text)));
 
 /** The document for the next revision, if it differs from the saved one, which then has an edited rewriting. */
 export const documentForRevision = (state: EditorState): Node | undefined =>
-  waitingIn(state).length < workIn(state).texts.length ? writersDocument(state) : undefined;
+  waitingIn(state).length < pendingIn(state).texts.length ? writersDocument(state) : undefined;
 
 /** Whether the writer has changed a text that still exists. */
 export const isEditedByWriter = (state: EditorState, callId: string): boolean =>
   piecesOf(state.doc, callId).length > 0 &&
-  workIn(state).texts.some((text) => text.callId === callId && isChanged(state.doc, text));
+  pendingIn(state).texts.some((text) => text.callId === callId && isChanged(state.doc, text));
 
 /** Whether a text is part of the saved document. */
 export const isStored = (state: EditorState, callId: string): boolean =>
   piecesOf(state.doc, callId).length > 0 &&
   !waitingIn(state).some((text) => text.callId === callId && isRewriting(text));
 
-/** Marks the texts that are pending in this editor in a stored document, for comparisons with the editor's own. */
-export const asShownIn = (state: EditorState, stored: Node): Node => withMarksOf(stored, workIn(state).texts);
+/**
+ * Prepares a stored document for a comparison with that of the editor: marks of texts that are not pending here are
+ * removed.
+ */
+export const asShownIn = (state: EditorState, stored: Node): Node =>
+  withMarksOf(stored, pendingIn(state).texts);
 
 /**
  * Changes the text on behalf of the program or another author, outside the undo history. Pending texts are taken out
@@ -392,7 +396,7 @@ export function externalChange(
 ): Transaction {
   const { tr } = state;
   const waiting = waitingIn(state);
-  removeStrayMarks(tr, workIn(state).texts);
+  removeStrayMarks(tr, pendingIn(state).texts);
   changeAround(tr, waiting, () => change(tr, (stored) => withoutPending(stored, waiting)));
   keepCaret(tr, state);
   return tr.setMeta('addToHistory', false);
@@ -402,13 +406,13 @@ export function externalChange(
 export function acceptOldTexts({ state, view }: Editor) {
   if (!holdsModelText(state.doc)) return;
   const { tr } = state;
-  removeStrayMarks(tr, workIn(state).texts);
+  removeStrayMarks(tr, pendingIn(state).texts);
   if (tr.docChanged) view.dispatch(tr.setMeta('addToHistory', false));
 }
 
 /** Whether a model is writing in a range, or is about to. */
 export function isModelAt(state: EditorState, { from, to }: DocumentRange): boolean {
-  const { waiting, texts } = workIn(state);
+  const { waiting, texts } = pendingIn(state);
   const places = [
     ...waiting.map(({ place }) => place),
     ...texts.flatMap(({ callId }) => piecesOf(state.doc, callId)),

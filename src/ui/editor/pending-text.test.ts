@@ -11,7 +11,7 @@ import {
   type PendingPlace,
   type PendingText,
   placeOfPassage,
-  takeBack,
+  restoreOriginal,
   withoutPending,
 } from './pending-text';
 
@@ -122,7 +122,7 @@ test('words that the writer types inside the text stay when it is removed', () =
   const tr = new Transform(scene);
   const text = write(tr, places['nothing, between two blocks']!, 'It rose.\n\nNobody spoke.');
   tr.insert(find(tr.doc, 'Nobody spoke').to, schema.text(' Not one.'));
-  takeBack(tr, text);
+  restoreOriginal(tr, text);
   expect(textOf(tr.doc)).toBe(textOf(scene).replace('The river', ' Not one. / The river'));
 });
 
@@ -133,7 +133,7 @@ test('a model continues after words that the writer has changed', () => {
   tr.delete(from, to);
   text = continueText(tr, text, written('It rose "quickly" and fell.\n\nThen'));
   expect(textOf(tr.doc)).toContain('It  "quickly" and fell. / Then / The river');
-  takeBack(tr, text);
+  restoreOriginal(tr, text);
   expect(tr.doc.toJSON()).toEqual(scene.toJSON());
 });
 

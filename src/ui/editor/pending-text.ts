@@ -131,7 +131,7 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
 }
 
 /** Removes the text, and restores the content that it replaced. */
-export function takeBack(tr: Transform, text: PendingText): void {
+export function restoreOriginal(tr: Transform, text: PendingText): void {
   const pieces = piecesOf(tr.doc, text.callId);
   const [first] = pieces;
   if (!first) return;
@@ -181,14 +181,14 @@ function removePiece(tr: Transform, { from, to }: DocumentRange, { isInline }: P
 export function withoutPending(doc: Node, texts: readonly PendingText[]): Node {
   if (!texts.length) return doc;
   const tr = new Transform(doc);
-  for (const text of texts) takeBack(tr, text);
+  for (const text of texts) restoreOriginal(tr, text);
   return tr.doc;
 }
 
 /** Changes a document while its pending texts are taken out, and puts them back afterwards. */
 export function changeAround(tr: Transform, texts: readonly PendingText[], change: () => void): void {
   const taken = new Transform(tr.doc);
-  for (const text of texts) takeBack(taken, text);
+  for (const text of texts) restoreOriginal(taken, text);
   const back = taken.steps.map((step, index) => step.invert(taken.docs[index]!));
   for (const step of taken.steps) tr.step(step);
   const start = tr.steps.length;

@@ -26,7 +26,7 @@ test.each([
   ['scene', true],
   ['plain', false],
 ] satisfies [EditorKind, boolean][])(
-  'the program knows what the %s editor can open',
+  'the schema of the %s editor equals that of the program',
   (kind, enableSceneBeats) => {
     const editor = getSchema(buildEditorExtensions({ enableSceneBeats }));
     expect(rulesOf(editorSchemas[kind])).toEqual(rulesOf(editor));

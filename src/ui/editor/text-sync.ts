@@ -13,20 +13,19 @@ import { type EditorValue, mergeChanges, replaceDocument } from './editor-value'
 import { writersDocument } from './pending-text-plugin';
 import { useHistorySteps } from './transactions';
 
-/** A text as the program has it. */
+/** A text as the program has stored it. */
 export interface StoredText {
   text: EditorValue;
   updatedAt: string;
 }
 
-/** What goes along with a text that is saved. */
+/** The information that is sent along with a text. */
 export interface TextChange {
   /**
-   * The stored text from which the writer has gone on. What others have changed in it since the program puts beside
-   * theirs.
+   * The stored text from which the writer has continued. The program merges the changes that others have made since.
    */
   known: EditorValue;
-  /** When that was written. */
+  /** The date of the `known` text. */
   basedOn: string | undefined;
   undoGroupId?: string;
   stepped?: HistoryStep;
@@ -38,32 +37,37 @@ interface TextSyncOptions
     AutosaveOptions<EditorValue>,
     'statusKey' | 'delay' | 'reportsSteps' | 'onFailure' | 'onSettled'
   > {
-  /** As the page has read it last. */
+  /** The stored text that the page has read last. */
   stored: StoredText;
-  /** What the text belongs to. */
+  /** The record that the text belongs to. */
   thing: ChangedThing;
-  /** Answers what stands there then. */
+  /** Saves the text. Returns the stored one, which may contain changes of others. */
   save: (text: EditorValue, change: TextChange) => Promise<StoredText & { hasDisplacedText?: boolean }>;
-  /** What would be sent for a page that goes away. */
+  /** The request that the program sends itself if the page closes before the next save. */
   asRequest: (text: EditorValue, change: TextChange) => UnsentRequest | undefined;
-  /** Asks for the text after an undo. Undefined when the thing is gone. */
+  /** Reads the text after an undo; undefined if its record was deleted. */
   read: () => Promise<StoredText | undefined>;
-  /** Much of the text is about to go at once. Unless given, it is saved as it was. */
+  /**
+   * Called before a large part of the text is removed at once. By default the text before that becomes an undo step.
+   */
   beforeCut?: (autosaver: EditSaver<EditorValue>) => void;
-  /** Tells who has replaced words that another author has changed meanwhile. */
+  /** The notice for a save whose words replaced those that another author had changed. */
   displacedNotice: string;
 }
 
 /**
- * Where a text passes between its editor and the program. An editor that is drawn anew while something is unsaved goes
- * on with what the last one has shown and sent.
+ * The state of a text between its editor and the program. It belongs to the autosaver, so that a new editor for the
+ * same text continues where the previous one ended, with its unsaved changes.
  */
-class TextDesk {
-  /** Each request about a text builds on the one before: a save says from which text the writer has gone on. */
-  readonly inTurn = requestQueue();
-  /** The text that the editor has shown last, or has sent. */
+class SyncState {
+  /**
+   * The queue of requests. Each one builds on the result of the previous one, because a save names the text from which
+   * the writer has continued.
+   */
+  readonly queue = requestQueue();
+  /** The text that the editor has shown or sent last. */
   shown: EditorValue;
-  /** The text of which the writer makes theirs, whatever has come since, and its date. */
+  /** The text from which the writer has continued, and its date. It may be older than `stored`. */
   base: EditorValue;
   basedOn: string | undefined;
 
@@ -71,8 +75,8 @@ class TextDesk {
     this.show();
   }
 
-  /** An answer may come late: the newer text stays. */
-  take(stored: StoredText) {
+  /** Answers may arrive in the wrong order, so an older text is ignored. */
+  receive(stored: StoredText) {
     if (stored.updatedAt >= this.stored.updatedAt) this.stored = stored;
   }
 
@@ -83,20 +87,24 @@ class TextDesk {
   }
 }
 
-/** Two keys mark a whole text, and the next letter takes its place. */
-const muchText = 500;
+/**
+ * The number of removed characters that counts as a large cut. It happens easily: two keys select the whole text, and
+ * the next letter replaces it.
+ */
+const LARGE_CUT = 500;
 
+/** The text without pending text of models. */
 const ownText = (editor: Editor | null) => editor && writersDocument(editor.state);
 
-const desks = new WeakMap<EditSaver<EditorValue>, TextDesk>();
+const syncStates = new WeakMap<EditSaver<EditorValue>, SyncState>();
 
-function deskOf(autosaver: EditSaver<EditorValue>, stored: StoredText): TextDesk {
-  const desk = desks.get(autosaver) ?? new TextDesk(stored);
-  desks.set(autosaver, desk);
-  return desk;
+function syncStateOf(autosaver: EditSaver<EditorValue>, stored: StoredText): SyncState {
+  const sync = syncStates.get(autosaver) ?? new SyncState(stored);
+  syncStates.set(autosaver, sync);
+  return sync;
 }
 
-/** As it is before anybody writes in it. */
+/** Whether a text is empty. It may have no block at all, or one empty paragraph. */
 export function isEmptyText(text: EditorValue): boolean {
   const { content = [] } = toEditorDocument(text);
   return (
@@ -104,13 +112,13 @@ export function isEmptyText(text: EditorValue): boolean {
   );
 }
 
-/** An empty text is stored in more than one way. */
-const saysTheSame = (one: EditorValue, other: EditorValue) =>
+/** An empty text can be stored in different ways, which count as equal. */
+const isSameText = (one: EditorValue, other: EditorValue) =>
   isSameValue(one, other) || (isEmptyText(one) && isEmptyText(other));
 
 /**
- * The way of a text from the writer's keys to the program, and back when it changed elsewhere. Scenes, notes and the
- * texts of the codex all go it.
+ * Saves a text while the writer types, and updates the editor when the text changes elsewhere. Scenes, notes and the
+ * texts of the codex all use it.
  */
 export function useTextSync({
   stored,
@@ -123,77 +131,80 @@ export function useTextSync({
   const notify = useNotify();
   const [editor, setEditor] = useState<Editor | null>(null);
 
-  const changeOf = (how: Partial<TextChange>) => ({ ...how, known: desk.base, basedOn: desk.basedOn });
-  const goOnFrom = (base: EditorValue) => {
-    desk.base = base;
+  const changeOf = (how: Partial<TextChange>) => ({ ...how, known: sync.base, basedOn: sync.basedOn });
+  const continueFrom = (base: EditorValue) => {
+    sync.base = base;
     autosaver.keepRequest();
   };
   const save = async (text: EditorValue, how: Partial<TextChange>) => {
-    const { base } = desk;
+    const { base } = sync;
     const saving = options.save(text, changeOf(how));
-    desk.shown = text;
-    // What is typed meanwhile has gone on from this text.
-    goOnFrom(text);
-    saving.catch(() => goOnFrom(base));
+    sync.shown = text;
+    // Whatever the writer types during the save continues from this text.
+    continueFrom(text);
+    saving.catch(() => continueFrom(base));
     const { hasDisplacedText, ...saved } = await saving;
-    const isOwn = saysTheSame(saved.text, text);
-    // What others have put beside it is still to come into the editor.
-    if (isOwn) desk.basedOn = saved.updatedAt;
-    desk.take(isOwn ? { ...saved, text } : saved);
+    const isOwn = isSameText(saved.text, text);
+    // If others have changed the text, the editor does not have their changes yet, so the older date stays.
+    if (isOwn) sync.basedOn = saved.updatedAt;
+    sync.receive(isOwn ? { ...saved, text } : saved);
     if (hasDisplacedText) notify(displacedNotice, { type: 'info' });
   };
   const autosaver = useAutosaver<EditorValue>({
     ...options,
     stored: stored.text,
     isSame: isSameValue,
-    save: (text, undoGroupId, stepped) => desk.inTurn(() => save(text, { undoGroupId, stepped })),
+    save: (text, undoGroupId, stepped) => sync.queue(() => save(text, { undoGroupId, stepped })),
     asRequest: (text, undoGroupId, stepped) => options.asRequest(text, changeOf({ undoGroupId, stepped })),
     onSettled() {
       options.onSettled?.();
       showStored();
     },
   });
-  const desk = deskOf(autosaver, stored);
-  /** Also what could not be saved when the text was last on screen. */
+  const sync = syncStateOf(autosaver, stored);
+  /** The first text of the editor, including changes that could not be saved when it was last open. */
   const [initial] = useState(autosaver.value);
 
   const show = () => {
-    const isShown = saysTheSame(desk.stored.text, desk.shown);
-    desk.show();
-    // The writer may have left the page meanwhile.
-    if (!isShown && editor && !editor.isDestroyed) replaceDocument(editor, desk.stored.text ?? '');
+    const isShown = isSameText(sync.stored.text, sync.shown);
+    sync.show();
+    // The editor may have closed in the meantime.
+    if (!isShown && editor && !editor.isDestroyed) replaceDocument(editor, sync.stored.text ?? '');
   };
   const showStored = () => {
-    if (!editor || editor.isDestroyed || editor.view.composing || desk.stored.text === desk.shown) return;
-    if (autosaver.isUnsaved) desk.inTurn(async () => takeStored(editor)).catch(console.error);
+    if (!editor || editor.isDestroyed || editor.view.composing || sync.stored.text === sync.shown) return;
+    if (autosaver.isUnsaved) sync.queue(async () => mergeStored(editor)).catch(console.error);
     else show();
   };
-  /** What the writer has just typed stands. Where that leaves no room for the other text, their save keeps it. */
-  const takeStored = (editor: Editor) => {
+  /**
+   * Merges a newer stored text into the editor while the writer has unsaved changes. Where both have changed the same
+   * words, the writer's stay, and their next save keeps the others in a version.
+   */
+  const mergeStored = (editor: Editor) => {
     if (editor.isDestroyed || editor.view.composing || !autosaver.isUnsaved) return;
-    if (saysTheSame(desk.stored.text, desk.base)) return;
-    const isWhole = mergeChanges(editor, desk.base ?? '', desk.stored.text ?? '');
-    desk.show(isWhole ? desk.stored.updatedAt : desk.basedOn);
+    if (isSameText(sync.stored.text, sync.base)) return;
+    const isWhole = mergeChanges(editor, sync.base ?? '', sync.stored.text ?? '');
+    sync.show(isWhole ? sync.stored.updatedAt : sync.basedOn);
     autosaver.keepRequest();
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: looks when a text has arrived
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when a stored text arrives
   useEffect(() => {
-    desk.take(stored);
+    sync.receive(stored);
     showStored();
   }, [stored.text, editor]);
 
   usePageEvent('tamberlyn:storyRestored', ({ entries, waitFor }) => {
-    const isMeant = entries.some(
+    const isAffected = entries.some(
       ({ entityType, entityId }) => entityType === thing.entityType && entityId === thing.entityId,
     );
-    if (isMeant) waitFor(takeRestored());
+    if (isAffected) waitFor(showRestored());
   });
-  const takeRestored = async () => {
+  const showRestored = async () => {
     const restored = await read();
-    // The undo may have been about another field.
-    if (!restored || autosaver.isUnsaved || saysTheSame(restored.text, desk.stored.text)) return;
+    // The undo may have changed another field of the same record.
+    if (!restored || autosaver.isUnsaved || isSameText(restored.text, sync.stored.text)) return;
     autosaver.discard();
-    desk.take(restored);
+    sync.receive(restored);
     show();
   };
 
@@ -203,26 +214,28 @@ export function useTextSync({
     initial,
     editor,
     autosaver,
-    inTurn: desk.inTurn,
+    queue: sync.queue,
     onEditorReady(ready: Editor | null) {
       own.current = ownText(ready);
       setEditor(ready);
     },
-    /** Answers whether the editor's own history has led there. A step within a text that is not accepted yet is none. */
+    /**
+     * Reports a change. Returns whether it was an undo or redo in the editor. Steps within a pending text do not count.
+     */
     change(text: EditorDocument): HistoryStep | undefined {
       const before = own.current;
       const now = ownText(editor);
       own.current = now;
       const taken = takeStep();
       const step = before && now?.eq(before) ? undefined : taken;
-      if (!step && before && now && before.content.size - now.content.size > muchText) beforeCut(autosaver);
+      if (!step && before && now && before.content.size - now.content.size > LARGE_CUT) beforeCut(autosaver);
       autosaver.change(text, step);
       return step;
     },
-    /** Saves the text as it is now as a step of its own. */
+    /** Saves the present text as an undo step of its own. */
     apply: (applied: AppliedChange) => {
       const text = autosaver.value;
-      return desk.inTurn(() => save(text, { applied }));
+      return sync.queue(() => save(text, { applied }));
     },
     showStored,
   };

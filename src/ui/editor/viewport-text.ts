@@ -39,12 +39,12 @@ export const viewportTextRange = (state: EditorState): DocumentRange =>
 export const isViewportChange = (transaction: Transaction) =>
   transaction.getMeta(viewportTextKey) !== undefined;
 
-interface Follower {
+interface WatchedEditor {
   view: EditorView;
   isOnScreen: boolean;
 }
 
-const followers = new Map<Element, Follower>();
+const watchedEditors = new Map<Element, WatchedEditor>();
 let observer: IntersectionObserver | undefined;
 let isRefreshing = false;
 
@@ -53,7 +53,7 @@ function refreshSoon() {
   isRefreshing = true;
   requestAnimationFrame(() => {
     isRefreshing = false;
-    for (const follower of followers.values()) if (follower.isOnScreen) refresh(follower);
+    for (const watched of watchedEditors.values()) if (watched.isOnScreen) refresh(watched);
   });
 }
 
@@ -73,10 +73,10 @@ function observe(entries: IntersectionObserverEntry[]) {
   for (const { target, isIntersecting, boundingClientRect } of entries) {
     // The browser gives no height to text that it skips. That text is not observed until it comes nearer.
     if (!boundingClientRect.height) observer?.unobserve(target);
-    const follower = followers.get(target);
-    if (!follower) continue;
-    follower.isOnScreen = isIntersecting;
-    if (isIntersecting) refresh(follower);
+    const watched = watchedEditors.get(target);
+    if (!watched) continue;
+    watched.isOnScreen = isIntersecting;
+    if (isIntersecting) refresh(watched);
   }
 }
 
@@ -86,14 +86,14 @@ function startWatching() {
     window.addEventListener(cause, refreshSoon, { capture: true, passive: true });
   }
   document.addEventListener('contentvisibilityautostatechange', ({ target }) => {
-    for (const element of followers.keys())
+    for (const element of watchedEditors.keys())
       if ((target as Element).contains(element)) observer?.observe(element);
   });
 }
 
 function watchViewport(view: EditorView): PluginView {
   if (!observer) startWatching();
-  followers.set(view.dom, { view, isOnScreen: false });
+  watchedEditors.set(view.dom, { view, isOnScreen: false });
   observer?.observe(view.dom);
   return {
     update({ state }, previous) {
@@ -101,13 +101,13 @@ function watchViewport(view: EditorView): PluginView {
     },
     destroy() {
       observer?.unobserve(view.dom);
-      followers.delete(view.dom);
+      watchedEditors.delete(view.dom);
     },
   };
 }
 
 /** Updates the range. It is larger than needed, so that a little scrolling changes nothing. */
-function refresh({ view }: Follower) {
+function refresh({ view }: WatchedEditor) {
   if (!view.dom.offsetHeight) return;
   const needed = blocksWithin(view, window.innerHeight / 4);
   const near = blocksWithin(view, window.innerHeight);

@@ -63,7 +63,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     onSettled: () => texts.settled(sceneId),
     beforeCut: () => void keepVersion(),
   });
-  const { autosaver, inTurn, editor } = sync;
+  const { autosaver, queue, editor } = sync;
 
   /**
    * The program makes a version of what it has by then: the writer pauses here, or is about to take much of it away.
@@ -71,7 +71,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
   const keepVersion = () => {
     if (!autosaver.isUnsaved && !isInNoVersion.current) return;
     autosaver.saveAsStep();
-    return inTurn(async () => {
+    return queue(async () => {
       if (!isInNoVersion.current) return;
       isInNoVersion.current = false;
       await bridge.sceneRevisions.keepTyped();
@@ -105,7 +105,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
       const direction = sync.change(content);
       if (!direction) return;
       const step = { sceneId, content, direction };
-      inTurn(() => bridge.undoHistory.syncSceneRevision(step)).then(refreshHistory, console.error);
+      queue(() => bridge.undoHistory.syncSceneRevision(step)).then(refreshHistory, console.error);
     },
     leave() {
       keepVersion();

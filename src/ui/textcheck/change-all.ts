@@ -52,7 +52,7 @@ export function findAlike(checker: TextChecker, item: GrammarItem): AlikeFinding
   }
   const sameRule = replaceable.filter(({ item: { finding } }) => finding.ruleId === ruleId);
   if (sameRule.length < 2) return undefined;
-  // One rule stands for two styles of quotation marks.
+  // One rule is used for two styles of quotation marks.
   const isLowStyle = sameRule.some(({ item: { suggestions } }) => suggestions[0] === '„');
   const label = (!isLowStyle && labels[ruleId]) || 'applyAllSimilar';
   return { places: sameRule, label, values: { count: sameRule.length } };

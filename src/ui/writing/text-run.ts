@@ -46,7 +46,7 @@ export interface AcceptedText {
   prose: string;
 }
 
-export interface TextOrder {
+export interface TextRunOptions {
   /** The key of the place. Only one run can have it at a time. */
   key: string;
   editor: Editor;
@@ -95,10 +95,10 @@ export class TextRun {
   private frame: number | undefined;
   private stopModel: (() => void) | undefined;
 
-  constructor(private readonly order: TextOrder) {
-    addRun(order.key, this);
-    this.enter(order.editor);
-    this.stopModel = order.ask(this.callId, {
+  constructor(private readonly options: TextRunOptions) {
+    addRun(options.key, this);
+    this.enter(options.editor);
+    this.stopModel = options.ask(this.callId, {
       onData: ({ text }) => {
         this.text += text;
         this.frame ??= requestAnimationFrame(this.show);
@@ -118,12 +118,12 @@ export class TextRun {
   }
 
   private enter(editor: Editor) {
-    const place = this.order.findPlace(editor.state.doc);
+    const place = this.options.findPlace(editor.state.doc);
     if (!place) return;
     this.editor = editor;
     editor.on('transaction', this.follow);
     editor.on('leave', this.leave);
-    awaitText(editor, { callId: this.callId, place, label: this.order.label });
+    awaitText(editor, { callId: this.callId, place, label: this.options.label });
     this.isPlaced = true;
   }
 
@@ -160,9 +160,9 @@ export class TextRun {
     const { editor, callId } = this;
     const prose = editor ? pendingWords(editor.state, callId).trim() : '';
     if (!editor || !prose) return void this.discard();
-    const textBefore = documentJson(acceptText(editor, callId, this.order));
+    const textBefore = documentJson(acceptText(editor, callId, this.options));
     this.end();
-    if (isStep) this.order.onAccepted?.({ textBefore, prose });
+    if (isStep) this.options.onAccepted?.({ textBefore, prose });
   }
 
   private complete() {
@@ -175,10 +175,10 @@ export class TextRun {
   private fail(error: Error) {
     this.endText();
     // Text that the writer has already read is not removed without their decision.
-    const isKept = this.order.keepsPartialText && this.text.trim() !== '';
-    if (!isKept && !this.order.keepsFailedText) this.clear();
+    const isKept = this.options.keepsPartialText && this.text.trim() !== '';
+    if (!isKept && !this.options.keepsFailedText) this.clear();
     this.set({ phase: isKept ? 'over' : 'failed', error });
-    this.order.onFailed?.(error);
+    this.options.onFailed?.(error);
   }
 
   private whenDrawn(end: () => void) {
@@ -205,7 +205,7 @@ export class TextRun {
     if (text.trim() && editor && !this.state.isHidden) {
       const isSaved = performance.now() - this.savedAt >= SAVE_INTERVAL_MS;
       if (isSaved) this.savedAt = performance.now();
-      if (!showText(editor, callId, this.order.read(text), isSaved)) return this.hide();
+      if (!showText(editor, callId, this.options.read(text), isSaved)) return this.hide();
       this.set({ words: this.countWords() });
     }
     if (!this.isAtWork) return;
@@ -237,7 +237,7 @@ export class TextRun {
 
   private readonly follow = ({ editor, transaction }: EditorEvents['transaction']) => {
     if (!transaction.docChanged || isByModel(transaction)) return;
-    const isLost = this.order.keepsPartialText && !this.order.findPlace(editor.state.doc);
+    const isLost = this.options.keepsPartialText && !this.options.findPlace(editor.state.doc);
     // Prose stays when the writer deletes its beat. Their next undo restores the beat.
     if (isLost) queueMicrotask(() => this.keep(false));
     else if (!this.isPlaced) return;
@@ -258,9 +258,9 @@ export class TextRun {
    * unfinished rewriting that the writer has not touched.
    */
   private readonly leave = () => {
-    const { editor, callId, order } = this;
+    const { editor, callId, options } = this;
     const isWorthKeeping =
-      order.keepsPartialText || !this.isAtWork || isEditedByWriter(editor!.state, callId);
+      options.keepsPartialText || !this.isAtWork || isEditedByWriter(editor!.state, callId);
     this.endText();
     if (isWorthKeeping && isStored(editor!.state, callId)) this.keep();
     else this.discard();
@@ -280,7 +280,7 @@ export class TextRun {
 
   private end() {
     this.leaveEditor();
-    removeRun(this.order.key, this);
+    removeRun(this.options.key, this);
   }
 
   private set(change: Partial<TextRunState>) {

@@ -40,7 +40,7 @@ export function finalizeDialogueLine(said: string, settings: SpellcheckSettings 
   return smartenText(line, settings);
 }
 
-interface LineOrder {
+interface DialogueLineOptions {
   caret: TrackedCaret;
   loreEntryId: string;
   promptId: string;
@@ -49,7 +49,13 @@ interface LineOrder {
 }
 
 /** Asks a model for something that a character says at the caret. */
-export function writeDialogueLine({ caret, loreEntryId, promptId, spellcheckSettings, onFailed }: LineOrder) {
+export function writeDialogueLine({
+  caret,
+  loreEntryId,
+  promptId,
+  spellcheckSettings,
+  onFailed,
+}: DialogueLineOptions) {
   const { editor, sceneId, from } = caret;
   const request: DialogueLineRequest = {
     ...{ sceneId, loreEntryId, promptId, inputValues: {} },

@@ -20,7 +20,7 @@ export const rewriteKey = (target: RewriteTarget) =>
     ? `rewrite:${target.type}:${target.id}:${target.fieldKind}:${target.fieldId ?? ''}`
     : `rewrite:${target.type}:${target.id}`;
 
-export interface RewriteOrder extends Pick<RewriteRequest, 'target' | 'scope'> {
+export interface RewriteOptions extends Pick<RewriteRequest, 'target' | 'scope'> {
   editor: Editor;
   passage: DocumentRange;
   prompt: Prompt;
@@ -35,7 +35,7 @@ export interface RewriteOrder extends Pick<RewriteRequest, 'target' | 'scope'> {
 }
 
 /** Starts to rewrite a passage in its place. */
-export function rewrite(order: RewriteOrder): TextRun {
+export function rewrite(order: RewriteOptions): TextRun {
   const { editor, target, passage, prompt, waitForReady } = order;
   const { sourceText, sourceMarkdown } = readPassage(editor.state.doc, passage);
   const isScene = target.type === 'scene';
@@ -84,7 +84,7 @@ export function rewrite(order: RewriteOrder): TextRun {
   });
 }
 
-function requested({ target, scope, novelId }: RewriteOrder) {
+function requested({ target, scope, novelId }: RewriteOptions) {
   switch (target.type) {
     case 'scene':
       return { targetType: 'scene', sceneId: target.id, scope } as const;
@@ -105,7 +105,14 @@ function requested({ target, scope, novelId }: RewriteOrder) {
   }
 }
 
-function sourceOf({ target, scope, label, novelId, segmentIndex, segmentCount }: RewriteOrder): AiJobSource {
+function sourceOf({
+  target,
+  scope,
+  label,
+  novelId,
+  segmentIndex,
+  segmentCount,
+}: RewriteOptions): AiJobSource {
   const about = { label, novelId, segmentIndex, segmentCount };
   switch (target.type) {
     case 'scene':

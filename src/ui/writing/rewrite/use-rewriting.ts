@@ -126,32 +126,32 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     else void start(request, text(`instructions.${modeTexts[mode]}`, 'action_instruction'));
   });
 
-  const isKept = useHasRun(key);
+  const hasRun = useHasRun(key);
   /** Records the accepted parts, and returns their undo step. */
-  const keepParts = (isGoingOn: boolean) =>
+  const recordParts = (isGoingOn: boolean) =>
     pass && editor ? recordAcceptedParts(editor, target.id, pass.undoGroupId, isGoingOn) : undefined;
   const end = () => {
-    keepParts(false);
+    recordParts(false);
     setPass(null);
   };
   // The run has ended, because the writer has deleted the passage for example.
   // biome-ignore lint/correctness/useExhaustiveDependencies: `end` uses the latest pass
   useEffect(() => {
-    if (!isKept) end();
-  }, [isKept]);
+    if (!hasRun) end();
+  }, [hasRun]);
 
   const thenNext = (decide: () => void) => () => {
     decide();
     if (!pass) return;
     const next = { ...pass, segmentIndex: pass.segmentIndex + 1 };
     if (next.segmentIndex === pass.segmentCount || !canBegin(next)) end();
-    else begin({ ...next, undoGroupId: keepParts(true) });
+    else begin({ ...next, undoGroupId: recordParts(true) });
   };
 
   // The accepted parts are recorded when the writer leaves before the last one. They can then undo these parts and keep
   // what they have typed since.
-  const latest = useRef(keepParts);
-  latest.current = keepParts;
+  const latest = useRef(recordParts);
+  latest.current = recordParts;
   useEffect(() => bridge.windowControls?.onCloseRequest(() => latest.current(true)), []);
   useLayoutEffect(() => () => void latest.current(false), []);
 

@@ -3,7 +3,7 @@ import type { ModelConfig } from '#shared/records/models';
 import { texts } from '../../i18n';
 import { runSceneSummaryJob } from '../../jobs/start-jobs';
 
-interface SummaryOrder {
+interface SummaryOptions {
   payload: SceneSummaryRequest;
   novelId: string | null;
   label: string;
@@ -14,7 +14,7 @@ interface SummaryOrder {
  * Asks a model for the summary of a scene. An empty answer is an error, so that it does not replace the present
  * summary.
  */
-export async function summarize({ payload, novelId, label, model }: SummaryOrder): Promise<string> {
+export async function summarize({ payload, novelId, label, model }: SummaryOptions): Promise<string> {
   const { sceneId } = payload;
   const { data } = await runSceneSummaryJob({
     payload: { ...payload, ...(model && { model }) },
