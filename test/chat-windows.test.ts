@@ -109,7 +109,7 @@ test('a window that opens takes no words from the chat that the writer is beginn
   await finds(window, 'Is he called');
 });
 
-test('the words that wait in a chat are there after the next start', async () => {
+test('an unsent question is there after the next start', async () => {
   await choose(main, 'Names');
   await type(main, 'Is he called');
   await main.evaluate(() => {

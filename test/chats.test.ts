@@ -96,7 +96,7 @@ const say = async (text: string) => {
   await page.keyboard.type(text);
   await page.keyboard.press('Enter');
 };
-/** Where a message stands on the screen, by what it begins with. */
+/** The distance of a message from the top of the window. */
 const topOf = (text: string) =>
   page.$$eval(
     'article',
@@ -118,7 +118,7 @@ const openChat = ({ id }: { id: string }) =>
   page.evaluate((link) => {
     location.hash = link;
   }, `#/novels/novel/chats?conversationId=${id}`);
-/** What the newest chat holds, as the program keeps it. */
+/** The messages of the newest chat, as the program has stored them. */
 const stored = async () => {
   const { id: conversationId, activeBranchId: branchId } = (await chats())[0]!;
   const held = (await running.call('chat.listMessages', { conversationId, branchId })) as {
@@ -155,7 +155,7 @@ test('a reply grows at the end of a long talk, in which nothing else is drawn an
   expect(await page.evaluate(() => (window as unknown as { touched: Set<Element> }).touched.size)).toBe(0);
 });
 
-test('who reads further up stays there, and finds what was heard until the stop', async () => {
+test('a reader further up in a talk stays there, and a stopped reply keeps its words', async () => {
   const counted = Array.from({ length: 900 }, (_, number) => `${number}`).join(' ');
   Object.assign(models.setting, { pace: 20, play: () => ({ text: counted }) });
   await say('And then?');
@@ -175,7 +175,7 @@ test('who reads further up stays there, and finds what was heard until the stop'
   expect(await topOf('What about night 77?')).toBeCloseTo(top!, 0);
 });
 
-test('who asks while they read further up sees the question, and the answer to it', async () => {
+test('a question that is asked from further up in the talk is shown, and its answer', async () => {
   Object.assign(models.setting, { pace: 2, play: () => ({ text: ANSWER }) });
   await page.$$eval('article', (all) => all.at(-6)!.scrollIntoView({ block: 'center' }));
   await eventually(async () => expect(await distanceToEnd()).toBeGreaterThan(200));
@@ -184,7 +184,7 @@ test('who asks while they read further up sees the question, and the answer to i
   await eventually(async () => expect(await distanceToEnd()).toBeLessThan(24));
 });
 
-test('who begins a new chat asks at once', async () => {
+test('the field of a new chat takes the question at once', async () => {
   await beginWith('Only the gulls.');
   models.setting.play = () => ({ text: 'The bell.' });
   await press('Create new chat');
@@ -234,7 +234,7 @@ test('by the keyboard alone the writer goes through three answers, and keeps pla
   expect((await stored()).at(-1)!.content).toBe('The second answer.');
 });
 
-test('who steps back to the first answer finds the way on with it, however late the page reads it', async () => {
+test('the focus stays on the button that leads from answer to answer, also when the page reads them late', async () => {
   await beginWith('The first answer.');
   await answerAnew('The second answer.');
   await page.focus('[data-step="-1"]');
@@ -244,7 +244,7 @@ test('who steps back to the first answer finds the way on with it, however late 
   expect(await page.evaluate(() => document.activeElement?.getAttribute('data-step'))).toBe('-1');
 });
 
-test('without a mouse or a look at the screen, a writer asks on and hears that a reply has come', async () => {
+test('a screen reader hears that a reply has come, and the next question needs no mouse', async () => {
   models.setting.pace = 20;
   await beginWith('The bell rang over the water. '.repeat(5));
   await page.waitForSelector('[role=status]::-p-text(Assistant has replied.)');
@@ -270,7 +270,7 @@ test('a question that is taken back with all that followed makes room for the on
   expect((await stored()).map(({ content }) => content)).toEqual(['What was heard?', 'The first answer.']);
 });
 
-test('who asks on and goes to the question stays at it, however late the page reads what was said', async () => {
+test('the focus stays on a question that the writer has gone to, also when the page reads the talk late', async () => {
   await beginWith('The first answer.');
   let letGo = () => {};
   const isReached = new Promise<void>((resolve) => {
@@ -349,7 +349,7 @@ test('a chat that is made late is not shown in the novel that the writer has ope
   await backToText();
 });
 
-test('what is written while a reply comes, and after a look at the notes, is asked whole', async () => {
+test('a question that is written while a reply comes, with a look at the notes in between, is asked whole', async () => {
   await beginWith('Nothing.');
   Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER.repeat(100) }) });
   await say('Who was it?');
@@ -568,7 +568,7 @@ test('a question that is sent with a double click is answered, not stopped', asy
   expect(await lastText()).toBe(answer);
 });
 
-test('what is pinned in one go stays pinned', async () => {
+test('entries that are pinned one right after the other all stay pinned', async () => {
   for (const name of ['Mara', 'Old Tom', 'The Weir'])
     await running.call('loreEntries.create', { novelId: 'novel', name, type: 'other' });
   await beginWith('Nothing.');
@@ -585,7 +585,7 @@ test('what is pinned in one go stays pinned', async () => {
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
 
-  // Who lets one go by the mouse writes on.
+  // A click that unpins an entry leaves the focus in the field.
   await page.locator('aside [role=textbox]').click();
   await page.keyboard.type('And');
   await press('Unpin attachment Mara');

@@ -181,7 +181,7 @@ test('an answer to an earlier save that comes late takes nothing from the field 
   line.mockRestore();
 });
 
-test('who reloads right after the last key finds all of it', async () => {
+test('a reload right after the last key loses nothing that was typed', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   const note = await call<Note>('notes.create', { novelId, name: 'Ideas' });
   await openNovel();
@@ -208,7 +208,7 @@ test('who reloads right after the last key finds all of it', async () => {
   ]);
 });
 
-test('who reloads right after the last key finds it also when the first save fails', async () => {
+test('a reload right after the last key loses nothing, also when the first save fails', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   await openNovel();
   await page.locator(`[data-stop="${id}"]`).click();
@@ -232,7 +232,7 @@ function changeBeforeSave(id: string, words: string) {
   });
 }
 
-test('what another author adds to a note while a save is on its way stays', async () => {
+test('the words that another author adds to a note during a save stay', async () => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
   await openNovel('Note Book');
   await page.locator(`[data-stop="${id}"]`).click();
@@ -246,7 +246,7 @@ test('what another author adds to a note while a save is on its way stays', asyn
   await eventually(async () => expect(await stored()).toBe('Many old Boats. A flood.'));
 });
 
-test('what another author adds stays also when the page goes away with unsaved words', async () => {
+test('the words of another author stay when the page goes away with unsaved words', async () => {
   const content = paragraph('Boats.');
   const description = JSON.stringify(content);
   const entry = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', description });
@@ -281,7 +281,7 @@ test('what another author adds stays also when the page goes away with unsaved w
   }
 });
 
-test('who reloads right after naming a new entry finds it once', async () => {
+test('a reload right after naming a new entry leaves one entry, not two', async () => {
   await openNovel();
   await page.locator('[aria-label="Create new lore entry"]').click();
   await choose('Character');
@@ -357,7 +357,7 @@ test('a new scene and two new notes have each what was typed for them, however l
   });
 });
 
-test('what another author adds to a note stays, though the writer stands in it', async () => {
+test('the words that another author adds to a note stay while the writer has their caret there', async () => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
   const shown = () => page.$eval('[role=dialog] .ProseMirror', (editor) => editor.textContent);
   await openNovel('Note Book');
@@ -374,7 +374,7 @@ test('what another author adds to a note stays, though the writer stands in it',
   });
 });
 
-test('what another author has added is gone for good when the writer undoes it where they stand', async () => {
+test('an undo in the open note takes back the words of another author for good', async () => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
   const text = '[role=dialog] .ProseMirror';
   const shows = (words: string) =>
@@ -395,7 +395,7 @@ test('what another author has added is gone for good when the writer undoes it w
   await shows('Boats. A bridge.');
 });
 
-test('who replaces the same words as another author keeps theirs, is told, and finds the others by undo', async () => {
+test("the writer's words win when another author has replaced the same ones; they are told, and an undo brings the others", async () => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
   const stored = async () => docToPlainText((await call<Note>('notes.getOne', id)).content as EditorDocument);
   await openNovel('Note Book');
@@ -419,7 +419,7 @@ test('who replaces the same words as another author keeps theirs, is told, and f
   await eventually(async () => expect(await stored()).toBe('Ships. Boats.'));
 });
 
-test('what another author adds stays also when the writer closes the card right after the last key', async () => {
+test('the words of another author stay when the card is closed right after the last key', async () => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
   const text = '[role=dialog] .ProseMirror';
   await openNovel('Note Book');
@@ -532,7 +532,7 @@ test('a detail is made up, given to an entry and changed without the mouse', asy
   expect(await focused()).toBe('View details for Mara');
 });
 
-test('who refers to one entry and types on refers to the next', async () => {
+test('a detail that refers to entries takes the next one as soon as the writer types on', async () => {
   const [mara, tom, ben] = await Promise.all(
     ['Mara', 'Tom', 'Ben'].map((name) => call<LoreEntry>('loreEntries.create', { novelId, name })),
   );
@@ -568,7 +568,7 @@ test('a choice that is added to an entry is made at once by keys', async () => {
   await page.locator(`[data-stop="${id}"]`).click();
   await page.locator('[aria-label="Add custom details to this entry"]').click();
   await page.waitForSelector('[aria-label="Add custom details to this entry"][aria-expanded=true]');
-  // What comes later would push the items away from under the mouse.
+  // Items that came later would push the others away from under the mouse.
   expect(await page.$$('[role=menuitem]')).toEqual([]);
   letGo();
   await choose('Add all missing details');
@@ -669,7 +669,7 @@ test('an entry that was written in before it had a name takes the first one that
   );
 });
 
-test('who takes something away by keys goes on beside it, on the page of the codex too', async () => {
+test('after a deletion by keys the focus is on the neighbour, on the page of the codex too', async () => {
   const [born, home] = await Promise.all(
     ['Born', 'Home'].map((name) => call<LoreField>('loreFields.create', { name, type: 'line', novelId })),
   );
@@ -751,7 +751,7 @@ test('Escape closes a card from its text too, and a menu does not stay over the 
   await page.locator(`[data-stop="${id}"]`).click();
   await page.locator('[role=dialog] .ProseMirror').click();
   await page.keyboard.type('She rows.');
-  // Who means to indent a line stays in it; who presses again goes on.
+  // The first Tab may be meant to indent the line. Only the second one leaves the text.
   await page.keyboard.press('Tab');
   await page.waitForSelector('[role=dialog] .ProseMirror:focus');
   await page.keyboard.press('Tab');
@@ -766,7 +766,7 @@ test('Escape closes a card from its text too, and a menu does not stay over the 
   await page.waitForSelector('[role=menu]', { hidden: true });
 });
 
-test('who looks something up goes on writing after Escape; who came by keys goes on in the list', async () => {
+test('Escape from a card leads back to the text, or to the list from which it was opened by keys', async () => {
   await call<LoreEntry>('loreEntries.create', { novelId, name: 'Ann' });
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   await openNovel();

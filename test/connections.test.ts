@@ -60,7 +60,7 @@ test('from the first start to a model it takes an address and a click', async ()
   await page.locator('[data-testid=app-state-indicator][aria-label="AI idle"]').wait();
 });
 
-test('whoever adds a connection and leaves has its models all the same', async () => {
+test('a new connection gets its models, also when the writer closes the dialog at once', async () => {
   const [first] = await connections();
   await call('llmProviders.update', first!.id, { enabled: false });
   await openDialog();
@@ -81,7 +81,7 @@ test('whoever adds a connection and leaves has its models all the same', async (
   await call('llmProviders.update', first!.id, { enabled: true });
 });
 
-test('what was typed last is stored by closing the dialog', async () => {
+test('closing the dialog stores the last words', async () => {
   await openDialog();
   await fill('name', 'Tower in the cellar ');
   await closeDialog();
@@ -123,7 +123,7 @@ test('a switched model is switched for all, and the choice survives the next tes
   await until(async () => expect(await chosen()).toEqual(['model-a']));
 });
 
-test('a key opens its service and is never seen again', async () => {
+test('an API key opens its service and is not shown again', async () => {
   await press('Add');
   await inDialog('[aria-label="Add: OpenAI"]').click();
   await inDialog('#connection-apiKey').wait();
@@ -152,7 +152,7 @@ test('a connection that is deleted during its test is not spoken of any more', a
   await until(async () => expect(models.answering.size).toBe(1));
   await press('Delete');
   await until(async () => expect(await connections()).toHaveLength(1));
-  // Whoever asks for the same test hears of its end after the dialog has.
+  // This asks for the same test. Its answer comes after the one that the dialog gets.
   const ended = call('llmProviders.test', id).catch(String);
   models.setting.fault = null;
   for (const answer of models.answering.keys()) (answer as ServerResponse).destroy();

@@ -19,7 +19,7 @@ const looks = [
 ];
 
 let program: Awaited<ReturnType<typeof startProgram>>;
-/** What stands in an address for its parameters. */
+/** The values of the parameters in addresses. */
 const ids: Record<string, string> = { view: 'all' };
 
 beforeAll(async () => {

@@ -49,7 +49,7 @@ function dataFolder(): string {
   return folder;
 }
 
-/** What the window's own close button does. */
+/** Closes a window as its own button does. */
 const pressClose = (page: Page) => page.close({ runBeforeUnload: true });
 
 const textOf = (page: Page) => page.$eval('textarea', (element) => element.value);
@@ -134,7 +134,7 @@ test('a page whose process has died is opened again, and is waited for again whe
   await call('novels.getList');
 });
 
-test('in the place of a page that dies over and over stands one that says so, and leads back to it', async () => {
+test('a page that dies over and over gives way to one that says so, and leads back to it', async () => {
   const { page, program, go } = await startProgram({ pageFolder: undefined });
   const main = program.windows.main!;
   await go('/chats');
@@ -290,7 +290,7 @@ describe('the data folder', () => {
     await startProgram({ dataDir });
   });
 
-  test('passes from an owner that is just closing to who starts meanwhile', async () => {
+  test('passes from a program that is closing to one that starts meanwhile', async () => {
     const dataDir = dataFolder();
     const first = await startProgram({ dataDir });
     first.program.quit();
@@ -441,7 +441,7 @@ describe('a start that fails says why in one sentence, leaves what it found and 
     return { said: said.trim().split('\n').at(-1), data };
   };
 
-  test('a database that is none', async () => {
+  test('a file that is no database', async () => {
     const letter = 'This is a letter, not a database.';
     const { said, data } = await start((folder) => {
       writeFileSync(join(folder, 'app.db'), letter);
@@ -498,7 +498,7 @@ describe('a start that fails says why in one sentence, leaves what it found and 
     );
   });
 
-  test('a browser that says why among much else', async () => {
+  test('a browser that says why in the middle of a long output', async () => {
     const { said } = await start((folder) => {
       const browser = join(folder, 'browser.sh');
       const words = [

@@ -50,7 +50,7 @@ const paragraph = (words: string): DocumentNode => ({
 });
 const beat = (id: string) => ({ type: 'beat', attrs: { id }, content: [paragraph('Ann rows.')] });
 
-/** What is bold stands between stars, whatever pieces it is in. */
+/** Bold words stand between stars, whatever pieces they are in. */
 const withForm = (pieces: [words: string, isBold: boolean][]) =>
   pieces
     .map(([words, isBold]) => (isBold ? `*${words}*` : words))
@@ -227,7 +227,7 @@ test.each(days)(
       const inside = hasWords && below(2) ? [await typeBehind((await written())[0]!)] : [];
       const atLast = await shown();
 
-      /** What the writer has typed beside the model's words stays, whatever becomes of those. */
+      /** The writer's words beside those of the model stay, whatever becomes of the model's. */
       const isBack = async () => {
         const lines = await shown();
         expect(

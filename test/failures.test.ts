@@ -39,7 +39,7 @@ test('whatever fails at a model, the writer reads it in their language', () => {
     expect(translateFailure(failure, ukrainian).replace(names, '')).not.toMatch(/[a-z]{3}/i);
 });
 
-test('what a service itself says stays as it was said', () => {
+test('the words of a service are shown unchanged', () => {
   const error = new ServiceError('Incorrect API key provided.');
   const { message } = toUserFacingError({ providerKey: 'openai', error });
   expect(translateFailure(message, ukrainian)).toMatch(/^Запит до OpenAI .* Incorrect API key provided\.$/);

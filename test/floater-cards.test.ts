@@ -112,7 +112,7 @@ test('a floater stands where it was let go, also when the page is loaded anew at
   await eventually(async () => expect((await bubble('The Mill')).map(Math.round)).toEqual([800, 300]));
 });
 
-test('who uses a floater goes on typing at once', async () => {
+test('after a click on a floater the next keys go to the text', async () => {
   const { page } = running;
   await page.mouse.move(700, 800);
   await eventually(async () => expect(await layerTakesMouse()).toBe('none'));
@@ -172,7 +172,7 @@ test('a character answers in a small chat, which is one of the novel’s chats',
   await page.keyboard.press('Enter');
   await page.keyboard.up('Control');
   await frame.waitForFunction(() => document.body.textContent!.includes('WHO ARE YOU?'));
-  // Also who does not see it hears of the reply.
+  // Screen readers hear of the reply.
   await frame.waitForFunction(() =>
     [...document.querySelectorAll('[role=status]')].some((news) => news.textContent.includes('Mara Quill')),
   );

@@ -73,7 +73,7 @@ test('a download that is cancelled leaves nothing behind and holds nobody back',
   feed.halted.clear();
 });
 
-test('what the data finds is marked when the switch has turned on, and gone when the data is', async () => {
+test('the marks of the language data come with its switch, and go with the data', async () => {
   await page.locator(ngrams).click();
   await press('Download and enable');
   await eventually(async () => expect((await settings()).englishNgramRulesEnabled).toBe(true));
@@ -91,7 +91,7 @@ test('what the data finds is marked when the switch has turned on, and gone when
   expect(await page.evaluate(() => location.hash)).toContain('/manuscript');
 });
 
-test('by keyboard alone the writer thinks twice, and what needs the data waits for it', async () => {
+test('by keyboard alone the data of a language is declined, then downloaded, and the choices that need data wait meanwhile', async () => {
   await program.go(`/novels/${novelId}/settings/spellcheck`);
   const needingData = () =>
     page.$$eval('[role=combobox][aria-disabled=true]', (choices) =>
@@ -136,7 +136,7 @@ test('a switch that is pressed twice in a hurry is where it was', async () => {
   expect(await isOn()).toBe(before);
 });
 
-test('a novel becomes Ukrainian when there is something to check it with', async () => {
+test('a novel is checked as Ukrainian as soon as the data for it has been downloaded', async () => {
   await program.go(`/novels/${novelId}/manuscript`);
   await page.locator('[data-testid=spellcheck-quick-access]').click();
   await page.locator('#context-bar-spellcheck-locales').click();
@@ -146,7 +146,7 @@ test('a novel becomes Ukrainian when there is something to check it with', async
   await eventually(async () => expect(await marked()).toContain('даниі'));
 });
 
-test('a writer whose data has gone is led to where it can be had again, once', async () => {
+test('a novel whose language data is missing leads to the settings for it, once', async () => {
   const { id } = await call<Novel>('novels.create', { title: 'The Lamp' });
   await call('novelPreferences.save', {
     novelId: id,

@@ -98,7 +98,7 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
     const type = async () => {
       if (!(await page.evaluate(look)).isWriting) await clickBeside();
       const { isCaretSeen } = await page.evaluate(look);
-      // Whoever has only scrolled is taken back to their words by the first key.
+      // After scrolling, the first key brings the caret back into sight.
       if (!hasScrolled) expect(isCaretSeen, way()).toBe(true);
       count += 1;
       const word = `w${seed * 1000 + count}.`;

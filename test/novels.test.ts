@@ -273,7 +273,7 @@ describe('a novel with two chapters', () => {
     await page.waitForSelector('[role=menu], [role=dialog]', { hidden: true });
   });
 
-  test('who names a new chapter and writes on has its first scene', async () => {
+  test('a new chapter gets its first scene when the writer names it and writes on', async () => {
     await page.locator('button::-p-text(New Chapter)').click();
     await page.keyboard.type('Lead');
     await page.keyboard.press('Enter');
@@ -455,7 +455,7 @@ test('Enter leads from the title of a card to what lies in it', async () => {
   });
 });
 
-test('what is typed for a new card arrives there, however soon', async () => {
+test('a new card takes the words that are typed for it at once', async () => {
   const { id: novelId } = await call<Novel>('novels.create', { title: 'Tide' });
   await go(`/novels/${novelId}/storyboard`);
   for (const [button, words] of [
@@ -522,7 +522,7 @@ test('the rows of a menu are where they stay as soon as they come', async () => 
   await page.waitForSelector('[role=menu]', { hidden: true });
 });
 
-test('who turns round on the way to the manuscript gets where they want', async () => {
+test('a link that is followed on the way to the manuscript leads to its own page', async () => {
   const { id } = await call<Novel>('novels.create', { title: 'The Weir' });
   await go('/novels');
   await page.evaluate(async (novel) => {
@@ -624,7 +624,7 @@ test('the shelf shows the ten newest novels, and a search reaches the others', a
   await eventually(async () => expect(await titles()).toEqual(['The Oldest']));
 });
 
-test('who searched yesterday finds the whole shelf today', async () => {
+test('a search of yesterday does not narrow the shelf today', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-shelf-'));
   const start = async () => {
     const started = await startProgram({ scripted: false, dataDir });

@@ -55,7 +55,7 @@ async function replaceText(field: string, text: string) {
 const editors = () => page.$$('.cm-content');
 const textOf = (index: number) => page.$$eval('.cm-content', (all, at) => all[at]!.textContent, index);
 
-test('what is typed is saved, by the keyboard alone, and offered where it fits', async () => {
+test('a prompt that is written by keyboard alone is saved, and offered where it fits', async () => {
   await press('Instructions');
   await press('Add Message');
   await expect.poll(async () => (await editors()).length).toBe(2);
@@ -122,7 +122,7 @@ test('typing goes on while something else is stored, and a change from elsewhere
   await expect.poll(() => textOf(0)).toBe('From elsewhere');
 });
 
-test('what was written elsewhere shows, too, when the answer to a change comes while the page reads it', async () => {
+test('a change from elsewhere is shown, also when the answer to the writer’s own comes while the page reads', async () => {
   await press('Instructions');
   const { router } = program.program;
   const answer = router.ask.bind(router);
@@ -181,7 +181,7 @@ test('messages are put in another order with the keys of their handles', async (
   expect([await textOf(1), await textOf(2)]).toEqual(['second', 'first']);
 });
 
-test('who deletes a message or an input by keyboard goes on beside it', async () => {
+test('after deleting a message or an input by keys the focus is on the neighbour', async () => {
   const { id: promptId } = prompt;
   for (const name of ['First', 'Second']) {
     await program.call('promptMessages.create', { promptId, role: 'user', content: name });
@@ -257,7 +257,7 @@ test('a deleted prompt leaves its place empty', async () => {
   expect(await stored()).toBeNull();
 });
 
-test('a prompt of the library is read, copied and led back to', async () => {
+test('a prompt of the library can be read and copied, and its copy leads back to it', async () => {
   await press('Prompt Library');
   await page.locator('li button ::-p-text(Rewrite: Tighten)').click();
   await press('Instructions');

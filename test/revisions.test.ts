@@ -141,7 +141,7 @@ test('the list counts what was written since it was last open', async () => {
   await eventually(async () => expect(await oldest()).toMatch(/\+1[0-9] \/ /));
 });
 
-test('who has restored a text and goes on writing at once stays in the manuscript', async () => {
+test('a slow restoring of a text leaves the writer in the manuscript to which they have gone back', async () => {
   await go(`/novels/${novelId}/diff?sceneId=${otherId}`);
   const line = holdBack(program, sceneRevisions.create.channel, () =>
     page.waitForSelector('.scene-text .ProseMirror'),
@@ -156,7 +156,7 @@ test('who has restored a text and goes on writing at once stays in the manuscrip
   expect(await page.evaluate(() => location.hash)).toContain('/manuscript/all');
 });
 
-test('who restores the revision that the page has found stays with it', async () => {
+test('the page still shows a revision that was just restored', async () => {
   await write(sceneId, 'Night.');
   await call('scenes.update', sceneId, { content: paragraph('Dawn again.') });
   await go(`/novels/${novelId}/diff?sceneId=${sceneId}&rightRevisionId=`);

@@ -50,7 +50,7 @@ beforeAll(async () => {
 });
 afterAll(() => program?.stop());
 
-test('what is typed for the search before it is there does not go on in the text', async () => {
+test('words that are typed for the search before it has opened do not go into the text', async () => {
   await program.go(`/novels/${novelId}/manuscript/all`);
   const text = (await page.waitForSelector('.scene-text .ProseMirror'))!;
   await text.focus();

@@ -119,7 +119,7 @@ test('labels that the writer has just put in order stay so, although an older li
   release();
 });
 
-test('what models are told of the voice is saved, however soon the writer leaves', async () => {
+test('the description of the voice for models is saved, also when the writer leaves at once', async () => {
   await program.go(`/novels/${novelId}/settings/writing`);
   await press('Present Tense');
   await press('1st Person');

@@ -97,7 +97,7 @@ test('a new turn of a chat ends the one before it, and hears nothing of it', asy
   expect(await heardBy('first')).toEqual([['onError', expect.objectContaining({ name: 'AbortError' })]]);
 });
 
-test('whoever stops a turn and asks again at once hears nothing of the stopped one', async () => {
+test('a turn that was stopped sends nothing into the next one', async () => {
   await begin('stopped', 'chat.sendMessage', { conversationId: 's', text: 'Hello?' });
   await eventually(() => expect(answer.mock.lastCall?.[0]).toMatchObject({ text: 'Hello?' }));
   const [, stopped, { abortSignal }] = answer.mock.lastCall!;

@@ -66,7 +66,7 @@ async function open(...content: DocumentNode[]) {
   return id;
 }
 
-/** What stands in the scene, without the beats. */
+/** The text of the scene on the page, without the beats. */
 const shown = (sceneId: string) =>
   page.$eval(textIn(sceneId), (text) =>
     [...text.children]
@@ -167,7 +167,7 @@ test('prose that waits for a decision is in the scene, and the next beat goes on
   expect(await stored(scene)).toBe('It was late.');
 });
 
-test('what is typed between the words of a model goes where those go', async () => {
+test('words that are typed between those of a model are accepted or discarded with them', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('within'), paragraph('Morning.', 'b'));
   const writeWithin = async () => {
     await generate();
@@ -219,7 +219,7 @@ test.each([
   },
 );
 
-test('prose is stored while it is written: who loses the page in the middle of it has what was there', async () => {
+test('prose is stored while it is written: a page that is lost in the middle of it keeps the words so far', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('cut short'));
   Object.assign(models.setting, slowly);
   await generate();
@@ -231,7 +231,7 @@ test('prose is stored while it is written: who loses the page in the middle of i
   expect((await shown(scene)).startsWith(kept)).toBe(true);
 });
 
-test('a passage that was rewritten comes back for who leaves, unless they have written in the new one', async () => {
+test('leaving the page brings the old passage back, unless the writer has written in the new one', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
   const { content } = await call<Scene>('scenes.getOne', scene);
   await call('sceneRevisions.create', { sceneId: scene, content });
@@ -267,7 +267,7 @@ test('a passage that was rewritten comes back for who leaves, unless they have w
   await expect.poll(() => stored(scene), patience).toBe('It was late.');
 });
 
-test('who deletes a beat while its prose waits keeps the prose, and has the beat back with the next undo', async () => {
+test('the prose of a deleted beat stays, and the next undo brings the beat back', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('gone'), paragraph('Morning.', 'b'));
   await generate();
   await page.locator('.scene button::-p-text(Apply)').wait();
@@ -280,7 +280,7 @@ test('who deletes a beat while its prose waits keeps the prose, and has the beat
   expect(await shown(scene)).toBe(whole);
 });
 
-test('who presses the buttons of a beat twice stops nothing and chooses nothing else', async () => {
+test('a double click on the buttons of a beat counts once', async () => {
   const scene = await open(beat('twice'));
   const pressTwice = (name: string) =>
     page.locator(`.scene button::-p-text(${name})`).click({ count: 2, delay: 100 });
@@ -293,7 +293,7 @@ test('who presses the buttons of a beat twice stops nothing and chooses nothing 
   expect(await chosen()).toEqual(['800 words']);
 });
 
-test('who has written a beat goes on below the prose that came of it', async () => {
+test('after accepting the prose of a beat the caret is below it', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('entered'), paragraph('Morning.', 'b'));
   await putCaretAfter(scene, 'take the boat.');
   await generate();
@@ -348,7 +348,7 @@ test('the button beside a prompt stays where it is while the page learns how muc
   expect((await button!.boundingBox())!.x).toBe(x);
 });
 
-test('what the writer is warned of goes with the key that mends it, and the button below stays where it is', async () => {
+test('a warning goes with the key that mends its cause, and the button below stays where it is', async () => {
   await open({ type: 'beat', attrs: { id: 'fresh' }, content: [{ type: 'paragraph' }] });
   const warning = '.scene li::-p-text(The beat is)';
   await page.waitForSelector(warning);
@@ -357,7 +357,7 @@ test('what the writer is warned of goes with the key that mends it, and the butt
   expect(await page.$(warning)).toBeNull();
 });
 
-test('what is remembered of a beat takes little room, however much it was made from', async () => {
+test('the estimate that is stored for a beat is small, also when its text is long', async () => {
   await open({ ...beat('long'), content: [paragraph('They take the boat. '.repeat(15), 'long text')] });
   const remembered = () =>
     page.evaluate(() => localStorage.getItem('tamberlyn:beat:context-estimate:long')?.length);
@@ -379,7 +379,7 @@ test('a beat whose connection is switched off is written by the default model, a
   await call('llmProviders.remove', off.id);
 });
 
-test('what is chosen for a beat is kept, also for who leaves at once', async () => {
+test('the choices of a beat are kept, also when the writer leaves at once', async () => {
   const scene = await open(beat('chosen'));
   await press('400 words');
   await program.go(`/novels/${await novelInSight()}/storyboard`);
@@ -413,7 +413,7 @@ test('a caret that moves in the very moment in which the model writes stays wher
   Object.assign(models.setting, quickly);
 });
 
-test('who writes from the preview finds it again after the next text', async () => {
+test('the preview is there again after a text that was begun from it', async () => {
   await open(beat('seen'));
   const openTweaker = async () => {
     await page.locator('.scene button[aria-label="Open Prompt Actions"]').click();
@@ -430,7 +430,7 @@ test('who writes from the preview finds it again after the next text', async () 
   await page.waitForSelector('[role=dialog]', { hidden: true });
 });
 
-test('what was stopped, discarded and tried again leaves nothing behind', async () => {
+test('a text that was stopped, tried again and discarded leaves nothing behind', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('second'));
   Object.assign(models.setting, slowly);
   await generate();
@@ -440,7 +440,7 @@ test('what was stopped, discarded and tried again leaves nothing behind', async 
   const whileWriting = await place();
   await press('Stop');
   await page.locator('.scene button::-p-text(Apply)').wait();
-  // Whoever reaches for a button in this moment presses that one.
+  // A button that moved now would slip away from under the pointer.
   expect(await place()).toEqual(whileWriting);
   await press('Retry');
   await page.waitForSelector('.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing])');
@@ -452,7 +452,7 @@ test('what was stopped, discarded and tried again leaves nothing behind', async 
   expect(await stored(scene)).toBe('It was late.');
 });
 
-test('who stops before the first word has nothing to take, and writes on', async () => {
+test('a stop before the first word leaves no decision open', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('still'));
   models.setting.fault = 'silent';
   await generate();
@@ -507,7 +507,7 @@ test('a selected passage is rewritten in its place, and comes back when the writ
   await expect.poll(() => stored(scene), patience).toBe('It was late and cold.');
   await expect.poll(() => shown(scene), patience).toBe('It was late and cold.');
 
-  // What the writer deletes without a decision is in nobody's way.
+  // A rewritten passage that is deleted without a decision does not block the next one.
   await rewrite();
   await page.focus(textIn(scene));
   await page.keyboard.down('Control');
@@ -595,7 +595,7 @@ test('the words that were rewritten at the foot of the window can be read beside
   await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
 });
 
-test('who has a passage rewritten again by keyboard stops that with the next key', async () => {
+test('after Retry by keyboard the focus is on Stop', async () => {
   await open(paragraph('It was late.', 'a'));
   await rewriteScene();
   const panel = '[data-testid=scene-rewrite-panel]';
@@ -621,7 +621,7 @@ test('the summary follows the prose that the writer takes, and goes back with it
   await press('Apply');
   const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
   await expect.poll(summary, patience).toBe(answer);
-  // What the writer has asked for in a beat is no part of the story.
+  // The instructions of a beat are no part of the story.
   const told = JSON.stringify(models.asked.findLast(({ path }) => path === '/api/chat')!.body);
   expect(told).toContain('The river rose.');
   expect(told).not.toContain('Ann wakes her brother');
@@ -763,7 +763,7 @@ test('the parts of a scene that were rewritten are one step, one version and one
   expect(await summary()).toBeFalsy();
 });
 
-test('who leaves in the middle of a rewriting can take back its parts, and keeps what they typed since', async () => {
+test('the parts of a rewriting that the writer has left can be undone, and their own words since then stay', async () => {
   const scene = await openThreeParts();
   await letSummariesFollow();
   await rewriteScene();
@@ -818,7 +818,7 @@ test.each<[when: string, begin: () => Promise<unknown>, whole: string]>([
   await expect.poll(() => shown(scene), patience).toBe(whole);
 });
 
-test('who leaves while a model writes finds the words of a beat again, and no other model at work', async () => {
+test('the words of a beat are there after the writer has left while a model wrote, and no model is at work', async () => {
   const scene = await open(paragraph('It was late and cold.', 'a'), beat('left'));
   const longAnswer = 'The river rose. '.repeat(5000);
   Object.assign(models.setting, { pace: 1, play: () => ({ text: longAnswer }) });
@@ -913,7 +913,7 @@ test('an undo takes back the prose that was just taken, wherever the writer type
   expect(await shown(other.id)).toBe('Morning.');
 });
 
-test('what a beat has until its model fails stays, with the reason, for the writer to decide', async () => {
+test('the words that a model wrote before it failed wait for a decision, with the reason of the failure', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('cut'));
   Object.assign(models.setting, { fault: 'cut', play: () => ({ text: 'Once the river rose.' }) });
   await generate();
@@ -946,7 +946,7 @@ test('a note is rewritten too, as one step of its own undo', async () => {
   await expect.poll(note, patience).toBe('Ask the miller.');
 });
 
-test('what the writer hides from models cannot be handed to them, and says so where it was chosen before', async () => {
+test('an entry that is hidden from models cannot be chosen for a beat, and is marked where it was chosen before', async () => {
   const scene = await open(beat('hidden'));
   const novelId = await novelInSight();
   const entry = (name: string, aiVisibility = 'visible') =>

@@ -51,7 +51,7 @@ const pressUndo = async () => {
   await page.keyboard.up('Control');
 };
 
-test('the gate opens for the newer status, whichever way it came', async () => {
+test('the page of the start follows the newest status, also when the clock was set back', async () => {
   await page.waitForFunction(() => globalThis.program?.isAsked);
   const shown = () => page.evaluate(() => document.body.textContent);
   const at = (second: number) => `2026-01-01T00:00:0${second}Z`;
@@ -145,7 +145,7 @@ describe('with a save that fails', () => {
   });
 });
 
-test('who changes their mind while the page is saved comes to where they wanted last', async () => {
+test('the last link wins when several are followed while the page is saved', async () => {
   await openTitle();
   const faults: unknown[] = [];
   const note = (fault: unknown) => faults.push(fault);
@@ -222,7 +222,7 @@ describe('undo in a scene', () => {
 
   test('takes back first what was typed after the AI text', async () => {
     await page.evaluate(() => program.applyAiText());
-    // What follows faster is undone together with what was typed before.
+    // Letters that follow faster are undone together with those before.
     await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 600)));
     await page.keyboard.sendCharacter(' Mist.');
     await pressUndo();
@@ -250,7 +250,7 @@ test('a burst of changes elsewhere is one refresh, and another novel is none', a
     program.announceLore({ novelId: null });
   });
   await untilReadAgain(2);
-  // Comes later than whatever the other novel might have caused.
+  // This event comes after any refresh that the other novel might have caused.
   await page.evaluate(burst);
   await untilReadAgain(3);
 });

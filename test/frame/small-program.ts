@@ -8,11 +8,11 @@ const novel = { id: 'mist', title: 'Mist', updatedAt: '2026-03-01T12:00:00Z' };
 /** The least that the frame asks of the program: one novel, one title with its history, and a close request. */
 export const program = {
   title: 'Fog',
-  /** What every save answers while it is set. */
+  /** The error with which every save is answered while it is set. */
   failure: null as string | null,
   /** One screen fails as long as it has none. */
   hasMap: false,
-  /** What the page answered when it was asked to close. */
+  /** The answers of the page to being asked to close. */
   closeAnswers: [] as string[],
   maximizeToggles: 0,
   undone: [] as string[],
@@ -23,7 +23,7 @@ export const program = {
   announceLore: (_change: Change) => {},
   /** The page has come to its first question. */
   isAsked: false,
-  /** The title's screen is there, and whoever belongs to it hears what the program says. */
+  /** The screen of the title is there, with its listeners to the program's events. */
   isTitleOpen: false,
   /** As long as the scene's newest version is on its way into the history. */
   textKept: Promise.resolve() as Promise<unknown>,
@@ -80,7 +80,7 @@ function heard(name: 'announceStructure' | 'announceLore') {
   };
 }
 
-/** What the tests do not ask about answers with nothing, whichever areas the program may have. */
+/** Answers every call of an area with nothing, for the areas that the tests do not ask about. */
 function quiet(area: Area) {
   const silent = { ask: async () => ({ data: [], total: 0 }), tell() {}, push: never, stream: never };
   return Object.fromEntries(Object.entries(area).map(([name, { shape }]) => [name, silent[shape]]));

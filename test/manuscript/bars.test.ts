@@ -31,7 +31,7 @@ test('a right click in the text offers to cut and to paste', async () => {
   await eventually(async () => expect(await shown(page, sceneIds[0]!)).toMatch(/^The river ?rose$/));
 });
 
-test('who clicks a button of the bars goes on writing where they were', async () => {
+test('after a click on a button of the bars the writer types on at their caret', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
@@ -76,7 +76,7 @@ test('an entry that is pinned before the floaters of the novel were read is pinn
   await page.waitForSelector('[aria-label="Spawn floater for Mara"]');
 });
 
-test('who presses something beside the text goes on writing where they were', async () => {
+test('after a press beside the text the writer types on at their caret', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
@@ -138,7 +138,7 @@ test('in the narrowest window no control of the bars covers another', async () =
         (controls) =>
           controls
             .map((control) => ({ control, box: control.getBoundingClientRect() }))
-            // What has no room in the row of modes waits below it, out of sight.
+            // Modes that have no room in their row are below it, out of sight.
             .filter(({ control, box }) => {
               const row = control.closest('nav')?.getBoundingClientRect();
               return box.width && (!row || box.top < row.bottom);
@@ -168,7 +168,7 @@ test('the name of a mode goes with the mouse, although its button has shrunk und
   await page.waitForSelector('[role=tooltip]', { hidden: true });
 });
 
-test('who has put a label on a scene by the mouse and types on writes in their text, and chooses no other label', async () => {
+test('after putting a label on a scene by the mouse the next keys go to the text, and choose no other label', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];

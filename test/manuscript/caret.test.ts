@@ -95,7 +95,7 @@ test('the caret stays in its scene while Tab leads through the next one', async 
   await eventually(async () => expect(await scene()).toBe(two));
 });
 
-test('who comes over from another novel finds the caret where it was', async () => {
+test('the caret is where it was after a look at another novel', async () => {
   const { page } = program;
   const [one, other] = [await writeNovel(program, paragraphs('Low')), await writeNovel(program)];
   await program.call('novels.update', one.novelId, { title: 'The Ferry' });
@@ -114,7 +114,7 @@ test('who comes over from another novel finds the caret where it was', async () 
   expect(await shown(page, one.sceneIds[0]!)).toBe('Low tide.');
 });
 
-test('who chooses a scene on the storyboard writes in it, not in what is folded there', async () => {
+test('a scene that is chosen on the storyboard takes the next keys in its text, not in a folded section', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(
     program,
@@ -127,7 +127,7 @@ test('who chooses a scene on the storyboard writes in it, not in what is folded 
   expect(await shown(page, sceneIds[1]!)).toContain('A High tide.');
 });
 
-test('who enters a text and goes to its start at once writes there', async () => {
+test('Home right after entering a text counts for the Enter that follows at once', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   const scene = sceneIds[0]!;
@@ -174,7 +174,7 @@ test('the arrow keys lead from scene to scene, down and up in the same column', 
   expect(await shown(page, low)).toBe('One. Fog.Low tide. Rain.');
 });
 
-test('whoever opens a novel, or comes back to it from the storyboard, and types at once loses no letter', async () => {
+test('no letter is lost that is typed right after opening a novel, or coming back to it from the storyboard', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   await program.call('novels.update', novelId, { title: 'The Sluice' });
@@ -206,7 +206,7 @@ test('whoever opens a novel, or comes back to it from the storyboard, and types 
   );
 });
 
-test('who leaves and comes back by the keyboard is taken to their caret, out of sight as it may be', async () => {
+test('coming back by keyboard shows the caret, also when it was out of sight', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
   await program.call('novels.update', novelId, { title: 'The Lock' });
@@ -236,7 +236,7 @@ test('who leaves and comes back by the keyboard is taken to their caret, out of 
   expect(await page.evaluate(() => scrollY)).toBeLessThan(1000);
 });
 
-test('who comes back to read far from their caret, by a button or by the history, and types at once goes on writing there', async () => {
+test('after coming back to a place far from the caret the first key types at the caret', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
   const [scene] = sceneIds as [string];
@@ -267,7 +267,7 @@ test('each novel opens where it was left, its first page with the titles above t
   const read = await writeNovel(program, paragraphs(...longNight));
   const go = async ({ novelId, sceneIds }: typeof read) => {
     await open(page, `#/novels/${novelId}/manuscript`, sceneIds[0]!);
-    // Whoever moves has arrived, and the place is theirs.
+    // The writer's first move ends the arrival.
     await page.keyboard.press('Shift');
   };
   const isLeftAt = ({ novelId }: typeof read, line: string) =>

@@ -15,7 +15,7 @@ import {
   writeNovel,
 } from './novel';
 
-test('who goes on in another scene while an undo takes its time finds each letter where it was typed', async () => {
+test('letters that are typed in another scene during a slow undo stand where they were typed', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
   const [one, two] = sceneIds as [string, string];
@@ -130,7 +130,7 @@ test('words are passed, erased, cut and pasted in their order while an undo take
   await eventually(async () => expect(await shown(page, scene)).toBe('Fog. The very   stoodTwo. So old!'));
 });
 
-test('what is typed while an undo takes its time is there also when the writer leaves at once', async () => {
+test('letters that are typed during a slow undo are saved, also when the writer leaves at once', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const one = sceneIds[0]!;
@@ -177,7 +177,7 @@ test('a scene that two keys and a letter have overwritten comes back, also after
   await eventually(async () => expect(await shown(page, scene)).toBe(`${evening} It fell.`));
 });
 
-test('an undo whose text comes after the writer has left the page is no fault', async () => {
+test('an undo whose text arrives after the writer has left the page logs no fault', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const scene = sceneIds[0]!;
@@ -203,7 +203,7 @@ test('an undo whose text comes after the writer has left the page is no fault', 
   expect(faults).toEqual([]);
 });
 
-test('no key takes away a scene that has been written in', async () => {
+test('an undo by key does not remove a new scene that has been written in', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'), paragraphs('High tide.'));
   const scene = sceneIds[1]!;

@@ -40,7 +40,7 @@ test('a new chapter is named and begun without the mouse', async () => {
   expect(await titles()).toEqual(['The Ferry', 'The Weir']);
 });
 
-test('who names a new chapter and writes on has all of it in its first scene', async () => {
+test('the words that follow the name of a new chapter go into its first scene', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
@@ -55,7 +55,7 @@ test('who names a new chapter and writes on has all of it in its first scene', a
   );
 });
 
-test('whoever types at once in a new novel and a new scene loses no letter', async () => {
+test('no letter is lost that is typed at once in a new novel and a new scene', async () => {
   const { page } = program;
   await page.evaluate(() => {
     location.hash = '#/novels';
@@ -102,7 +102,7 @@ test('a letter that follows the title of a new novel is the first of its text, h
   );
 });
 
-test('who names a new act and writes on names its first chapter, and then writes its first scene', async () => {
+test('the line after the name of a new act names its first chapter, and the next one begins its first scene', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
@@ -121,7 +121,7 @@ test('who names a new act and writes on names its first chapter, and then writes
   );
 });
 
-test('what is typed at once in a new novel stands in its order, also on a slow processor', async () => {
+test('letters that are typed at once in a new novel keep their order, also on a slow processor', async () => {
   const { page } = program;
   await page.evaluate(() => {
     location.hash = '#/novels/create';
@@ -204,7 +204,7 @@ test.each(['all', 'scene'])(
   },
 );
 
-test('a chapter that has lost its scenes takes new ones, and keeps who emptied it', async () => {
+test('a chapter that has lost its scenes takes new ones, and the writer stays in it', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const { data: scene } = (await program.call('scenes.getOne', sceneIds[0])) as { data: Scene };
@@ -241,7 +241,7 @@ test('a new scene takes nobody away who already writes in another, and gets what
   expect(await texts()).toEqual(['One. More.', 'Two.']);
 });
 
-test('what is typed for a new scene arrives there, also when a menu has opened over it meanwhile', async () => {
+test('words for a new scene arrive there, also when a menu has opened over it meanwhile', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
@@ -257,7 +257,7 @@ test('what is typed for a new scene arrives there, also when a menu has opened o
   await eventually(async () => expect(await added!.evaluate((text) => text.textContent)).toBe('Two.'));
 });
 
-test('what is typed for a new scene is in it also when the writer leaves before it comes', async () => {
+test('words for a new scene are in it, also when the writer leaves before it is there', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
@@ -318,7 +318,7 @@ test('a click arrives although a new subtitle moves the button away before it is
   await page.keyboard.press('Escape');
 });
 
-test('what is typed for a new subtitle arrives there, however late that comes', async () => {
+test('words for a new subtitle arrive there, however late it comes', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);

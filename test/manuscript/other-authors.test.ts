@@ -116,7 +116,7 @@ test('a sentence that was typed stands there after a look at another page, and n
   expect(await page.$$('.MuiSnackbar-root')).toEqual([]);
 });
 
-test('what changes elsewhere shows up, but never in place of what the writer is typing', async () => {
+test('changes from other windows are shown, but never replace the words that the writer is typing', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Mine.'), paragraphs('Old.'));
   const [mine, other] = sceneIds as [string, string];
@@ -158,7 +158,7 @@ test('a scene that is moved while the writer is in it keeps their words and thei
   await eventually(async () => expect(await stored(program, two)).toContain('Two more words.'));
 });
 
-test('what another author adds to a scene while a save is on its way stands beside the writer’s words', async () => {
+test('the words that another author adds to a scene during a save stand beside the writer’s', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Mine.'));
   const scene = sceneIds[0]!;
@@ -180,7 +180,7 @@ test('what another author adds to a scene while a save is on its way stands besi
   expect(await page.$('::-p-text(This scene was changed elsewhere while you wrote.)')).toBeNull();
 });
 
-test('what another author adds to a scene stays also when the page goes away with unsaved words', async () => {
+test('the words that another author adds to a scene stay when the page goes away with unsaved words', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Mine.'));
   const scene = sceneIds[0]!;
@@ -194,7 +194,7 @@ test('what another author adds to a scene stays also when the page goes away wit
   expect(docToPlainText(data.content)).toBe('Mine. All mine.\n\nTheirs.');
 });
 
-test('who writes in a scene while it is moved from chapter to chapter loses no letter', async () => {
+test('no letter is lost that is typed in a scene while it is moved from chapter to chapter', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.', 'End.'));
   const [, sceneId] = sceneIds as [string, string];

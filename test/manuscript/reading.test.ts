@@ -158,7 +158,7 @@ test('a press of the mouse at the edge of the text marks the word under it and m
     await page.mouse.click(x, y, { count: 2 });
     expect(await look(height)).toMatchObject({ scrollY, marked: word });
   }
-  // Who draws the mouse out of the window marks what is below.
+  // Drawing the mouse out of the window scrolls, and marks the text below.
   await page.mouse.move(700, 700);
   await page.mouse.down();
   for (const y of [780, 820, 840]) await page.mouse.move(700, y);
@@ -282,7 +282,7 @@ test('every format setting changes the text, keeps the line at the top, and is t
   expect(await second.page.evaluate(() => location.hash)).toMatch(/manuscript\/all$/);
 });
 
-test('find goes through the novel as it stands, and back to where the writer was', async () => {
+test('find goes through the novel as it is on the page, and returns to the place where the writer was', async () => {
   const { page } = program;
   const filler = Array.from({ length: 60 }, () => 'Rain on the roof.');
   const { novelId, sceneIds } = await writeNovel(

@@ -34,7 +34,7 @@ test('a sentence that is typed while the window closes goes on after the next st
   expect(await shown(second.page, sceneIds[0]!)).toBe('The river rose. Nobody slept that night.');
 });
 
-test('who leaves the text while they type is taken away at once, and writes nothing more in it', async () => {
+test('a link that is followed in the middle of typing leads away at once, and later keys do not go into the text', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
@@ -50,7 +50,7 @@ test('who leaves the text while they type is taken away at once, and writes noth
   expect(await stored(program, sceneIds[0]!)).toContain('"Low tide. Fog."');
 });
 
-test('what is typed on the way out stands in the text when it turns out that nobody can leave', async () => {
+test('letters that are typed after a click on a link stand in the text when the page cannot be left', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
@@ -71,7 +71,7 @@ test('what is typed on the way out stands in the text when it turns out that nob
   await eventually(async () => expect(await stored(program, sceneIds[0]!)).toContain('Fog came.'));
 });
 
-test('what cannot be saved can be taken back, and keeps no other step from it', async () => {
+test('words that cannot be saved can be undone, and do not keep the writer from undoing another step', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
@@ -92,7 +92,7 @@ test('what cannot be saved can be taken back, and keeps no other step from it', 
   line.mockRestore();
 });
 
-test('who clicks back into the text while their way out takes its time writes there until they are taken away', async () => {
+test('after a click back into the text the writer types there until the next page comes', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);

@@ -40,7 +40,7 @@ test('undo takes back typing in the text, and an earlier version of it from the 
     await page.focus('[aria-label="Chapter title"]');
     await eventually(async () => expect(await versions()).toBeGreaterThan(before));
   }
-  // What an undo in the text leaves is in no version yet.
+  // The text after an undo in the editor is in no version yet.
   await putCaretAfter(page, scene, 'Calm.');
   await page.keyboard.type(' Dawn.');
   await new Promise((resolve) => setTimeout(resolve, 600));
@@ -62,7 +62,7 @@ test('undo takes back typing in the text, and an earlier version of it from the 
   await eventually(async () => expect(await shown(page, scene)).toBe(all));
 });
 
-test('a step that has left nothing to take back costs no key', async () => {
+test('an undo skips the steps that have nothing left to take back', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const scene = sceneIds[0]!;
@@ -84,7 +84,7 @@ test('a step that has left nothing to take back costs no key', async () => {
   await shows('Three.');
 });
 
-test('who closes the history with Escape and clicks into the text at once writes there', async () => {
+test('after Escape from the history a click into the text puts the caret there at once', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const scene = sceneIds[0]!;
@@ -99,7 +99,7 @@ test('who closes the history with Escape and clicks into the text at once writes
   expect(await shown(page, scene)).toBe('xyzOne.');
 });
 
-test('who looks into the history and writes on chooses nothing there', async () => {
+test('typing on while the menu of the history is open chooses nothing in it', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
@@ -187,7 +187,7 @@ test('a novel that gets its acts back by an undo, or loses them by a redo, stays
   await open(page, `#/novels/${novelId}/manuscript/all`, last);
   await putCaretAfter(page, last, 'Line 25');
   await page.keyboard.press('Shift');
-  // What comes to life above takes another height.
+  // Scenes above change their height when their editors start.
   await eventually(async () => {
     await page.$eval(textIn(last), (text) => text.children[20]!.scrollIntoView({ block: 'start' }));
     expect(await topLine(page, last)).toEqual({ text: longNight[20], top: 0 });

@@ -40,7 +40,7 @@ const go = (address: string) =>
   }, address);
 const see = (text: string) => page.locator(`::-p-text(${text})`).wait();
 
-test('what a reply does in the novel shows in the open window, and goes with one undo', async () => {
+test('the changes of a reply to the novel show in the open window, and one undo takes them back', async () => {
   await go(`#/novels/${novelId}/storyboard`);
   await see('Untitled Act');
   const calls = await ask('[e2e-tool:create-outline] [e2e-chat:chunk-delay=0] Go');

@@ -5,14 +5,14 @@ import { text } from 'node:stream/consumers';
 import { afterAll, expect, test } from 'vitest';
 import { startProgram } from '../support/program';
 
-/** Where a page cannot send anything itself. */
+/** Receives the reports, at an address to which a page itself may not send anything. */
 const server = createServer(async (request, response) => {
   server.emit('report', JSON.parse(await text(request)));
   response.end();
 });
 afterAll(() => server.close());
 
-test('what breaks in a page is reported, once there is an address for reports', async () => {
+test('an error in a page is reported, once there is an address for reports', async () => {
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const program = await startProgram({

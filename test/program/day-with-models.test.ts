@@ -214,7 +214,7 @@ const textsOfNovel = {
   },
 } satisfies Record<string, (novelId: string, content: object) => Promise<TextOfNovel>>;
 
-/** What the tools answer. */
+/** The answers of the tools that read. */
 interface Readings {
   scenes: [{ manuscript: string }];
   notes: [{ content: string }];

@@ -13,7 +13,7 @@ import { eventually } from '../support/waiting';
 const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-logout-'));
 afterAll(() => rmSync(dataDir, { recursive: true, force: true }));
 
-/** What a process has started, and what that has. */
+/** The processes below this one, at any depth. */
 function startedBy(pid: number): number[] {
   const { stdout } = spawnSync('pgrep', ['-P', String(pid)], { encoding: 'utf8' });
   const own = stdout.split('\n').filter(Boolean).map(Number);
@@ -31,7 +31,7 @@ async function logOut(
   await stop();
 }
 
-test('who is logged out in the middle of a word finds it after the next start, and can undo it', async () => {
+test('a word that a logout cuts off is there after the next start, and can be undone', async () => {
   const started = await startProgram({ scripted: false, dataDir });
   const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Weir' })) as { data: { id: string } };
@@ -69,7 +69,7 @@ test('who is logged out in the middle of a word finds it after the next start, a
   await next.stop();
 });
 
-test('so does who writes in the codex', async () => {
+test('a word in the codex that a logout cuts off is there after the next start', async () => {
   const started = await startProgram({ scripted: false, dataDir });
   const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Ferry' })) as { data: { id: string } };
@@ -91,7 +91,7 @@ test('so does who writes in the codex', async () => {
   expect(docToPlainText(entry.description)).toBe('She rows agai');
 });
 
-test('and who has just begun an entry', async () => {
+test('an entry that was just begun is there after a logout', async () => {
   const started = await startProgram({ scripted: false, dataDir });
   const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Mill' })) as { data: { id: string } };
@@ -142,7 +142,7 @@ test.each([
   ['a novel', 'novels', 'title', (id: string) => `/novels/${id}/settings/meta`, 'input[name=title]'],
   ['a label', 'labels', 'label', (id: string) => `/novels/${id}/settings/labels`, '[data-label-id] input'],
   ['a language', 'languages', 'name', () => '/settings', '[data-language-id] input'],
-])('and who names %s', async (_, area, name, pageFor, field) => {
+])('a logout keeps the last letters in the name of %s', async (_, area, name, pageFor, field) => {
   const started = await startProgram({ scripted: false, dataDir });
   const { page, call, go } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Lock' })) as { data: { id: string } };
@@ -159,7 +159,7 @@ test.each([
   expect(found.map((record) => record[name])).toContainEqual(expect.stringMatching(/ Keepe$/));
 });
 
-test('what the page remembers is there after the next start, however late the browser writes it down', async () => {
+test('the local storage of a page is there after the next start, however late the browser writes it to disk', async () => {
   const first = await startProgram({ scripted: false, dataDir });
   await first.page.evaluate(() => localStorage.setItem('place', 'by the weir'));
   const writers = startedBy(process.pid).filter((pid) =>

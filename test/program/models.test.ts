@@ -74,7 +74,7 @@ test('a page connects a service and talks to its model, and the key is nowhere t
   expect(everythingStored()).not.toContain(KEY);
 });
 
-test('where the key does not open any more the program starts, and the connection is there without it', async () => {
+test('a key that cannot be decrypted any more stops neither the start nor its connection', async () => {
   writeFileSync(join(dataDir, 'key'), Buffer.alloc(32).toString('base64'));
   const running = await start('info');
   const { data } = (await running.call('llmProviders.list')) as { data: ProviderConnection[] };

@@ -110,7 +110,7 @@ test.each([
   expect((await said(place)).at(-1)!.role).toBe(last);
 });
 
-test('who quits in the middle of an answer finds what was written', async () => {
+test('an answer that is cut off by quitting keeps its words', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-talk-'));
   const models = await startModels({
     play: () => ({ text: 'the bell was heard far away and '.repeat(100) }),

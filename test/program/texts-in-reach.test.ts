@@ -61,7 +61,7 @@ test.each((process.env.SEEDS ?? '1').split(','))(
       await go('storyboard');
       await program.page.waitForSelector(textIn(scene), { hidden: true });
     };
-    /** Where nothing is left to undo in the scene, a key opens the menu of the whole history. */
+    /** The undo key opens the menu of the whole history when nothing is left to undo in the scene. */
     const closeMenu = async () => {
       while (await program.page.$('[role="menu"]')) await program.page.keyboard.press('Escape');
     };

@@ -141,7 +141,7 @@ describe('while the writer goes on', () => {
     await eventually(async () => expect(await written(ids[0]!)).toBe(text));
   });
 
-  test('what is alike in several scenes is changed by one click, and back by one undo in any of them', async () => {
+  test('one click corrects the same mistake in several scenes, and one undo in any of them takes it back', async () => {
     const texts = ['He could of gone. ', 'She could of stayed. ', 'It should of rained.'];
     const { novelId, ids } = await writeNovel(...texts.map(paragraph));
     const mended = texts.map((text) => text.replace(' of ', ' have '));
@@ -280,7 +280,7 @@ test('a learnt word is not marked again by a check that does not know of it yet'
   release();
 });
 
-test('what is ignored stays so after a restart and the next sentence; a learnt word is right everywhere', async () => {
+test('an ignored mark stays away after a restart and the next sentence; a learnt word is right everywhere', async () => {
   const { novelId, ids } = await writeNovel(
     paragraph('He could of gone to Zorvath.'),
     paragraph('Zorvath was far.'),

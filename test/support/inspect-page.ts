@@ -1,6 +1,6 @@
 import type { Page, SerializedAXNode } from 'puppeteer-core';
 
-/** What a writer would stumble over on the page as it stands, in words; empty when there is nothing. */
+/** The faults that a writer would stumble over on the page as it stands, in words. */
 export async function inspectPage(page: Page): Promise<string[]> {
   const tree = await page.accessibility.snapshot();
   return [...(await page.evaluate(findFaults)), ...(tree ? namelessControls(tree) : [])];
@@ -127,7 +127,7 @@ export function untilCalm(page: Page): Promise<void> {
   );
 }
 
-/** What moved on the page since it was loaded, without the writer's doing: how much in all, and what can be clicked. */
+/** The movements on a page since it was loaded, without the writer's doing: their sum, and the controls among them. */
 export function layoutShift(page: Page): Promise<{ sum: number; controls: string[] }> {
   return page.evaluate(() => {
     interface Source {

@@ -3,7 +3,7 @@ import { openDatabase } from '../../src/main/storage/database';
 import { longNovel, storeLongNovel } from './long-novel';
 
 /**
- * What ten years leave behind: the long novel and twelve more of its length, each text with its earlier versions, and for
+ * The data of ten years: the long novel and twelve more of its length, each text with its earlier versions, and for
  * each version a step of the history.
  */
 export function storeLongPast(dataDir: string, versionsOfEach: number): void {

@@ -18,7 +18,7 @@ interface TestOptions extends Pick<ProgramOptions, 'pageFolder'> {
 
 /**
  * `LATE_ANSWERS=900 npm test` lets each answer reach its page up to 900 ms late, as on a busy machine, and in any order.
- * What a page asks for is done in the order in which it asks, as always.
+ * The program still does its work in the order in which the pages ask.
  */
 const longestDelay = Number(process.env.LATE_ANSWERS ?? 0);
 if (longestDelay > 0) {
@@ -117,7 +117,7 @@ async function followLink(page: Page, path: string) {
     return visit;
   }, path);
   if (visit.from === `#${path}`) return;
-  // What a page is asked to show it may take out of its address at once.
+  // A page may take the part behind the question mark out of its address at once.
   const place = path.replace(/\?.*/, '');
   // The place may lie above the present one, which is left only when all is saved.
   const isAbove = visit.from.startsWith(`#${place}`);

@@ -8,7 +8,7 @@ import { insertSmallNovel, paragraph } from './small-novel';
 
 type Work = () => unknown;
 
-/** What a writer and their models may do to everything that can be undone, thrown by the dice. */
+/** Random changes by a writer and their models to everything that can be undone. */
 export function openRandomDay(handles: DatabaseHandles, seed: number) {
   const { pick, below } = createDice(seed);
   const { db, sqlite } = handles;
@@ -268,7 +268,7 @@ export function openRandomDay(handles: DatabaseHandles, seed: number) {
   };
 }
 
-/** What stands there before the day begins: the history does not tell of it. */
+/** The codex before the day begins. Its steps are not in the history. */
 function fillCodex({ sqlite }: DatabaseHandles, story: ReturnType<typeof buildStory>): void {
   const silent = { skipUndo: true };
   const [ann, tom] = ['Ann', 'Tom'].map(

@@ -25,7 +25,7 @@ export interface PlayedRun extends GenerationCallbacks, CompletionOpts, Generate
 }
 
 interface TalkOptions {
-  /** Where the talk goes on; an empty database otherwise. */
+  /** The database in which the talk goes on; an empty one by default. */
   handles?: DatabaseHandles;
   /** Reaches the services of the connections; otherwise the test plays the model. */
   isConnected?: boolean;
@@ -78,9 +78,9 @@ export async function startTalk({ handles = createTestDatabase(), isConnected }:
     runs,
     /** The chats for which a title was looked for. */
     titled,
-    /** What every window was told of the chats. */
+    /** The events on chats that went to all windows. */
     told,
-    /** What the model was asked to measure. */
+    /** The texts whose tokens the model was asked to count. */
     measured,
     llmProvidersModel,
     toolRegistry,
@@ -103,7 +103,7 @@ export async function startTalk({ handles = createTestDatabase(), isConnected }:
       };
       return { heard, sent: chat.sendMessage(request, callbacks) };
     },
-    /** What a branch shows, as `role: text`. */
+    /** The messages of a branch, as `role: text`. */
     shown: (branch: { conversationId: string; branchId: string }) =>
       chat.listMessages(branch).data.map(({ role, content }) => `${role}: ${content}`),
   };

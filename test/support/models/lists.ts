@@ -4,7 +4,7 @@ import type { Setting } from './play';
 // biome-ignore lint/suspicious/noExplicitAny: each service has a form of its own
 type Body = any;
 
-/** What each service tells of its models, or nothing for other requests. */
+/** The list of models of each service; nothing for other requests. */
 export function answerList(request: IncomingMessage, { models, contextLength, abilities }: Setting): Body {
   const { pathname } = new URL(request.url!, 'http://here');
   switch (pathname) {

@@ -5,7 +5,7 @@ import { type Asked, inPieces, type Setting } from './play';
 // biome-ignore lint/suspicious/noExplicitAny: whatever the client sends
 type Message = any;
 
-/** What a played LM Studio keeps in memory. */
+/** The models that a played LM Studio keeps in memory. */
 export class LoadedModels {
   private readonly ids = new Set<string>();
 
