@@ -12,7 +12,7 @@ interface AddButtonProps {
   onClick: () => void;
 }
 
-/** Who has named an act or a chapter that is still empty, and writes on, is here. */
+/** A button that adds a part. It has the focus after the writer has named an empty part, so typing presses it too. */
 const AddButton = ({ text, onClick }: AddButtonProps) => (
   <Button
     color="inherit"
@@ -38,7 +38,7 @@ interface ActAddButtonsProps {
   onAddChapter: (actId: string) => void;
 }
 
-/** Below an act: a scene for its last chapter, or another chapter. */
+/** The buttons below an act. They add a scene to its last chapter, or another chapter. */
 export function ActAddButtons(props: ActAddButtonsProps) {
   const { act, viewMode, structureMode = 'acts_chapters_scenes', onAddScene, onAddChapter } = props;
   const translate = useTranslate();
@@ -64,7 +64,7 @@ interface AddSceneButtonProps {
   onAddScene: (chapterId?: string) => void;
 }
 
-/** In a novel without chapters to be seen, or in a chapter that is still empty. */
+/** The button for a new scene in an empty chapter, or in a novel without chapters. */
 export const AddSceneButton = ({ chapterId, onAddScene }: AddSceneButtonProps) => (
   <Box className="add-buttons" sx={row}>
     <NewSceneButton onClick={() => onAddScene(chapterId)} />

@@ -32,7 +32,7 @@ interface FormatSettingsPopoverProps {
   onClose: () => void;
 }
 
-/** How the manuscript looks. Every choice is seen at once. */
+/** The settings for the typography of the manuscript. */
 export function FormatSettingsPopover({ anchorEl, open, onClose }: FormatSettingsPopoverProps) {
   const translate = useTranslate();
   const titleId = useId();
@@ -78,7 +78,7 @@ export function FormatSettingsPopover({ anchorEl, open, onClose }: FormatSetting
   );
 }
 
-/** Until a novel's settings have been read, nothing chosen here is stored. */
+/** The warning that the stored settings could not be read. Until they are, no choice is saved. */
 function UnreadSettings() {
   const translate = useTranslate();
   const { error, refetch } = useNovelPreferences(useOpenNovelId());

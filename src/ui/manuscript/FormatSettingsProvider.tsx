@@ -8,8 +8,8 @@ import { defaultFormatSettings } from './format-options';
 const sessionKey = 'novel.formatSettings';
 
 /**
- * The typography of the open novel. A novel that never had its own takes the one in use; what the writer chooses is
- * saved at once, but never before the novel's own settings have been read.
+ * Provides the typography of the open novel. A novel without settings of its own takes over the current ones. Choices
+ * are saved at once, but only after the stored settings have been read, which they would otherwise overwrite.
  */
 export function FormatSettingsProvider({ children }: { children: ReactNode }) {
   const novelId = useOpenNovelId();

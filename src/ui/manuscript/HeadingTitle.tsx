@@ -14,7 +14,7 @@ interface HeadingTitleProps {
   mode: StructureMode;
 }
 
-/** The title over an act or a chapter, written where it is read. Without one its number stands there. */
+/** The editable title of an act or a chapter in the text. Without a title, it shows the number. */
 export const HeadingTitle = memo(function HeadingTitle({ kind, heading, mode }: HeadingTitleProps) {
   const translate = useTranslate();
   const title = useHeadingTitle(kind, heading);
@@ -30,7 +30,7 @@ export const HeadingTitle = memo(function HeadingTitle({ kind, heading, mode }: 
         data-undo-scope={kind}
         value={title.value}
         onClick={offerNewTitle}
-        // Who comes by the keyboard finds the caret before the title, where a field of one line would be marked.
+        // After Tab, the browser selects the content of a single-line field, but not of this text area.
         onKeyUp={(event) => event.key === 'Tab' && offerNewTitle(event)}
         onChange={(event) => title.change(event.target.value.replace(/\n/g, ' '))}
         onKeyDown={(event) => {
@@ -46,12 +46,12 @@ export const HeadingTitle = memo(function HeadingTitle({ kind, heading, mode }: 
 
 const placesToGoOn = '.scene-text .ProseMirror, .add-buttons button';
 
-/** Enter leads on to the text that the title stands over, or to the button that begins one. */
+/** Moves the focus from a title to the text below it, or to the button that adds one. */
 function goOnBelow(title: HTMLElement, kind: HeadingTitleProps['kind']) {
   const places = kind === 'chapter' ? `${placesToGoOn}, .heading` : placesToGoOn;
   const isBelow = (place: Node) => title.compareDocumentPosition(place) & Node.DOCUMENT_POSITION_FOLLOWING;
   const next = [...document.querySelectorAll<TiptapEditorHTMLElement>(places)].find(isBelow);
-  // A heading takes no focus: who names a chapter that is still empty stays with its title.
+  // The next place may be another heading, when the chapter is empty. A heading takes no focus.
   if (!next) title.blur();
   else if (next.editor) {
     focusText(next.editor);

@@ -11,30 +11,30 @@ import { NearestFirst, NearestFirstContext } from '../novel/nearest-first';
 import { type NovelStructure, scenesOf } from '../novel/novel-structure';
 import { SceneSurroundingsProvider } from '../novel/SceneSurroundings';
 import { useSceneTexts, useStoredText } from '../novel/use-scene-texts';
-import { sceneAt, targetOf, useArrival } from './arrival';
+import { manuscriptFixtures } from './added-parts';
 import { useClicksBesideText } from './clicks-beside-text';
 import { NovelSearchProvider } from './find/NovelSearchProvider';
+import { useKeptTopLine } from './keep-top-line';
 import { ManuscriptText } from './ManuscriptText';
 import { ManuscriptToolbar } from './ManuscriptToolbar';
 import { useManuscriptView } from './ManuscriptViewSwitcher';
 import { useOutlinePreference } from './outline-preference';
-import { manuscriptFixtures } from './places';
 import { useRememberedPlace } from './remembered-place';
 import { SteadyStructure } from './SteadyStructure';
-import { useSteadyTop } from './steady-top';
+import { sceneAt, targetOf, useArrival } from './scroll-to-target';
 
-/** The writing screen: a whole novel in one scroll. */
+/** The writing screen, with the whole novel on one page. */
 export function ManuscriptScreen() {
   const { novelStructure, isLoading, error } = useNovelEditor();
   const isOutlineKnown = useOutlinePreference(novelStructure?.id);
-  if (isLoading || (novelStructure && !isOutlineKnown)) return <Waiting />;
+  if (isLoading || (novelStructure && !isOutlineKnown)) return <DelayedLoadingIndicator />;
   if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;
   if (!novelStructure) return <NovelNotFound />;
   return <Manuscript key={novelStructure.id} structure={novelStructure} />;
 }
 
-/** Shows only when there is something to wait for. */
-const Waiting = () => (
+/** A loading indicator that appears only after a delay, since most novels open faster. */
+const DelayedLoadingIndicator = () => (
   <Box
     sx={{
       display: 'flex',
@@ -53,13 +53,13 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const location = useLocation();
   const target = targetOf(location);
   const firstScene = sceneAt(structure, target) ?? scenesOf(structure)[0]?.id ?? '';
-  // Who comes back by the history has chosen it long ago, and may have gone on writing elsewhere.
+  // Going back in the history does not count as choosing a scene. The writer may have continued elsewhere since.
   const isChoice =
     useNavigationType() !== 'POP' && (target?.entryId === '' || Boolean(location.state?.isChosen));
   const chosenScene = isChoice ? (target ? sceneAt(structure, target) : firstScene) : undefined;
   const [queue] = useState(() => new NearestFirst(firstScene));
   const { error } = useSceneTexts(firstScene);
-  // Until then nobody knows exactly how high the scene and the lore beside it are, and what stands below would jump.
+  // The page waits for the first scene and its lore. Their height is unknown before, and everything below would jump.
   const isTextKnown = useStoredText(firstScene) !== undefined;
   const lore = useLoreOfNovel(structure.id);
   const isMeasured = (isTextKnown && !lore.isLoading) || !firstScene || error !== null;
@@ -76,8 +76,8 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   });
   useClicksBesideText();
   const text = useRef<HTMLDivElement>(null);
-  useSteadyTop(text, hasArrived);
-  // What is in view comes to life before the page is drawn.
+  useKeptTopLine(text, hasArrived);
+  // The visible scenes get their editors before the browser paints.
   useLayoutEffect(queue.runInView);
   useLayoutEffect(() => () => window.scrollTo(0, 0), []);
   return (

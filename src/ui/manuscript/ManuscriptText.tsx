@@ -13,21 +13,21 @@ import {
 } from '../novel/novel-structure';
 import { useStructureActions } from '../novel/structure-actions';
 import { ActAddButtons, AddActButton, AddSceneButton } from './AddButtons';
+import { moveBetweenScenes } from './arrow-keys-between-scenes';
 import { HeadingTitle } from './HeadingTitle';
 import { useManuscriptView } from './ManuscriptViewSwitcher';
 import { manuscriptSx } from './manuscript-layout';
 import { ActOutlineCard, ChapterOutlineCard } from './OutlineCards';
 import { SceneBlock } from './SceneBlock';
+import { SceneChunk } from './SceneChunk';
 import { SceneDivider } from './SceneDivider';
-import { SceneStretch } from './SceneStretch';
-import { crossScenes } from './scene-crossing';
 
 interface PlacedScene {
   scene: StructureScene;
   chapter: StructureChapter;
 }
 
-/** Acts, chapters and scenes one below the other, as the novel's structure has them. */
+/** The text of the manuscript: all acts, chapters and scenes in order. */
 export const ManuscriptText = memo(function ManuscriptText({ structure }: { structure: NovelStructure }) {
   const { id: novelId, acts, structureMode = 'acts_chapters_scenes' } = structure;
   const { isOutlineSidebarOpen } = useUIState();
@@ -43,16 +43,16 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
   const positionOf = new Map(acts.flatMap((act) => act.chapters.map(({ id }) => [id, act.position])));
   const firstPosition = acts[0]?.position ?? 1;
   const withActs = structureMode === 'acts_chapters_scenes';
-  // These have the buttons of their act below them.
+  // The last chapter of an act needs no buttons, because those of the act follow it.
   const lastChapters = new Set(acts.map((act) => act.chapters.at(-1)));
 
   const scenes = (list: PlacedScene[], heading?: ReactNode) =>
-    chunksOf(list, ({ scene }) => scene.id).map(({ key, items }, stretchIndex) => (
-      <SceneStretch key={key} scenes={items.map(({ scene }) => scene)}>
-        {stretchIndex === 0 && heading}
+    chunksOf(list, ({ scene }) => scene.id).map(({ key, items }, chunkIndex) => (
+      <SceneChunk key={key} scenes={items.map(({ scene }) => scene)}>
+        {chunkIndex === 0 && heading}
         {items.map(({ scene, chapter }, index) => (
           <Fragment key={scene.id}>
-            {stretchIndex + index > 0 && (
+            {chunkIndex + index > 0 && (
               <Row main={<SceneDivider />} outline={isOutlineSidebarOpen && <span />} />
             )}
             <SceneBlock
@@ -66,7 +66,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
             />
           </Fragment>
         ))}
-      </SceneStretch>
+      </SceneChunk>
     ));
   const chapterBlock = (chapter: StructureChapter) => (
     <section key={chapter.id} id={`chapter-${chapter.id}`} className="chapter">
@@ -100,11 +100,11 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
     );
 
   return (
-    <Box sx={manuscriptSx} onKeyDown={crossScenes}>
+    <Box sx={manuscriptSx} onKeyDown={moveBetweenScenes}>
       <div id="novel-top" />
       {withActs &&
         acts.map((act) => (
-          <SceneStretch key={act.id} id={`act-${act.id}`} className="act" scenes={scenesOf({ acts: [act] })}>
+          <SceneChunk key={act.id} id={`act-${act.id}`} className="act" scenes={scenesOf({ acts: [act] })}>
             <Row
               main={<HeadingTitle kind="act" heading={act} mode={structureMode} />}
               outline={
@@ -113,7 +113,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
             />
             {act.chapters.map(chapterBlock)}
             {addButtons(act)}
-          </SceneStretch>
+          </SceneChunk>
         ))}
       {withActs && underText(<AddActButton viewMode={view} onAddAct={addAct} />)}
       {structureMode === 'chapters_scenes' && chapters.map(chapterBlock)}

@@ -11,11 +11,11 @@ import { RoundButton } from '../kit/bars/RoundButton';
 import { useUIState } from '../kit/frame/UIStateProvider';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { useWordCount } from '../novel/use-scene-texts';
+import { toolbarButtons } from './added-parts';
 import { FormatSettingsPopover } from './FormatSettingsPopover';
 import { FindBar } from './find/FindBar';
 import { useOptionalNovelSearch } from './find/NovelSearchProvider';
 import { ManuscriptViewSwitcher } from './ManuscriptViewSwitcher';
-import { toolbarButtons } from './places';
 import { holdTop } from './view-position';
 
 export type StoryboardLayout = 'list' | 'masonry';
@@ -30,7 +30,7 @@ interface ManuscriptToolbarProps {
   };
 }
 
-/** The bar that floats under the app bar. Between its controls the text below can be reached. */
+/** The toolbar below the app bar. Clicks between its controls reach the text behind it. */
 export function ManuscriptToolbar({ mode, storyboardLayout }: ManuscriptToolbarProps) {
   const bar = useRef<HTMLDivElement>(null);
   usePublishedHeights(bar);
@@ -72,7 +72,7 @@ const barSx = {
   pointerEvents: 'none',
 } as const;
 
-/** Beside an open sidebar in a narrow window. */
+/** The width below which the controls shrink, as beside an open sidebar in a narrow window. */
 const inTightBar = '@container (max-width: 480px)';
 
 const controlsSx = {
@@ -96,7 +96,7 @@ const controlsSx = {
   },
 } as const;
 
-/** Lets the page below know how much of the window the bars take. */
+/** Sets CSS variables with the heights of the bars. */
 function usePublishedHeights(bar: RefObject<HTMLElement | null>) {
   useLayoutEffect(() => {
     const { style } = document.documentElement;
@@ -109,7 +109,7 @@ function usePublishedHeights(bar: RefObject<HTMLElement | null>) {
       style.setProperty('--tamber-context-layout-offset', `${appBarHeight + barHeight}px`);
     };
     publish();
-    // What is scrolled to the top comes to stand below the bars.
+    // Elements that are scrolled to the top stop below the bars.
     style.setProperty('scroll-padding-top', 'var(--tamber-context-layout-offset)');
     const observer = new ResizeObserver(publish);
     for (const element of [appBar, bar.current]) if (element) observer.observe(element);
@@ -156,7 +156,7 @@ function LayoutChoice(layout: NonNullable<ManuscriptToolbarProps['storyboardLayo
   );
 }
 
-/** Its place stays free until the novel has been counted. */
+/** The word count of the novel. Its place is reserved until the words have been counted. */
 const WordCount = () => (
   <Typography
     variant="body2"

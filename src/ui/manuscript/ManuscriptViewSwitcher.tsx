@@ -19,7 +19,7 @@ import { returnToWriting } from '../kit/keys/focus-new-field';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { chaptersOf, type NovelStructure, scenesOf } from '../novel/novel-structure';
 
-/** Where the page's location leads within the manuscript. A part that has been deleted leaves the whole novel. */
+/** The part of the manuscript that the address names. If that part was deleted, it is the whole novel. */
 export function useManuscriptView() {
   const { novelStructure } = useNovelEditor();
   const match = useMatch('/novels/:novelId/manuscript/:view/*');
@@ -36,7 +36,7 @@ function isGone(structure: NovelStructure, view: string, id: string | undefined)
 
 type View = ReturnType<typeof useManuscriptView>;
 
-/** Says which part of the novel the writer has gone to, and leads to any other. */
+/** Shows which part of the novel is open, with a menu to open another one. */
 export function ManuscriptViewSwitcher({ fullWidth = false }: { fullWidth?: boolean }) {
   const { novelStructure } = useNovelEditor();
   const text = useTexts();
@@ -107,7 +107,9 @@ const secondLine = {
 const wideFrom = 260;
 const narrowUpTo = 248;
 
-/** Between the two widths it stays as it is, so that the second line does not flicker. */
+/**
+ * Whether the button has room for a second line. It changes back only at another width, so that it does not flicker.
+ */
 function useIsWide(button: RefObject<HTMLElement | null>, isShown: boolean): boolean {
   const [isWide, setWide] = useState(true);
   useEffect(() => {
@@ -161,7 +163,7 @@ function ViewMenu({ structure, view, anchor, onClose }: ViewMenuProps) {
       key={path}
       selected={isSelected}
       onClick={() => {
-        // A menu that closes gives the focus back: the caret comes along from there.
+        // Closing the menu returns the focus to the button. That must happen before the manuscript takes it.
         flushSync(onClose);
         returnToWriting();
         navigate(`/novels/${structure.id}/manuscript/${path}`, { state: { isChosen: true } });

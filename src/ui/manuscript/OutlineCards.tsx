@@ -9,7 +9,7 @@ interface ActOutlineCardProps {
   onDelete: (actId: string) => void;
 }
 
-/** Beside the heading of an act: what can be done with all of it. */
+/** The card beside the heading of an act, with the menu of the act. */
 export function ActOutlineCard({ act, onDelete }: ActOutlineCardProps) {
   const { handleCopyActText } = useCopyStructureText();
   const translate = useTranslate();
@@ -30,7 +30,7 @@ interface ChapterOutlineCardProps {
   onDelete: (chapterId: string) => void;
 }
 
-/** The same for a chapter, with its length. */
+/** The card beside the heading of a chapter, with its word count and menu. */
 export function ChapterOutlineCard({ chapter, onDelete }: ChapterOutlineCardProps) {
   const translate = useTranslate();
   const text = (key: string, options?: object) =>
@@ -49,7 +49,7 @@ export function ChapterOutlineCard({ chapter, onDelete }: ChapterOutlineCardProp
   );
 }
 
-/** By itself, since it changes while the writer types. */
+/** The word count of a chapter. It is a separate component, because it changes while the writer types. */
 function ChapterWords({ chapter }: { chapter: StructureChapter }) {
   const translate = useTranslate();
   const wordCount = useWordsOf(chapter.scenes.map(({ id }) => id));

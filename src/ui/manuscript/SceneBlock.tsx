@@ -22,7 +22,7 @@ interface SceneBlockProps {
   onDeleteScene: (sceneId: string) => void;
 }
 
-/** A scene's place on the page. Its text and its outline come to life when their turn has come. */
+/** A scene on the page. Its editor and its outline are created later, those nearest to the screen first. */
 export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
   const { scene, chapter, structureMode, isOutlineOpen } = props;
   const name = useSceneName(scene, chapter, structureMode);
@@ -31,7 +31,7 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
   const { texts: sceneTexts } = useLatestNovel();
   const isWrittenIn = sceneTexts.isBegunHere(scene.id) || isWriterIn(scene.id);
   const isAwake = useAwake(place, stored !== undefined, scene.id, isWrittenIn);
-  const isNear = useNear(place, isAwake);
+  const isNear = useHasBeenNear(place, isAwake);
   const height = useExpectedHeight([scene]);
   return (
     <section
@@ -61,12 +61,14 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
   );
 });
 
-/** A scene that comes to another chapter is drawn anew there, while it still stands in the old one. */
+/**
+ * Whether the writer is in a scene. When a scene moves to another chapter, it is created there before the old one goes.
+ */
 const isWriterIn = (sceneId: string) =>
   document.activeElement?.closest('[data-scene-id]')?.getAttribute('data-scene-id') === sceneId;
 
-/** True from the first time that the writer comes near; a scene that is awake from the start is where they arrive. */
-function useNear(place: RefObject<HTMLElement | null>, isAwake: boolean): boolean {
+/** Returns true once the scene has been near the screen. `isAwake` is true for the scene at which the page opens. */
+function useHasBeenNear(place: RefObject<HTMLElement | null>, isAwake: boolean): boolean {
   const [isNear, setNear] = useState(isAwake);
   useLayoutEffect(() => {
     const element = place.current;

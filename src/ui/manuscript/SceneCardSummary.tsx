@@ -8,12 +8,12 @@ import { SceneSummary } from './SceneSummary';
 interface SceneCardSummaryProps {
   scene: StructureScene;
   novelId: string;
-  /** For who hears the page. */
+  /** The name for screen readers. */
   sceneName: string;
   actionsMenu?: ReactNode;
 }
 
-/** What a scene is about: its summary, its labels and the lore linked to it, with the menus that change them. */
+/** The summary, labels and linked lore of a scene, with the menus that change them. */
 export function SceneCardSummary(props: SceneCardSummaryProps) {
   const { scene, novelId, actionsMenu, sceneName } = props;
   const { addLabel, removeLabel, addEntry, removeEntry } = useSceneLinks(scene);

@@ -6,24 +6,24 @@ import { useInTurn } from '../novel/nearest-first';
 import type { StructureScene } from '../novel/novel-structure';
 import { useSceneSurroundings } from '../novel/SceneSurroundings';
 import type { SceneContent } from '../novel/scene-texts';
-import { clearTrackedCaret } from './caret-registry';
+import { sceneEditorProps, sceneParts } from './added-parts';
+import { speedUpTyping } from './fast-typing';
 import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
-import { sceneEditorProps, sceneParts } from './places';
-import { quietEditor } from './quiet-editor';
 import { SceneSubtitle } from './SceneSubtitle';
 import { useSceneCaret } from './scene-caret';
 import { useSceneSaving } from './scene-saving';
+import { clearTrackedCaret } from './tracked-caret';
 
 interface SceneEditorProps {
   scene: StructureScene;
   stored: SceneContent;
-  /** With its chapter, for who hears the page. */
+  /** The name for screen readers, with the chapter. */
   name: string;
-  /** Where the scene stands on the page: the nearest take new names and matches first. */
+  /** The element of the scene. New lore names and search matches are highlighted in the nearest scenes first. */
   place: RefObject<HTMLElement | null>;
 }
 
-/** A scene as the writer writes it. It does not render while they type. */
+/** The editor of a scene. It does not render while the writer types. */
 export const SceneEditor = memo(function SceneEditor({ scene, stored, name, place }: SceneEditorProps) {
   const translate = useTranslate();
   const surroundings = useSceneSurroundings();
@@ -49,7 +49,7 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, plac
             search?.scheduleRefresh();
           }}
           onEditorReady={(ready) => {
-            if (ready) quietEditor(ready);
+            if (ready) speedUpTyping(ready);
             saving.onEditorReady(ready);
           }}
           onFocus={(focused) => {

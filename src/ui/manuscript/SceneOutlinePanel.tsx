@@ -16,7 +16,7 @@ import { headingTag, sceneNumber, usePartName, useSceneName } from '../novel/par
 import { StructureActionsMenu } from '../novel/StructureActionsMenu';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { useLatestText, useWordsOf } from '../novel/use-scene-texts';
-import { type AddedSceneActions, sceneActions } from './places';
+import { type AddedSceneActions, sceneActions } from './added-parts';
 import { SceneCardSummary } from './SceneCardSummary';
 import { ScenePovDialog, usePovTypeLabel } from './ScenePov';
 import { useSetSubtitle } from './SceneSubtitle';
@@ -30,7 +30,7 @@ interface SceneOutlinePanelProps {
   onDeleteScene: (sceneId: string) => void;
 }
 
-/** Beside a scene's text: what it is called, what it is about, and what can be done with it. */
+/** The panel beside a scene's text, with its name, summary and menu. */
 export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOutlinePanelProps) {
   const { scene, chapter, novelId, structureMode } = props;
   const translate = useTranslate();

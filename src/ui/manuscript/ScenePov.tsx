@@ -30,7 +30,7 @@ const povTypes: PovType[] = [
   'third_person_omniscient',
 ];
 
-/** How the writer calls a way to tell; an unknown one by its own text. */
+/** Returns a function that translates a type of point of view. Unknown types stay as they are. */
 export function usePovTypeLabel() {
   const translate = useTranslate();
   return (type: string) => translate(`novels.pov.types.${type}`, { _: type });
@@ -53,7 +53,7 @@ interface ScenePovPickerProps {
   disabled?: boolean;
 }
 
-/** Who tells the story, and through whose eyes. */
+/** Lets the writer choose the type of the point of view and its character. */
 export function ScenePovPicker({ novelId, value, onChange, disabled = false }: ScenePovPickerProps) {
   const translate = useTranslate();
   const labelOf = usePovTypeLabel();
@@ -66,7 +66,7 @@ export function ScenePovPicker({ novelId, value, onChange, disabled = false }: S
         aria-label={translate('novels.pov.povLabel')}
         value={value.type}
         onChange={(_, type: string | null) => type && onChange({ ...value, type })}
-        // In a narrow place they stand in several rows, each with its own border.
+        // The buttons may wrap, so each has its own border.
         sx={{
           flexWrap: 'wrap',
           gap: 0.5,
@@ -132,7 +132,7 @@ interface ScenePovDialogProps {
   onClose: () => void;
 }
 
-/** Gives a scene a point of view of its own, or takes it back. */
+/** Sets the point of view of a scene, or returns to that of the novel. */
 export function ScenePovDialog({ open, onClose, ...props }: ScenePovDialogProps) {
   const titleId = useId();
   return (

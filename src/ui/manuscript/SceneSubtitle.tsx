@@ -71,7 +71,7 @@ function useSubtitleSaving({ id, subtitle }: StructureScene) {
   });
 }
 
-/** An empty subtitle shows its field; null has none. Without a group the change is an undo step of its own. */
+/** Returns a function that sets the subtitle of a scene. An empty subtitle still has a field, null has none. */
 export function useSetSubtitle(sceneId: string) {
   const changeScene = useSceneChange(sceneId);
   return useCallback(

@@ -13,13 +13,13 @@ import type { StructureScene } from '../novel/novel-structure';
 import { useSceneChange } from '../novel/scene-changes';
 import { WritingCheckTextField } from '../textcheck/WritingCheckTextField';
 import { useSummaryWork } from '../writing/summary/summary-queue';
+import { useBeingRead } from './being-read';
 import {
   useOptionalNovelSearch,
   useSearchedText,
   useSearchHighlights,
   useSummariesSearched,
 } from './find/NovelSearchProvider';
-import { useReadAtLeisure } from './read-at-leisure';
 
 interface SceneSummaryProps {
   scene: StructureScene;
@@ -28,7 +28,7 @@ interface SceneSummaryProps {
 
 const saveAfter = 2000;
 
-/** The summary in the writer's words, saved when they leave it or pause. */
+/** The editable summary of a scene. */
 export function SceneSummary(props: SceneSummaryProps) {
   const { scene, sceneName } = props;
   const translate = useTranslate();
@@ -44,7 +44,7 @@ export function SceneSummary(props: SceneSummaryProps) {
     disabled: work !== null,
   };
   const place = useRef<HTMLDivElement>(null);
-  const isRead = useReadAtLeisure(place);
+  const isRead = useBeingRead(place);
   return (
     <div ref={place} className="scene-summary">
       <SummaryField {...props} {...field} summary={summary} isRead={isRead} key={shownText} />
@@ -67,8 +67,8 @@ type FieldProps = SceneSummaryProps & {
 };
 
 /**
- * Plain text until the writer comes near, or reads it, for the checks mark what is read: a novel has hundreds of summaries
- * on one page.
+ * The field of a summary. It is plain text until the pointer enters it or the writer reads it, when the writing checks
+ * mark it. Hundreds of editors on one page would be slow.
  */
 function SummaryField({ scene, summary, isRead, ...field }: FieldProps & { isRead: boolean }) {
   const isSearched = useSummariesSearched();
@@ -95,7 +95,7 @@ function SummaryField({ scene, summary, isRead, ...field }: FieldProps & { isRea
       tabIndex={0}
       className="summary-text"
       onPointerEnter={() => setAttention('near')}
-      // The field that takes this one's place would lose the focus on its way here.
+      // The editor replaces this element and takes the focus. The browser's own focus change would remove it again.
       onMouseDown={(event) => {
         event.preventDefault();
         enter();

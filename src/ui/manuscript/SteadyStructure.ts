@@ -1,6 +1,6 @@
 import { Component, type ReactNode } from 'react';
 import type { StructureMode } from '#shared/records/novels';
-import { approach } from './arrival';
+import { scrollToTarget } from './scroll-to-target';
 import { findTopViewPosition, type ViewPosition } from './view-position';
 
 interface SteadyStructureProps {
@@ -9,8 +9,8 @@ interface SteadyStructureProps {
 }
 
 /**
- * A novel that gets acts or chapters, or loses them, is drawn anew. The line at the top of the window stays there: only a
- * class component hears of the change while the old page still stands.
+ * Keeps the line at the top of the window in place when the structure mode changes, which renders the novel anew. Only
+ * a class component can read the old page right before the change.
  */
 export class SteadyStructure extends Component<SteadyStructureProps> {
   private end = () => {};
@@ -22,7 +22,7 @@ export class SteadyStructure extends Component<SteadyStructureProps> {
   override componentDidUpdate(_props: unknown, _state: unknown, top: ViewPosition | null) {
     if (!top) return;
     this.end();
-    this.end = approach(top, () => {});
+    this.end = scrollToTarget(top, () => {});
   }
 
   override componentWillUnmount() {

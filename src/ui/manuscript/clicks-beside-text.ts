@@ -12,21 +12,21 @@ const isBeside = ({ target }: MouseEvent): boolean =>
   target instanceof Element && !target.closest(takesClicks);
 
 /**
- * A click on the empty page beside the text takes no caret away that the writer sees. Anybody else writes where they have
- * clicked: in the nearest line, and below the last scene at its end.
+ * Handles clicks on the empty page beside the text. A visible caret stays where it is. Otherwise the caret moves to the
+ * nearest line, or to the end of the last scene for a click below it.
  */
 export function useClicksBesideText() {
   useEffect(() => {
     const stay = (event: MouseEvent) => {
       const isWriting = document.activeElement?.matches(sceneText) && isWritingInSight();
-      // Marked text is let go by such a click.
+      // A click clears a selection, so only a caret stays.
       const isStaying = isWriting && getSelection()?.isCollapsed && !isBelowText(event);
       if (isStaying && isBeside(event)) event.preventDefault();
     };
     const enter = (event: MouseEvent) => {
       const { target } = event;
       const isOnPage = target instanceof Element && target.closest('#main-content') && !target.closest(bars);
-      // Words that are marked beside the text are meant to be copied.
+      // The writer may have selected words beside the text to copy them. The selection must stay.
       const isFree = document.activeElement === document.body && getSelection()?.isCollapsed;
       if (isOnPage && isFree && isBeside(event)) enterNearest(event);
     };

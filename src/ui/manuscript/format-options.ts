@@ -14,7 +14,7 @@ export const defaultFormatSettings = {
   rememberCursorPosition: true,
 } as const satisfies NovelFormatSettings;
 
-/** What the writer chooses from, field by field. */
+/** The options of each typography setting. */
 export const formatOptions = {
   fontFamily: ['robotoSerif', 'bespokeSerif', 'garamond', 'inter'],
   textSize: ['xs', 'sm', 'md', 'lg'],
@@ -27,7 +27,7 @@ export type FormatField = keyof typeof formatOptions;
 
 type Translate = ReturnType<typeof useTranslate>;
 
-/** A stored value that is no option any more reads like the default. */
+/** The name of an option. A stored value that no longer exists gets the name of the default. */
 export function formatOptionLabel(translate: Translate, field: FormatField, value: string): string {
   const options: readonly string[] = formatOptions[field];
   const shown = options.includes(value) ? value : defaultFormatSettings[field];

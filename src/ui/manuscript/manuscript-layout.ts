@@ -5,7 +5,7 @@ import { sceneSummaryLook } from './scene-summary-look';
 
 const belowBars = 'var(--tamber-context-layout-offset, 88px)';
 
-/** One sheet for the whole page: a novel has too many parts for styles of their own. */
+/** The styles of the whole manuscript in one sheet. Separate styles for the many parts of a novel would be slow. */
 export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
   pt: 3,
   pb: '50vh',
@@ -13,19 +13,19 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
 
   '.row': { display: 'flex', gap: 3 },
   '.main-column': { flex: '1 1 0', minWidth: 0 },
-  // Longer lines tire the eye.
+  // Longer lines would be hard to read.
   '.main-column > *': { maxWidth: 912, mx: 'auto' },
   '.outline-column': { flex: '0 0 25%', minWidth: 190 },
 
-  // Far from the screen, whole acts cost the browser nothing. One that was made visible for the caret would be away for
-  // some pictures when the caret leaves.
-  '.act, .stretch, .scene': { contentVisibility: 'auto' },
+  // The browser skips parts that are far from the screen. The part with the caret gets no exception: it would vanish
+  // for some frames when the caret leaves it.
+  '.act, .chunk, .scene': { contentVisibility: 'auto' },
   '.scene-text': {
     border: `1px solid ${palette.divider}`,
     borderRadius: 3,
     backgroundColor: 'background.paper',
   },
-  // All of the paper belongs to the text: a click anywhere on it is a place to write.
+  // The padding belongs to the editor, so that a click on it sets the caret.
   '.scene-text .ProseMirror': { py: 4, minHeight: 118 },
   '.scene-subtitle': {
     display: 'block',
@@ -105,7 +105,7 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     '.row': '.outline-panel > .MuiButton-root, .scene-menus, .MuiChip-deleteIcon',
   }),
 
-  // Side by side neither the text nor its outline would have room to be read.
+  // In a narrow place, the outline is above the text instead of beside it.
   '@container (max-width: 640px)': {
     '.scene-text .ProseMirror, .scene-subtitle, .chapter-heading': { px: 3 },
     '.outline-column': { flex: 'none', minWidth: 0 },

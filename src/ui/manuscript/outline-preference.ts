@@ -2,7 +2,9 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useUIState } from '../kit/frame/UIStateProvider';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
 
-/** Each novel remembers whether its outline is shown. True once that is known, so that the page never jumps. */
+/**
+ * Restores and saves whether a novel shows its outline. Returns true once that is known, before which the page waits.
+ */
 export function useOutlinePreference(novelId: string | undefined): boolean {
   const { preferences, isLoading, save } = useNovelPreferences(novelId);
   const { isOutlineSidebarOpen, setIsOutlineSidebarOpen } = useUIState();
@@ -11,7 +13,7 @@ export function useOutlinePreference(novelId: string | undefined): boolean {
     isLoading || stored !== isOutlineSidebarOpen ? undefined : novelId,
   );
   const isKnown = knownFor === novelId;
-  /** As the program has it, or is about to. */
+  /** The value that was last read or sent. */
   const saved = useRef(stored);
 
   useLayoutEffect(() => {

@@ -6,11 +6,11 @@ import { bridge } from '../kit/bridge';
 import { edgeOfText, focusText, takeReturnMode } from '../kit/keys/focus-new-field';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import type { NovelStructure } from '../novel/novel-structure';
-import { getTrackedCaret, onTrackedCaretChange } from './caret-registry';
 import { enterScene } from './scene-caret';
+import { getTrackedCaret, onTrackedCaretChange } from './tracked-caret';
 import { findTopViewPosition, type ViewPosition } from './view-position';
 
-/** Where the writer stopped in each novel: what stood at the top of the window, and the caret. */
+/** The delay before the scroll position and the caret are saved, in milliseconds. */
 
 const saveAfter = 400;
 
@@ -25,7 +25,7 @@ export async function saveViewPosition(novelId: string | null | undefined, posit
   return (await bridge.novelViewPositions.save({ novelId, ...place })).data;
 }
 
-/** The line within a long paragraph, for the place that was saved last in the novel. */
+/** The line within a paragraph at which the writer stopped, if `entryId` is the saved position of the novel. */
 export function savedLine(novelId: string, entryId: string): Pick<ViewPosition, 'letter' | 'offset'> {
   const [savedId, offset, letter]: [string?, number?, number?] = readPlace(offsetKey(novelId));
   return savedId === entryId ? { offset, letter: letter ?? undefined } : {};
@@ -33,7 +33,7 @@ export function savedLine(novelId: string, entryId: string): Pick<ViewPosition, 
 
 const keyOf = (position: ViewPosition) => Object.values(position).join(':');
 
-/** Changes whenever parts come, go or change places. */
+/** A key of the novel's order. It changes when parts are added, deleted or moved. */
 const orderOf = ({ acts }: NovelStructure) =>
   acts
     .map(({ id, chapters }) => {
@@ -46,19 +46,19 @@ const orderOf = ({ acts }: NovelStructure) =>
 
 interface RememberedPlace {
   structure: NovelStructure;
-  /** Whether the writer is where they want to be, and that may be remembered. */
+  /** Whether the position may be saved. It is false while the writer steps through search matches. */
   isOwnPlace: boolean;
-  /** Whether what is on screen is that place already. A quick writer has typed before. */
+  /** Whether the page has finished scrolling to the position in its address. */
   hasArrived: boolean;
-  /** A place at the heading of an act or a chapter opens the manuscript in the view of that part alone. */
+  /** Whether headings count as positions. Such a position opens the view of that act or chapter only. */
   withHeadings: boolean;
-  /** The scene that the writer has chosen to write in, by itself or with its chapter. */
+  /** The scene that the writer has chosen, alone or with its chapter. */
   chosenScene: string | undefined;
-  /** The scene with which the page begins. */
+  /** The first scene on the page. */
   firstScene: string;
 }
 
-/** Gives the writer their caret back, and remembers where they are while they scroll. */
+/** Restores the caret, and saves the scroll position and the caret while the writer works. */
 export function useRememberedPlace(place: RememberedPlace) {
   const { structure, withHeadings, chosenScene, firstScene } = place;
   const isOwnPlace = place.isOwnPlace && place.hasArrived;
@@ -66,12 +66,12 @@ export function useRememberedPlace(place: RememberedPlace) {
   const order = useMemo(() => orderOf(structure), [structure]);
   const { registerSaveHandler } = useSavingRegister();
   const saveNow = useRef<(() => void) | undefined>(undefined);
-  // Whoever leaves has moved the caret or still scrolls: here the text stands on the page for the last time.
+  // The writer may leave right after scrolling. The position is saved now, while the text is still on the page.
   useLayoutEffect(() => () => saveNow.current?.(), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each arrival; the scenes may change while the writer works
   useEffect(() => {
     if (chosenScene ? place.hasArrived : isOwnPlace) return resumeCaret(novelId, chosenScene, firstScene);
-    // Nobody gives them a caret, and their keys wait for none.
+    // No caret is restored here, so the writer's keys must not wait for it.
     if (place.hasArrived) takeReturnMode();
   }, [place.hasArrived]);
   useKeptCaret(novelId, place.isOwnPlace);
@@ -90,7 +90,7 @@ export function useRememberedPlace(place: RememberedPlace) {
         console.warn('Failed to persist novel view position', error),
       );
     };
-    // One save for a stretch of scrolling, not one for every line that passes.
+    // The timer runs on while the writer scrolls, so that not every event leads to a save.
     const onScroll = () => {
       timer ??= setTimeout(save, saveAfter);
     };
@@ -113,7 +113,7 @@ function useKeptCaret(novelId: string, isOwn: boolean) {
     if (!isOwn) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const remember = async () => rememberCaret(novelId);
-    // A power cut asks nobody where they were, and a writer who types on may not scroll for a long time.
+    // The caret is also saved while the writer types, in case of a power cut.
     const stop = onTrackedCaretChange(() => {
       timer ??= setTimeout(() => {
         timer = undefined;
@@ -141,10 +141,13 @@ function rememberCaret(novelId: string) {
   localStorage.setItem(caretKey(novelId), JSON.stringify(place));
 }
 
-/** A block has no lasting id before the writer has changed its scene. */
+/** A saved caret. The block id alone is not enough, since blocks have no lasting id until their scene is edited. */
 type CaretPlace = [sceneId?: string, position?: number, blockId?: string, lettersAfter?: number];
 
-/** The last words may have come after the caret was remembered, and others may have written elsewhere in the scene. */
+/**
+ * Finds a saved caret. Text may have been added since, so it counts from the end of the block if the block still
+ * exists.
+ */
 function findCaret(doc: Node, [, position, blockId, lettersAfter = 0]: CaretPlace): number | undefined {
   let caret = position;
   doc.descendants((node, start) => {
@@ -155,10 +158,9 @@ function findCaret(doc: Node, [, position, blockId, lettersAfter = 0]: CaretPlac
 }
 
 /**
- * Puts the caret back to where the writer stopped, or into a novel that is new to them, unless they are doing something
- * else. Who chose a scene to write in finds it there. Out of sight it is only for who came to write: the first key leads
- * there, and who came by the keyboard, which has scrolled the page from button to button, is taken there at once. Returns
- * what ends the waiting for a text that is still to come.
+ * Restores the caret where the writer stopped, or at the start of the scene that they have chosen, unless they are
+ * already doing something else. A caret outside of the screen is restored only if they came to write. Returns a
+ * function that stops waiting for the text.
  */
 function resumeCaret(novelId: string, chosenSceneId: string | undefined, firstSceneId: string) {
   const last: CaretPlace = readPlace(caretKey(novelId));
@@ -167,13 +169,13 @@ function resumeCaret(novelId: string, chosenSceneId: string | undefined, firstSc
   let end = () => {};
   const resume = (editor: Editor) => {
     const way = takeReturnMode();
-    // Who has been in a text of this page is where they want to be, also at a button beside it.
+    // The writer has already been in a text of this page, and may be at a button now.
     const isSettled = !chosenSceneId && getTrackedCaret();
-    // Who has chosen a chapter leaves the text in which they were, though they may still see it.
+    // The writer has chosen another scene, although the one in which they were may still be visible.
     const isLeaving = chosenSceneId && way && getTrackedCaret()?.sceneId !== chosenSceneId;
     if (isSettled || (!isLeaving && isElsewhere())) return;
     const start = edgeOfText(editor.state, 'start').head;
-    // The text may have become shorter than it was.
+    // The text may be shorter now than when the caret was saved.
     const end = edgeOfText(editor.state, 'end').head;
     const place = sceneId === lastSceneId ? Math.min(findCaret(editor.state.doc, last) ?? start, end) : start;
     if (isOnScreen(editor, place)) focusText(editor, place);
@@ -183,7 +185,7 @@ function resumeCaret(novelId: string, chosenSceneId: string | undefined, firstSc
       if (way === 'keys') editor.commands.scrollIntoView();
     }
   };
-  // The click by which the writer has arrived may be leading them into a field.
+  // The click that opened the page may still move the focus into a field, so this waits for the next frame.
   const picture = requestAnimationFrame(() => {
     end = enterScene(sceneId, resume);
   });

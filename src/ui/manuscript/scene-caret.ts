@@ -3,12 +3,12 @@ import { Selection } from '@tiptap/pm/state';
 import { useLayoutEffect } from 'react';
 import { isSelectingByMouse, trustCaret } from '../editor/library-internals';
 import { focusText } from '../kit/keys/focus-new-field';
-import { clearTrackedCaret, trackEditorCaret } from './caret-registry';
+import { clearTrackedCaret, trackEditorCaret } from './tracked-caret';
 import { headerBottom } from './view-position';
 
 /**
- * Tab leads through every text on the way to a button. The caret stays where the writer was until they do something in
- * another one.
+ * True while the writer moves the focus with Tab. On the way to a button, the focus passes through other scenes, which
+ * must not become the place where the AI writes.
  */
 let isTabbing = false;
 for (const move of ['keydown', 'pointerdown'] as const) {
@@ -21,11 +21,11 @@ for (const move of ['keydown', 'pointerdown'] as const) {
   );
 }
 
-/** Keeps the writer's caret in a scene's text in sight, tells where it is, and takes it along when the scene moves. */
+/** Keeps the caret of a scene visible, tracks it, and keeps the focus when the scene moves to another place. */
 export function useSceneCaret(sceneId: string, editor: Editor | null) {
   useLayoutEffect(() => {
     if (!editor) return;
-    // A text that changes elsewhere moves its caret too.
+    // An editor's caret also moves when its text is changed elsewhere. Only the focused editor counts.
     const track = () => editor.isFocused && trackEditorCaret(sceneId, editor);
     const enter = () => {
       keepInSight(editor);
@@ -34,14 +34,14 @@ export function useSceneCaret(sceneId: string, editor: Editor | null) {
     editor.on('focus', enter);
     editor.on('selectionUpdate', track);
     takeFocusInPlace(editor);
-    // A quick writer is there already.
+    // The writer may have focused the text before this effect runs.
     if (editor.isFocused) enter();
     if (waiting?.sceneId === sceneId) {
       waiting.enter(editor);
       waiting = undefined;
     }
     return () => {
-      if (editor.isFocused) comeAlong(sceneId, editor.state.selection.head);
+      if (editor.isFocused) followScene(sceneId, editor.state.selection.head);
       editor.off('focus', enter);
       editor.off('selectionUpdate', track);
       clearTrackedCaret(sceneId, editor);
@@ -54,8 +54,8 @@ const clearOfBottom = 80;
 const clearOfBeat = 12;
 
 /**
- * The caret stays clear of the bars and of the window's last line. Only the window scrolls here, so that there is no
- * need to measure everything around the text at every key.
+ * Keeps the caret between the bars and the last line of the window. Only the window scrolls here. The editor's own
+ * function would measure all elements around the text at every key.
  */
 function keepInSight({ view }: Editor) {
   const barsEnd = headerBottom();
@@ -77,7 +77,7 @@ function keepInSight({ view }: Editor) {
   });
 }
 
-/** The buttons below a beat's words are there for who writes it. */
+/** The lower edge of the beat with the caret. The buttons below its text must stay visible while the writer types. */
 function bottomOfBeat(view: Editor['view']): number {
   const { $head } = view.state.selection;
   const isInBeat = $head.depth > 1 && $head.node(1).type.name === 'beat';
@@ -85,7 +85,7 @@ function bottomOfBeat(view: Editor['view']): number {
   return beat instanceof HTMLElement ? beat.getBoundingClientRect().bottom + clearOfBeat : 0;
 }
 
-/** Where the mouse is while it marks text. */
+/** The height of the pointer while the mouse selects text. */
 let draggedTo: number | null = null;
 globalThis.window?.addEventListener(
   'mousemove',
@@ -95,11 +95,11 @@ globalThis.window?.addEventListener(
   { capture: true, passive: true },
 );
 
-/** Text that scrolled away under a press of the mouse would put another word there. */
+/** Whether the pointer has left the visible text. Scrolling earlier would select other words than those under it. */
 const isDraggedOut = () =>
   draggedTo !== null && (draggedTo < headerBottom() || draggedTo >= window.innerHeight - 1);
 
-/** A menu or a search that closes gives the focus back: the writer may have gone on reading far from their caret. */
+/** Keeps the page from scrolling to the caret when a closing menu or search returns the focus to the text. */
 function takeFocusInPlace({ view }: Editor) {
   const { dom } = view;
   let isTaking = false;
@@ -109,17 +109,17 @@ function takeFocusInPlace({ view }: Editor) {
     view.focus();
     isTaking = false;
   };
-  // The library takes a caret at the start for one that has slipped there, and would take the page along to it.
+  // With a caret at the start, the editor library would assume a lost selection and scroll there.
   dom.addEventListener('focus', () => {
     const { selection, doc } = view.state;
     if (selection.eq(Selection.near(doc.resolve(0)))) trustCaret(view);
   });
 }
 
-/** Who waits for a scene's text to come to life. */
+/** The function that waits for the editor of a scene. */
 let waiting: { sceneId: string; enter: (editor: Editor) => void } | undefined;
 
-/** Enters a scene's text, or does so as soon as there is one. Returns what ends the waiting. */
+/** Calls `enter` with the editor of a scene, now or when it has been created. Returns a function that stops waiting. */
 export function enterScene(sceneId: string, enter: (editor: Editor) => void): () => void {
   const text = document.querySelector<TiptapEditorHTMLElement>(
     `#scene-${CSS.escape(sceneId)} .scene-text .ProseMirror`,
@@ -134,8 +134,8 @@ export function enterScene(sceneId: string, enter: (editor: Editor) => void): ()
 
 const longestMove = 1000;
 
-/** A scene that comes to another place of the page while the writer is in it takes them along. */
-function comeAlong(sceneId: string, position: number) {
+/** Returns the focus to a scene that was moved to another place on the page while the writer was in it. */
+function followScene(sceneId: string, position: number) {
   const leftAt = performance.now();
   const enter = (editor: Editor) => {
     const hasMoved = performance.now() - leftAt < longestMove && document.activeElement === document.body;

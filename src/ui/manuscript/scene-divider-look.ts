@@ -1,4 +1,4 @@
-/** The signs between scenes, as part of the manuscript's sheet. */
+/** The styles of the dividers between scenes. */
 export const sceneDividerLook = {
   '.scene-divider': {
     display: 'flex',

@@ -5,8 +5,8 @@ const frame = 130;
 const perCharacter = 0.28;
 
 /**
- * About how high scenes will be, for a scrollbar that tells the truth before they are drawn. It never changes: when what
- * is around the reader expects another height, the browser lets go of their place.
+ * Estimates the height of scenes that are not rendered yet, which makes the scrollbar accurate. The estimate never
+ * changes, because the browser would lose the scroll position.
  */
 export function useExpectedHeight(scenes: readonly Pick<StructureScene, 'textLength'>[]): number {
   const [height] = useState(() => scenes.reduce((sum, scene) => sum + expectedHeight(scene), 0));

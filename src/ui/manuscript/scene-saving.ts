@@ -25,7 +25,7 @@ const patchOf = (content: unknown, { known, basedOn, stepped, applied }: TextCha
   __applied: applied,
 });
 
-/** Saves a scene's text, and tells the program where a version of it is due. */
+/** Saves the text of a scene, and asks the program for a version of it when the writer pauses. */
 export function useSceneSaving(sceneId: string, stored: SceneContent) {
   const { texts } = useLatestNovel();
   const notify = useNotify();
@@ -51,7 +51,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     asRequest: (content, change) => requestOf(scenes.update, sceneId, patchOf(content, change)),
     async read() {
       const [restored] = (await bridge.scenes.getTexts([sceneId])).data;
-      // The undo may have been about the summary or another field.
+      // The undo may have changed only the summary or another field.
       const isNew = restored && !isSameValue(restored.content, texts.stored(sceneId));
       if (isNew && !autosaver.isUnsaved) texts.restored(restored);
       return restored && { text: restored.content, updatedAt: restored.updatedAt };
@@ -66,7 +66,8 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
   const { autosaver, queue, editor } = sync;
 
   /**
-   * The program makes a version of what it has by then: the writer pauses here, or is about to take much of it away.
+   * Has the program store a version of the saved text. This runs when the writer pauses or is about to delete much
+   * text.
    */
   const keepVersion = () => {
     if (!autosaver.isUnsaved && !isInNoVersion.current) return;

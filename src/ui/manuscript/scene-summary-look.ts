@@ -1,7 +1,7 @@
 import type { Palette } from '@mui/material';
 import { checkMarkStyles, searchMatchStyles } from '../editor/manuscript-styles';
 
-/** The look of `SceneCardSummary`, for the sheet of the page that shows it. */
+/** The styles of `SceneCardSummary`. */
 export const sceneSummaryLook = (palette: Palette) => {
   const placeholder = { color: palette.text.secondary, fontStyle: 'italic' };
   return {
@@ -27,7 +27,7 @@ export const sceneSummaryLook = (palette: Palette) => {
     },
     '.scene-summary-progress': { display: 'flex', alignItems: 'center', gap: 1 },
     '.scene-chips, .scene-menus': { display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 1 },
-    // On the chip's corner: inside it, its place would stay empty as long as nobody is there.
+    // The delete icon is on the corner of the chip. Inside, its place would be empty while the icon is hidden.
     '.scene-chips .MuiChip-root': { position: 'relative' },
     '.scene-chips .MuiChip-deleteIcon': {
       position: 'absolute',

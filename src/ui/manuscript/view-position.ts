@@ -1,29 +1,29 @@
 import type { NovelViewPosition } from '#shared/records/novels';
 
-/** What stands at the top of the manuscript: a heading, or one block of a scene's text. */
+/** A scroll position in the manuscript: a heading, or a block in the text of a scene. */
 export type ViewPosition = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sceneId'> & {
-  /** The line begins with this letter of the block's text; without it the block's first line is meant. */
+  /** The index of the first letter in the line, within the text of the block. Without it, the first line counts. */
   letter?: number;
-  /** How far above the bars' lower edge that line begins, in pixels. */
+  /** The distance from the start of the line up to the lower edge of the bars, in pixels. */
   offset?: number;
 };
 
-/** Between the bars and a block that a link leads to. */
+/** The space between the bars and a block that a link has opened, in pixels. */
 const spaceAbove = 40;
-/** In milliseconds; a little longer than the text's transitions. */
+/** The time for which the top line is held, in milliseconds. It is a little longer than the transitions of the text. */
 const longestChange = 300;
 
 let lastHeaderBottom = 88;
 
-/** Where the text comes out from under the bars. The anchors of the manuscript keep the same distance. */
+/** The lower edge of the bars, in pixels from the top of the window. */
 export function headerBottom(): number {
   const bar = document.querySelector('[data-tamberlyn-context-bar]');
-  // The bars leave the page a moment before the text does.
+  // When the page closes, the bars are removed shortly before the text.
   if (bar) lastHeaderBottom = bar.getBoundingClientRect().bottom;
   return lastHeaderBottom;
 }
 
-/** Null while the scene at the top has not come to life. */
+/** The position at the top of the window; null while the scene there has no editor. */
 export function findTopViewPosition({ withHeadings = true } = {}): ViewPosition | null {
   const line = headerBottom();
   const scenes = '[data-scene-id]';
@@ -33,8 +33,8 @@ export function findTopViewPosition({ withHeadings = true } = {}): ViewPosition 
   const isPassed = (element: Element): boolean => {
     const known = passed.get(element);
     if (known !== undefined) return known;
-    // The browser need not look into what it passes over.
-    const around = element.parentElement?.closest('.stretch, .act');
+    // Measuring the surrounding part first avoids a layout of scenes that the browser skips.
+    const around = element.parentElement?.closest('.chunk, .act');
     const answer = (around ? isPassed(around) : false) || element.getBoundingClientRect().bottom <= line;
     passed.set(element, answer);
     return answer;
@@ -63,7 +63,7 @@ function withOffset(place: ViewPosition): ViewPosition {
   return { ...position, offset: Math.round(headerBottom() - (topOf(position) ?? 0)) };
 }
 
-/** With which letter of a block the line begins that comes out from under the bars. */
+/** The index of the first letter in the first visible line of a block. */
 function letterAtTop(block: Element): number | undefined {
   const { left } = block.getBoundingClientRect();
   const start = document.caretPositionFromPoint(left + 1, headerBottom() + 1);
@@ -74,7 +74,7 @@ function letterAtTop(block: Element): number | undefined {
   return before.toString().length || undefined;
 }
 
-/** Where the line of a position begins in the window. */
+/** The top of a position's line in the window. */
 function topOf(position: ViewPosition): number | undefined {
   const element = elementOf(position);
   let left = position.letter ?? 0;
@@ -92,35 +92,36 @@ function topOf(position: ViewPosition): number | undefined {
   return element?.getBoundingClientRect().top;
 }
 
-/** How far the page has to go until a position is where it was; undefined when it is not on the page. */
-function wayTo(position: ViewPosition): number | undefined {
+/** The distance to scroll until a position is at its place; undefined when it is not on the page. */
+function scrollDistanceTo(position: ViewPosition): number | undefined {
   const top = topOf(position);
   const offset = position.offset ?? (position.entryType === 'node' ? -spaceAbove : 0);
   return top === undefined ? undefined : top - headerBottom() + offset;
 }
 
-export const isAtTop = (position: ViewPosition): boolean => Math.abs(wayTo(position) ?? Infinity) < 1;
+export const isAtTop = (position: ViewPosition): boolean =>
+  Math.abs(scrollDistanceTo(position) ?? Infinity) < 1;
 
 function elementOf({ entryType, entryId, sceneId }: ViewPosition): Element | null {
   if (entryType !== 'node') return document.getElementById(`${entryType}-${entryId}`);
   const scene = sceneId ? document.getElementById(`scene-${sceneId}`) : document;
   const named = scene?.querySelector(`.ProseMirror [data-id="${CSS.escape(entryId)}"]`);
-  // In a scene that nobody has written in, the first line has another id each time.
+  // In an empty scene, the first block gets a new id each time.
   const first = entryId && sceneId ? scene?.querySelector('.ProseMirror > *') : null;
   return named?.closest('.ProseMirror > *') ?? first ?? null;
 }
 
-/** Sections and beats are drawn into an element that carries no id itself. */
+/** The id of a block. The outer element of sections and beats has none, so it is read from inside. */
 const blockIdOf = (block: Element) =>
   block.getAttribute('data-id') ?? block.querySelector('[data-id]')?.getAttribute('data-id');
 
-/** Whether there was something to scroll to. */
+/** Scrolls to a position. Returns false if it is not on the page. */
 export function scrollToViewPosition(
   position: ViewPosition | null,
   { behavior = 'auto' }: { behavior?: ScrollBehavior } = {},
 ): boolean {
   if (!position) return false;
-  const top = wayTo(position);
+  const top = scrollDistanceTo(position);
   if (top === undefined) {
     const scene = position.sceneId ? document.getElementById(`scene-${position.sceneId}`) : null;
     scene?.scrollIntoView({ block: 'start', behavior });
@@ -134,10 +135,10 @@ let held: { position: ViewPosition | null; end: number } | null = null;
 
 export const isTopHeld = () => held !== null;
 
-/** While the text takes another form, what stands at the top stays there. */
+/** Keeps a position at the top of the window while the layout of the text changes. */
 export function holdTop(top = findTopViewPosition()) {
   const isHeld = isTopHeld();
-  // In the middle of one change the top is a little off: the next one keeps to the same place.
+  // During a change, the top line is not exact. A second change therefore keeps the position of the first.
   held = { position: held?.position ?? top, end: performance.now() + longestChange };
   if (!isHeld) hold();
 }
@@ -145,7 +146,7 @@ export function holdTop(top = findTopViewPosition()) {
 function hold() {
   if (!held) return;
   scrollToViewPosition(held.position);
-  // A busy machine begins the text's transitions late.
+  // On a busy machine, the transitions may start late.
   const isChanging = document.getAnimations().some((animation) => animation instanceof CSSTransition);
   if (isChanging || performance.now() < held.end) requestAnimationFrame(hold);
   else held = null;

@@ -71,7 +71,7 @@ export class NearestFirst {
 
 /** In pixels. The browser need not look into what is far away itself. */
 export function distanceFromScreen(element: Element): number {
-  const around = element.parentElement?.closest('.stretch, .act');
+  const around = element.parentElement?.closest('.chunk, .act');
   const outside = around ? distanceFromScreen(around) : 0;
   if (outside > window.innerHeight) return outside;
   const { top, bottom } = element.getBoundingClientRect();

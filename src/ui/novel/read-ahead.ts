@@ -4,7 +4,7 @@ import { queryClient } from '../kit/frame/PageGround';
 import { dropPrerenderedPage } from '../kit/frame/prerendered-page';
 import { preferencesQuery } from '../kit/records/novel-preferences';
 import { isSameValue } from '../kit/records/same-value';
-import { sceneAt, targetOf } from '../manuscript/arrival';
+import { sceneAt, targetOf } from '../manuscript/scroll-to-target';
 import { loreQuery } from './lore-of-novel';
 import { novelQuery, outlineQuery, type StructureAct, scenesOf } from './novel-structure';
 import { textsOf } from './scene-texts';
@@ -37,8 +37,8 @@ export function unchangedWay(novelId: string, writes: number): string | undefine
 }
 
 /**
- * Reads what a novel shows first on the page to which the way leads. Until then the writer stays where they are: no page
- * is blank for a moment. A page of the novel that was drawn of anything else is forgotten.
+ * Reads what a novel shows first on the page to which the way leads. Until then the writer stays where they are: no
+ * page is blank for a moment. A page of the novel that was drawn of anything else is forgotten.
  */
 export async function readAhead(novelId: string, way: Promise<string>, writes: number): Promise<void> {
   const known = readings.get(novelId);

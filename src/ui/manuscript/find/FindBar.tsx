@@ -15,7 +15,7 @@ function useTexts() {
   return (key: string, options?: object) => translate(`editor.novelEditor.appBar.search.${key}`, options);
 }
 
-/** Find in the manuscript, in the place of the toolbar. */
+/** The controls of the search in the manuscript. They replace the toolbar. */
 export function FindBar() {
   const text = useTexts();
   const { search, matches, activeMatch } = useNovelSearch();

@@ -18,19 +18,19 @@ const NovelSearchContext = createContext<NovelSearch | null>(null);
 interface NovelSearchProviderProps {
   novelId?: string;
   children: ReactNode;
-  /** False while the writer only looks through matches. */
+  /** Called with false while the writer only steps through matches, whose positions must not be remembered. */
   onViewPositionPersistenceChange?: (mayBeSaved: boolean) => void;
 }
 
-/** Find in the manuscript: Ctrl+F belongs to it while the writer is in the part of the page that it surrounds. */
+/** Provides the search in the manuscript. Ctrl+F opens it while the writer uses the part of the page inside. */
 export function NovelSearchProvider(props: NovelSearchProviderProps) {
   const { novelId, children, onViewPositionPersistenceChange: onChange } = props;
   const [search] = useState(() => new NovelSearch(novelId, (isBrowsing) => onChange?.(!isBrowsing)));
   const root = useFindShortcut(search.openSearch);
   useEffect(() => () => search.dispose(), [search]);
-  /** Also for who has gone on to write at a match. */
+  /** Closes the search on Escape even if the writer is already typing in the text. */
   const closeFromText = (event: KeyboardEvent) => {
-    // While the text offers something to choose, the key puts that away.
+    // An open slash menu in the text takes the key.
     const isInText = (event.target as Element).matches('.ProseMirror:not([aria-activedescendant])');
     if (event.key !== 'Escape' || !isInText || event.nativeEvent.isComposing || !search.state.isOpen) return;
     event.stopPropagation();
@@ -45,10 +45,10 @@ export function NovelSearchProvider(props: NovelSearchProviderProps) {
   );
 }
 
-/** The search without rendering when it changes; null outside the manuscript. */
+/** The search; null outside the manuscript. Unlike `useNovelSearch`, it does not render when the search changes. */
 export const useOptionalNovelSearch = (): NovelSearch | null => useContext(NovelSearchContext);
 
-/** The search and what it has found; renders again whenever that changes. */
+/** The search and its matches. Renders again whenever they change. */
 export function useNovelSearch() {
   const search = useContext(NovelSearchContext);
   if (!search) throw new Error('useNovelSearch must be used within a NovelSearchProvider');
@@ -59,7 +59,7 @@ export function useNovelSearch() {
 const nothing: readonly never[] = [];
 const silence = () => () => {};
 
-/** The matches in one text of a scene; the same list until something changes in that text. */
+/** The matches in one text of a scene. The list stays the same object until they change. */
 export function useSearchHighlights(sceneId: string, kind: TextKind) {
   const search = useOptionalNovelSearch();
   return useSyncExternalStore(
@@ -68,7 +68,7 @@ export function useSearchHighlights(sceneId: string, kind: TextKind) {
   );
 }
 
-/** Whether the writer looks for something in the summaries too. */
+/** Whether an open search includes the summaries. */
 export function useSummariesSearched(): boolean {
   const search = useOptionalNovelSearch();
   return useSyncExternalStore(search?.subscribe ?? silence, () =>
@@ -76,7 +76,7 @@ export function useSummariesSearched(): boolean {
   );
 }
 
-/** Has a text of a scene searched while it is on the page. */
+/** Adds a text of a scene to the search while it is on the page. */
 export function useSearchedText(
   { sceneId, kind }: Pick<SearchedText, 'sceneId' | 'kind'>,
   source: Editor | HTMLInputElement | null,

@@ -9,7 +9,7 @@ interface UnseenSummaryProps {
   place: RefObject<HTMLElement | null>;
 }
 
-/** Stands for a summary that is too far away to be drawn, so that find knows it. */
+/** Adds a summary to the search that is too far from the screen to be rendered. */
 export function UnseenSummary({ sceneId, summary, place }: UnseenSummaryProps) {
   const search = useOptionalNovelSearch();
   useLayoutEffect(
@@ -22,7 +22,7 @@ export function UnseenSummary({ sceneId, summary, place }: UnseenSummaryProps) {
           const { top = 0 } = place.current?.getBoundingClientRect() ?? {};
           return { top, bottom: top };
         },
-        // Once it has come into view another text stands for it.
+        // In view, the summary is rendered and its own field replaces this entry.
         enter: () => place.current?.scrollIntoView(),
       }),
     [search, sceneId, summary, place],

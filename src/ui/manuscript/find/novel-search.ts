@@ -22,9 +22,9 @@ export interface NovelSearchState extends SearchOptions {
   query: string;
   matches: readonly NovelSearchMatch[];
   activeMatch: NovelSearchMatch | null;
-  /** What the program counts; it is shown while no scene is on screen. */
+  /** The number of matches in the program's index. It is shown while no scene is on the page. */
   indexedTotal: number;
-  /** Grows whenever the search field shall take the focus. */
+  /** Changes whenever the search field has to take the focus. */
   searchInputFocusKey: number;
 }
 
@@ -40,8 +40,8 @@ const none: readonly EditorHighlight[] = [];
 const closed = { isOpen: false, query: '', matches: [], activeMatch: null, indexedTotal: 0 };
 
 /**
- * Find in the open novel as it stands on the page, saved or not. Whoever only looks through the matches is taken back
- * to where they were; whoever does something at a match stays there.
+ * Searches the open novel as it is on the page, including unsaved text. When the search closes, the page returns to
+ * where the writer was before, unless they have edited something at a match.
  */
 export class NovelSearch {
   state: NovelSearchState = {
@@ -57,15 +57,15 @@ export class NovelSearch {
   private isBrowsing = false;
   private returnTo: ViewPosition | null = null;
   private returnFocus: Element | null = null;
-  /** Of the match that is on its way to the middle of the window. */
-  private letGo = () => {};
+  /** Stops scrolling the current match to the middle of the window. */
+  private stopScrolling = () => {};
   private timer: ReturnType<typeof setTimeout> | undefined;
   private isAnchoring = false;
   private searches = 0;
 
   constructor(
     private readonly novelId: string | undefined,
-    /** Hears whether the place on screen is the writer's own, to be remembered. */
+    /** Called with true while the writer only steps through matches. */
     private readonly onBrowsing: (isBrowsing: boolean) => void,
   ) {}
 
@@ -84,7 +84,7 @@ export class NovelSearch {
   readonly closeSearch = () => {
     const { isBrowsing, returnTo, returnFocus } = this;
     clearTimeout(this.timer);
-    this.letGo();
+    this.stopScrolling();
     this.searches += 1;
     this.highlights.clear();
     this.set(closed);
@@ -92,16 +92,16 @@ export class NovelSearch {
     if (!isBrowsing) return;
     scrollToViewPosition(returnTo);
     requestAnimationFrame(() => {
-      // A gentle scroll that was under way has gone one step further.
+      // A smooth scroll may have been under way and may have moved the page once more.
       scrollToViewPosition(returnTo);
       requestAnimationFrame(() => {
-        // Who has opened the search again is looking through matches again.
+        // The writer may have opened the search again in the meantime.
         if (!this.state.isOpen) this.setBrowsing(false);
       });
     });
   };
 
-  /** The writer does something where they are: this is their place from now on. */
+  /** Keeps the current position when the search closes, because the writer has started to work there. */
   readonly commitPeekNavigation = () => {
     if (!this.state.isOpen) return;
     this.returnFocus = document.activeElement;
@@ -122,7 +122,7 @@ export class NovelSearch {
     this.schedule(true);
   };
 
-  /** Something that is searched has changed. */
+  /** Call it when a searched text has changed. */
   readonly scheduleRefresh = () => {
     if (this.state.isOpen) this.schedule(false);
   };
@@ -130,18 +130,18 @@ export class NovelSearch {
   readonly goToNextMatch = () => this.step(1);
   readonly goToPreviousMatch = () => this.step(-1);
 
-  /** Behind the match that is shown, the writer goes on. */
+  /** Puts the caret after the current match. */
   readonly writeAtMatch = async () => {
-    // A quick writer means what they have typed, not what was found for its beginning.
+    // The search for the last typed letters may still be waiting. The writer wants its result, not the previous one.
     if (this.timer) await this.search();
     const { activeMatch } = this.state;
     if (!activeMatch) return;
-    this.letGo();
+    this.stopScrolling();
     activeMatch.text.enter(activeMatch.to);
     this.commitPeekNavigation();
   };
 
-  /** Adds a text to what is searched; returns what takes it out again. */
+  /** Adds a text to the search. Returns a function that removes it. */
   readonly register = (text: SearchedText) => {
     this.texts.add(text);
     this.scheduleRefresh();
@@ -159,7 +159,7 @@ export class NovelSearch {
     this.setBrowsing(false);
   }
 
-  /** A search that looks for the nearest match wins over one that only follows an edit. */
+  /** Searches soon. With `isAnchoring`, it also selects the nearest match, even if an edit schedules it once more. */
   private schedule(isAnchoring: boolean) {
     this.isAnchoring ||= isAnchoring;
     clearTimeout(this.timer);
@@ -213,7 +213,9 @@ export class NovelSearch {
     }
   }
 
-  /** Begins with the first match that is not above the text on screen, else in the scene last read, else at the first. */
+  /**
+   * Selects the first match that is not above the screen, else one in the last visited scene, else the first of all.
+   */
   private async anchor(matches: NovelSearchMatch[]) {
     const { searches } = this;
     const ahead = this.firstAhead(matches);
@@ -228,7 +230,7 @@ export class NovelSearch {
     const line = headerBottom();
     const passed = new Map<string, boolean>();
     return matches.find(({ text, from }) => {
-      // Only the scene at the top of the screen has matches on both sides of it.
+      // Only the scene at the top of the screen can have matches both above and below that line.
       const isPassed = passed.get(text.sceneId) ?? bottomOfScene(text.sceneId) <= line;
       passed.set(text.sceneId, isPassed);
       return !isPassed && text.rectAt(from).bottom > line;
@@ -256,11 +258,11 @@ export class NovelSearch {
   }
 
   private reveal(match: NovelSearchMatch | null) {
-    this.letGo();
-    if (match) this.letGo = bringToMiddle(() => match.text.rectAt(match.from));
+    this.stopScrolling();
+    if (match) this.stopScrolling = bringToMiddle(() => match.text.rectAt(match.from));
   }
 
-  /** Scenes in which nothing changes keep their highlights, and need not draw them again. */
+  /** Updates the highlights. Scenes without a change keep their list, so that their editors need no update. */
   private show(matches: readonly NovelSearchMatch[], activeMatch: NovelSearchMatch | null) {
     const found = new Map<string, EditorHighlight[]>();
     for (const { id, text, from, to } of matches) {

@@ -3,7 +3,7 @@ import type { TextRange } from '#shared/records/search';
 import { findTextOccurrences, type OccurrenceOptions } from '#shared/text-occurrences';
 import { focusText } from '../../kit/keys/focus-new-field';
 
-/** In the order in which they are read. */
+/** The texts of a scene, in reading order. */
 export const textKinds = ['subtitle', 'summary', 'editor'] as const;
 export type TextKind = (typeof textKinds)[number];
 
@@ -11,10 +11,10 @@ export type TextKind = (typeof textKinds)[number];
 export interface SearchedText {
   sceneId: string;
   kind: TextKind;
-  /** Positions in the editor's document, or in the characters of the field. */
+  /** Returns the matches as positions in the editor's document, or as character offsets in a field. */
   find: (options: OccurrenceOptions) => TextRange[];
   rectAt: (position: number) => Pick<DOMRect, 'top' | 'bottom'>;
-  /** Puts the caret there. */
+  /** Puts the caret at a position. */
   enter: (position: number) => void;
 }
 
@@ -53,7 +53,7 @@ export function searchable(
   };
 }
 
-/** For a text in a folded block, that of the block. */
+/** The place of a position on the screen. For text in a folded block, it is the place of the block. */
 function rectInEditor({ view }: Editor, position: number): Pick<DOMRect, 'top' | 'bottom'> {
   const line = view.coordsAtPos(position);
   if (line.bottom > line.top) return line;
@@ -71,7 +71,7 @@ function unfold({ state: { doc, tr }, view }: Editor, position: number) {
   if (tr.docChanged) view.dispatch(tr);
 }
 
-/** Every stretch of equally formatted text is searched by itself. */
+/** Finds the matches in an editor. Matches that cross a change of formatting are not found. */
 function findInEditor({ state }: Editor, options: OccurrenceOptions): TextRange[] {
   const found: TextRange[] = [];
   state.doc.descendants((node, position) => {

@@ -9,7 +9,7 @@ import { keepFocus } from '../../kit/bars/keep-focus';
 import { bridge } from '../../kit/bridge';
 import { useNovelPreferences } from '../../kit/records/novel-preferences';
 import { useWholeList } from '../../kit/records/whole-list';
-import { getTrackedCaret, onTrackedCaretChange, type TrackedCaret } from '../../manuscript/caret-registry';
+import { getTrackedCaret, onTrackedCaretChange, type TrackedCaret } from '../../manuscript/tracked-caret';
 import { resolveDialogueLinePrompt } from '../../prompts/dialogue-line-prompt';
 import { GenerationControls } from '../GenerationControls';
 import { isBusy, runAt, useRun } from '../runs';

@@ -7,7 +7,7 @@ import type { PendingPlace } from '../../editor/pending-text';
 import { smartenText } from '../../editor/smart-punctuation';
 import { texts } from '../../i18n';
 import { bridge } from '../../kit/bridge';
-import type { TrackedCaret } from '../../manuscript/caret-registry';
+import type { TrackedCaret } from '../../manuscript/tracked-caret';
 import { announceAcceptedText } from '../beats/beat-writing';
 import { TextRun } from '../text-run';
 

@@ -6,7 +6,7 @@ import { messageOf } from '../../kit/errors';
 import { useWholeList } from '../../kit/records/whole-list';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { announce } from '../../kit/window-events';
-import type { AddedSceneActions } from '../../manuscript/places';
+import type { AddedSceneActions } from '../../manuscript/added-parts';
 import { useLatestNovel } from '../../novel/NovelEditorProvider';
 import type { StructureScene } from '../../novel/novel-structure';
 import { useHistoryRefresh } from '../../novel/structure-actions';

@@ -1,10 +1,10 @@
 import { type RefObject, useEffect, useState } from 'react';
 
-/** In milliseconds. Who scrolls by reads nothing. */
-const longEnough = 600;
+/** The time in view after which an element counts as being read, in milliseconds. Scrolling past it is shorter. */
+const readingTime = 600;
 
-/** True while an element stays in view, once the page has had a moment for it: the writer may be reading it. */
-export function useReadAtLeisure(place: RefObject<Element | null>): boolean {
+/** Returns true while an element stays in view, starting when the page is idle. */
+export function useBeingRead(place: RefObject<Element | null>): boolean {
   const [isRead, setRead] = useState(false);
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -18,7 +18,7 @@ export function useReadAtLeisure(place: RefObject<Element | null>): boolean {
       if (!entries.at(-1)!.isIntersecting) return setRead(false);
       timer = setTimeout(() => {
         moment = requestIdleCallback(() => setRead(true));
-      }, longEnough);
+      }, readingTime);
     });
     observer.observe(place.current!);
     return () => {

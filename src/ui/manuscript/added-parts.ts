@@ -11,9 +11,9 @@ import { RunAnnouncements } from '../writing/RunAnnouncements';
 import { SceneRewriting } from '../writing/rewrite/Rewriting';
 import { useModelActions } from '../writing/summary/scene-actions';
 
-/** What other areas add to the manuscript, one line each. Nothing shows for a place that is empty. */
+/** The parts that other areas of the program add to the manuscript. */
 
-/** Beside the text: notices, listeners, controllers. */
+/** Notices, listeners and controllers of the manuscript. */
 export const manuscriptFixtures: ComponentType<{ novelId: string }>[] = [
   SceneCheckUpdates,
   part(() => import('../floaters/FloaterOverlaySync'), 'FloaterOverlaySync'),
@@ -22,7 +22,7 @@ export const manuscriptFixtures: ComponentType<{ novelId: string }>[] = [
   part(() => import('../writing/dialogue/DialogueLineController'), 'DialogueLineController'),
 ];
 
-/** In the toolbar, before the button of the novel's revisions. */
+/** Buttons in the toolbar, before that for the revisions. */
 export const toolbarButtons: ComponentType[] = [WritingChecksButton];
 
 export interface ScenePartProps {
@@ -30,7 +30,7 @@ export interface ScenePartProps {
   editor: Editor | null;
 }
 
-/** Below a scene's text, in its card. */
+/** Parts below the text of each scene. */
 export const sceneParts: ComponentType<ScenePartProps>[] = [SceneRewriting, SceneChecks];
 
 /** Hooks for more properties of a scene's editor, such as the view of beats or the findings of checks. */

@@ -2,15 +2,15 @@ import type { ReactNode } from 'react';
 import type { StructureScene } from '../novel/novel-structure';
 import { useExpectedHeight } from './scene-height';
 
-interface SceneStretchProps {
+interface SceneChunkProps {
   scenes: readonly StructureScene[];
   id?: string;
   className?: string;
   children: ReactNode;
 }
 
-/** A run of scenes. The browser looks into it only when it comes near the screen. */
-export function SceneStretch({ scenes, className = 'stretch', ...section }: SceneStretchProps) {
+/** A few consecutive scenes. The browser skips them as a whole until they are near the screen. */
+export function SceneChunk({ scenes, className = 'chunk', ...section }: SceneChunkProps) {
   const height = useExpectedHeight(scenes);
   return (
     <section className={className} style={{ containIntrinsicBlockSize: `auto ${height}px` }} {...section} />

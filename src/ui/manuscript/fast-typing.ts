@@ -2,10 +2,10 @@ import type { Editor } from '@tiptap/core';
 import { isInputRules, selectionReaderOf } from '../editor/library-internals';
 
 /**
- * An editor that is alone on its page may do more at every key than one of the hundred editors of a manuscript. This
- * one looks at the page's selection only while it has the focus, and for signs of a block only where one can be complete.
+ * Removes work that an editor does at every key, since the manuscript has hundreds of editors. It then watches the
+ * page's selection only while it has the focus, and letters no longer start a search for block shortcuts such as "- ".
  */
-export function quietEditor({ view }: Editor) {
+export function speedUpTyping({ view }: Editor) {
   readSelectionOnlyInFocus(view);
   passLettersToText(view);
 }
@@ -21,7 +21,7 @@ function readSelectionOnlyInFocus(view: Editor['view']) {
   view.dom.addEventListener('blur', () => reader.destroy());
 }
 
-/** What makes a block of typed signs begins with reading the paragraph; no letter completes them. */
+/** Skips the input rules for letters. They read the whole paragraph, and no letter completes one of their shortcuts. */
 function passLettersToText({ state }: Editor['view']) {
   for (const plugin of state.plugins) {
     const { props } = plugin;

@@ -1,18 +1,18 @@
 import { type RefObject, useEffect } from 'react';
 import { findTopViewPosition, holdTop, isAtTop, isTopHeld, type ViewPosition } from './view-position';
 
-/** When the text takes another width, with its window or beside a sidebar, the line at the top stays there. */
-export function useSteadyTop(text: RefObject<HTMLElement | null>, hasArrived: boolean) {
+/** Keeps the line at the top of the window in place when the width of the text changes. */
+export function useKeptTopLine(text: RefObject<HTMLElement | null>, hasArrived: boolean) {
   useEffect(() => {
     if (!hasArrived) return;
     const element = text.current!;
     let width = element.clientWidth;
-    /** Once the text has another width, nobody can see any more what stood there. */
+    /** The line at the top. It is remembered, because it cannot be found after the width has changed. */
     let top: ViewPosition | null = null;
     const remember = () => {
-      // The end of a scroll may be told late, when the text has its new width already.
+      // A scroll event may arrive late, when the text already has its new width.
       if (element.clientWidth !== width) return;
-      // Whoever makes the window narrow and wide again finds the same line, not one that began the narrow ones.
+      // The same line is kept while the writer makes the window narrow and wide again.
       if (!isTopHeld() && !(top && isAtTop(top))) top = window.scrollY > 0 ? findTopViewPosition() : null;
     };
     const observer = new ResizeObserver(() => {

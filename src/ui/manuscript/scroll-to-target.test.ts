@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { targetOf } from './arrival';
+import { targetOf } from './scroll-to-target';
 
 afterEach(() => vi.unstubAllGlobals());
 

@@ -14,8 +14,8 @@ type Way = (typeof ways)[keyof typeof ways];
 
 const sceneText = '.scene-text .ProseMirror';
 
-/** The arrow keys lead from the end of one scene's text into the next, as in one long manuscript. */
-export function crossScenes(event: KeyboardEvent<HTMLElement>) {
+/** Lets the arrow keys move the caret from the end of one scene into the next, and back. */
+export function moveBetweenScenes(event: KeyboardEvent<HTMLElement>) {
   const way = ways[event.key as keyof typeof ways];
   const hasModifier = event.shiftKey || event.ctrlKey || event.altKey || event.metaKey;
   if (!way || hasModifier || event.defaultPrevented || event.nativeEvent.isComposing) return;
@@ -36,7 +36,7 @@ function isAtEdge(view: EditorView, { step, line }: Way): boolean {
   return line ? selection.$head.sameParent(edge.$head) && view.endOfTextblock(line) : selection.eq(edge);
 }
 
-/** Up and down keep the caret's distance from the margin. */
+/** Moves the caret into another scene. Up and down keep its horizontal position. */
 function goOn(view: EditorView, { step, line }: Way, left: number) {
   const select = (selection: Selection) =>
     view.dispatch(view.state.tr.setSelection(selection).scrollIntoView());

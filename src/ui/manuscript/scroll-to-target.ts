@@ -5,7 +5,7 @@ import { chaptersOf, type NovelStructure, scenesOf } from '../novel/novel-struct
 import { savedLine } from './remembered-place';
 import { scrollToViewPosition, type ViewPosition } from './view-position';
 
-/** The place in the manuscript that an address names; null for its beginning. */
+/** The position in the manuscript that an address names; null for its beginning. */
 export function targetOf({ pathname, search }: { pathname: string; search: string }): ViewPosition | null {
   const [, , novelId = '', , view, id, idWithin] = pathname.split('/');
   const isPart = view === 'act' || view === 'chapter';
@@ -17,7 +17,7 @@ export function targetOf({ pathname, search }: { pathname: string; search: strin
   return isPart && id ? { entryType: view, entryId: id } : null;
 }
 
-/** The scene in which a place lies, or with which it begins; none when the place is gone. */
+/** The scene of a position. For an act or chapter it is the first scene, for a deleted part there is none. */
 export function sceneAt(
   structure: Pick<NovelStructure, 'acts'>,
   target: ViewPosition | null,
@@ -32,24 +32,24 @@ export function sceneAt(
 }
 
 const lastAttempt = 200;
-/** The writer goes their own way. */
+/** The events by which the writer takes over the scrolling. */
 const ownMoves = ['wheel', 'pointerdown', 'keydown', 'touchstart'] as const;
 
 /**
- * Goes where the page's address leads, and stays there while the text around comes to life. True once the writer has
- * arrived, and what is on screen is theirs.
+ * Scrolls to the position in the page's address, and stays there while the editors around it are created. Returns true
+ * when that is finished.
  */
 export function useArrival(): boolean {
   const { pathname, search, key } = useLocation();
   const target = useMemo(() => targetOf({ pathname, search }), [pathname, search]);
   const [arrivedBy, setArrivedBy] = useState<string | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each navigation is followed once
-  useLayoutEffect(() => approach(target, () => setArrivedBy(key)), [key]);
+  useLayoutEffect(() => scrollToTarget(target, () => setArrivedBy(key)), [key]);
   return arrivedBy === key;
 }
 
-/** Goes to a place until it stands still, or the writer goes their own way. Returns what ends that at once. */
-export function approach(target: ViewPosition | null, onArrive: () => void): () => void {
+/** Scrolls to a position until it no longer moves or the writer scrolls. Returns a function that stops it. */
+export function scrollToTarget(target: ViewPosition | null, onArrive: () => void): () => void {
   let attempts = 0;
   let frame = 0;
   let isSeen = false;
@@ -58,7 +58,7 @@ export function approach(target: ViewPosition | null, onArrive: () => void): () 
     for (const move of ownMoves) window.removeEventListener(move, depart, true);
     onArrive();
   };
-  // Before the place is on the page, a key or a click is no wish to be elsewhere.
+  // A key or a click before the position is on the page does not stop the scrolling.
   const depart = () => {
     if (isSeen || goTo(target)) arrive();
   };
@@ -80,7 +80,10 @@ export function approach(target: ViewPosition | null, onArrive: () => void): () 
   return arrive;
 }
 
-/** Whether the place is on the page and what is in view there awake: a scene that comes to life takes another height. */
+/**
+ * Scrolls to a position. Returns true when all visible scenes have their editors. Creating an editor changes the height
+ * of its scene.
+ */
 function goTo(target: ViewPosition | null): boolean {
   if (!target) window.scrollTo(0, 0);
   const isFound = !target || scrollToViewPosition(target);
@@ -89,16 +92,16 @@ function goTo(target: ViewPosition | null): boolean {
   return isFound && scenes.every((scene) => scene.querySelector('.ProseMirror') !== null);
 }
 
-/** By itself the browser looks into an act in one picture, into its chapters in the next, and then into the scenes. */
+/** Shows a scene in this frame. The browser itself would show its act first, its chapter a frame later, and so on. */
 function showAtOnce(scene: Element) {
   for (
     let part = scene.closest<HTMLElement>('.scene');
     part;
-    part = part.parentElement!.closest('.stretch, .act')
+    part = part.parentElement!.closest('.chunk, .act')
   ) {
     if (part.style.contentVisibility) continue;
     part.style.contentVisibility = 'visible';
-    // As the browser tells when it looks into a part by itself: its outline, checks and marks wait for that.
+    // The browser sends this event when it shows a part by itself. The outline, checks and highlights wait for it.
     part.dispatchEvent(
       new ContentVisibilityAutoStateChangeEvent('contentvisibilityautostatechange', {
         skipped: false,

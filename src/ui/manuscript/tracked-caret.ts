@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core';
 import { TextSelection } from '@tiptap/pm/state';
 import { Signal } from '#shared/signal';
 
-/** The one caret of the manuscript at which the AI may write. */
+/** The writer's caret in the manuscript, where the AI inserts text. */
 export interface TrackedCaret {
   sceneId: string;
   editor: Editor;
@@ -29,20 +29,20 @@ function set(caret: TrackedCaret | null) {
   changed.emit();
 }
 
-/** Follows the editor's caret; a selected range is none. */
+/** Tracks the caret of an editor. A selection does not count as a caret. */
 export const trackEditorCaret = (sceneId: string, editor: Editor) => set(readCaret(sceneId, editor));
 
-/** Forgets the caret when it belongs to the scene and the editor that are given. */
+/** Forgets the caret if it belongs to the given scene and editor. */
 export function clearTrackedCaret(sceneId?: string, editor?: Editor | null) {
   if (!tracked || (sceneId && sceneId !== tracked.sceneId) || (editor && editor !== tracked.editor)) return;
   set(null);
 }
 
-/** The caret as it is now. One whose editor has left the page is forgotten without telling anybody. */
+/** The current caret. If its editor has left the page, it is forgotten without an event. */
 export function getTrackedCaret(): TrackedCaret | null {
   if (tracked) tracked = readCaret(tracked.sceneId, tracked.editor);
   return tracked;
 }
 
-/** Returns what ends the listening. */
+/** Registers a listener. Returns a function that removes it. */
 export const onTrackedCaretChange = changed.subscribe;
