@@ -85,6 +85,7 @@ export class LlmProvidersModel {
     const row = this.db
       .insert(llmProvidersTable)
       .values({
+        id: fields.id,
         providerKey,
         name: name?.trim() || definition.defaultName,
         position: this.nextPosition(),

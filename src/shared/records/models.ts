@@ -115,7 +115,12 @@ const connectionFields = {
   url: z.string().optional(),
 };
 
-export const ProviderConnectionInput = z.object({ ...connectionFields, providerKey: ProviderKey });
+export const ProviderConnectionInput = z.object({
+  ...connectionFields,
+  /** An id chosen by the page, which shows the connection before the program has answered. */
+  id: z.string().optional(),
+  providerKey: ProviderKey,
+});
 export type ProviderConnectionInput = z.infer<typeof ProviderConnectionInput>;
 
 export const ProviderConnectionPatch = z.object({

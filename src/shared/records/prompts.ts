@@ -160,6 +160,7 @@ const promptFields = {
 };
 
 export const PromptPayload = z.object({
+  ...chosenId,
   ...promptFields,
   type: PromptType.default('chat'),
   nsfw: promptFields.nsfw.default(false),

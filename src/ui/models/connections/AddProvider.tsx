@@ -1,5 +1,4 @@
 import { Box, Button, Card, Chip, Typography } from '@mui/material';
-import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { providerDefinitions } from '#shared/models/providers';
 import type { FeatureBadge, ProviderKey } from '#shared/records/models';
@@ -19,15 +18,8 @@ interface AddProviderProps {
 
 export function AddProvider({ all, onAdded, onBack }: AddProviderProps) {
   const translate = useTranslate();
-  const [isBusy, setBusy] = useState(false);
   const text = (name: string, context: string) =>
     translate(`ai.providers.dialog.addProvider.${name}`, { context });
-  const add = async (providerKey: ProviderKey) => {
-    setBusy(true);
-    const id = await all.add(providerKey);
-    setBusy(false);
-    if (id) onAdded(id);
-  };
   return (
     <>
       <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', mb: 1 }}>
@@ -48,8 +40,7 @@ export function AddProvider({ all, onAdded, onBack }: AddProviderProps) {
             key={providerKey}
             providerKey={providerKey}
             count={all.connections.filter((connection) => connection.providerKey === providerKey).length}
-            isBusy={isBusy}
-            onAdd={() => add(providerKey)}
+            onAdd={() => all.add(providerKey, onAdded)}
           />
         ))}
       </Box>
@@ -61,11 +52,10 @@ interface ProviderAddCardProps {
   providerKey: ProviderKey;
   /** The number of existing connections of this kind. */
   count: number;
-  isBusy: boolean;
   onAdd: () => void;
 }
 
-function ProviderAddCard({ providerKey, count, isBusy, onAdd }: ProviderAddCardProps) {
+function ProviderAddCard({ providerKey, count, onAdd }: ProviderAddCardProps) {
   const translate = useTranslate();
   const { displayName, featureBadges, helpUrl, websiteUrl } = providerDefinitions[providerKey];
   const text = (name: string, options?: object) => translate(`ai.providers.dialog.${name}`, options);
@@ -101,7 +91,6 @@ function ProviderAddCard({ providerKey, count, isBusy, onAdd }: ProviderAddCardP
         <Button
           variant="contained"
           size="small"
-          disabled={isBusy}
           onClick={onAdd}
           aria-label={`${text('actions.add', { context: 'settings_action_command' })}: ${displayName}`}
           sx={{ ml: 'auto' }}

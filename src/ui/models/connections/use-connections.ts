@@ -1,11 +1,20 @@
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { isGone } from '#shared/errors';
+import { providerDefinitions } from '#shared/models/providers';
 import { missingSettingOf } from '#shared/models/settings';
 import type { ProviderConnection, ProviderKey } from '#shared/records/models';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
-import { ordered, useChange, without } from '../../kit/records/pending-changes';
+import {
+  type Change,
+  newRow,
+  ordered,
+  useChange,
+  useCreation,
+  withNew,
+  without,
+} from '../../kit/records/pending-changes';
 import { usePendingWork } from '../../kit/saving/pending-work';
 import { modelOptionKey } from '../model-options';
 import { type LoadedModels, MODELS_QUERY_KEY, useModels } from '../use-models';
@@ -17,12 +26,17 @@ interface TestState {
   failure?: string | null;
 }
 
+const inConnections =
+  (change: Change<ProviderConnection[]>): Change<LoadedModels> =>
+  (models) => ({ ...models, connections: change(models.connections) });
+
 /** The connections with all actions on them. Every failure is shown to the writer. */
 export function useConnections() {
   const models = useModels();
   const translate = useTranslate();
   const notify = useNotify();
   const changeModels = useChange<LoadedModels>(MODELS_QUERY_KEY);
+  const createConnection = useCreation<LoadedModels>(MODELS_QUERY_KEY);
   const track = usePendingWork('llm-providers');
   const [testStates, setTestStates] = useState<Record<string, TestState>>({});
   const setTestState = (id: string, state: TestState) =>
@@ -36,25 +50,37 @@ export function useConnections() {
     console.error(text(name), error);
     notify(text(name), { type: 'error' });
   };
-  async function add(providerKey: ProviderKey): Promise<string | null> {
-    try {
-      const { data } = await track(bridge.llmProviders.create({ providerKey }));
-      await models.refreshModels();
-      notifySuccess('createSuccess', 2000);
-      return data.id;
-    } catch (error) {
-      notifyFailure('createError', error);
-      return null;
-    }
+  /** Adds a connection with the default settings of its kind. `select` is called with its id. */
+  function add(providerKey: ProviderKey, select: (id: string) => void) {
+    const defaults = providerDefinitions[providerKey];
+    const connection: ProviderConnection = {
+      ...newRow(),
+      providerKey,
+      name: defaults.defaultName,
+      position: models.connections.length,
+      enabled: defaults.defaultEnabled,
+      enableStreaming: defaults.defaultStreaming,
+      moderated: defaults.defaultModerated,
+      settings: defaults.defaultSettings,
+      hasApiKey: false,
+      lastStatus: 'disconnected',
+      lastTestedAt: null,
+    };
+    const creating = createConnection({
+      show: inConnections(withNew(connection)),
+      request: () => bridge.llmProviders.create({ id: connection.id, providerKey }),
+      draw: () => select(connection.id),
+      onFailure: (message) => notifyFailure('createError', message),
+    });
+    creating.then(
+      () => notifySuccess('createSuccess', 2000),
+      () => undefined,
+    );
   }
 
   async function remove(id: string) {
-    const show = (models: LoadedModels) => ({
-      ...models,
-      connections: without<ProviderConnection>(id)(models.connections),
-    });
     try {
-      await changeModels(show, () => bridge.llmProviders.remove(id));
+      await changeModels(inConnections(without(id)), () => bridge.llmProviders.remove(id));
       notifySuccess('deleteSuccess', 2000);
     } catch (error) {
       notifyFailure('deleteError', error);
@@ -63,12 +89,8 @@ export function useConnections() {
 
   async function reorder(connections: ProviderConnection[]) {
     const ids = connections.map(({ id }) => id);
-    const show = (models: LoadedModels) => ({
-      ...models,
-      connections: ordered<ProviderConnection>(ids)(models.connections),
-    });
     try {
-      await changeModels(show, () => bridge.llmProviders.reorder(ids));
+      await changeModels(inConnections(ordered(ids)), () => bridge.llmProviders.reorder(ids));
     } catch (error) {
       notifyFailure('reorderError', error);
     }

@@ -56,12 +56,7 @@ export function PromptModelCard({ model, changes, isExpanded, onToggle }: Prompt
         draft={draft.value}
         isExpanded={isExpanded}
         onToggle={onToggle}
-        onClone={() =>
-          draft.flush().then(
-            () => changes.clone(id),
-            () => undefined,
-          )
-        }
+        onClone={() => changes.create({ ...draft.value, name: `${draft.value.name} Copy`.trim() }, 'Cloned')}
         onDelete={remove}
       />
       <Collapse in={isExpanded} unmountOnExit>

@@ -10,11 +10,10 @@ import { defaultModelChoice, type PromptModelDraft } from './prompt-model';
 
 /** Changes to the models of a prompt. All report their errors to the writer, except `update`, which rejects. */
 export interface PromptModelChanges {
-  create: (model: Pick<PromptModelDraft, 'connectionId' | 'modelId' | 'name' | 'settings'>) => unknown;
+  create: (model: PromptModelDraft, notice?: 'Cloned') => unknown;
   update: (id: string, model: PromptModelDraft, undoGroupId: string) => Promise<void>;
-  remove: (id: string) => Promise<void>;
-  clone: (id: string) => Promise<unknown>;
-  reorder: (models: PromptModel[]) => Promise<void>;
+  remove: (id: string) => void;
+  reorder: (models: PromptModel[]) => void;
 }
 
 interface PromptModelListProps {
@@ -27,8 +26,6 @@ export function PromptModelList({ models, changes }: PromptModelListProps) {
   const translate = useTranslate();
   const notify = useNotify();
   const { enabledConnections, availabilityMap, isModelLoading, modelError } = useModels();
-  const [order, setOrder] = useState({ stored: models, shown: models });
-  if (order.stored !== models) setOrder({ stored: models, shown: models });
   const [expandedId, setExpandedId] = useExpanded(models);
   const text = (name: string) => translate(`prompts.models.${name}`);
 
@@ -45,16 +42,13 @@ export function PromptModelList({ models, changes }: PromptModelListProps) {
         </Alert>
       )}
       <SortableList
-        list={order.shown}
-        setList={(shown: PromptModel[]) => {
-          setOrder({ stored: models, shown });
-          changes.reorder(shown);
-        }}
+        list={models}
+        setList={changes.reorder}
         group="prompt-models"
         handle={modelHandle}
         swapThreshold={0.65}
       >
-        {order.shown.map((model) => (
+        {models.map((model) => (
           <PromptModelCard
             key={model.id}
             model={model}

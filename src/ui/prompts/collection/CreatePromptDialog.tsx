@@ -7,12 +7,11 @@ import {
   DialogTitle,
   TextField,
 } from '@mui/material';
-import { useQueryClient } from '@tanstack/react-query';
 import { type FormEvent, useId, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import type { PromptType } from '#shared/records/prompts';
+import type { Prompt, PromptType } from '#shared/records/prompts';
 import { bridge } from '../../kit/bridge';
-import { messageOf } from '../../kit/errors';
+import { newRow, useCreation, withNew } from '../../kit/records/pending-changes';
 
 interface CreatePromptDialogProps {
   type: PromptType;
@@ -25,27 +24,29 @@ interface CreatePromptDialogProps {
 export function CreatePromptDialog({ type, title, onCreated, onClose }: CreatePromptDialogProps) {
   const translate = useTranslate();
   const notify = useNotify();
-  const client = useQueryClient();
+  const createPrompt = useCreation<Prompt[]>('prompts');
   const titleId = useId();
   const [name, setName] = useState('');
   const [wasTried, setTried] = useState(false);
-  const [isCreating, setCreating] = useState(false);
   const isMissing = wasTried && !name.trim();
-  const create = async (event: FormEvent) => {
+  const create = (event: FormEvent) => {
     event.preventDefault();
     setTried(true);
-    if (!name.trim() || isCreating) return;
-    setCreating(true);
-    try {
-      const { data } = await bridge.prompts.create({ type, name: name.trim() });
-      notify('ra.notification.created', { type: 'success' });
-      client.invalidateQueries({ queryKey: ['prompts'] });
-      onCreated(data.id);
-      onClose();
-    } catch (error) {
-      notify(messageOf(error), { type: 'warning' });
-      setCreating(false);
-    }
+    if (!name.trim()) return;
+    const prompt = { ...newRow(), type, name: name.trim(), nsfw: false };
+    const creating = createPrompt({
+      show: withNew<Prompt>(prompt),
+      request: () => bridge.prompts.create(prompt),
+      draw: () => {
+        onCreated(prompt.id);
+        onClose();
+      },
+      onFailure: (message) => notify(message, { type: 'warning' }),
+    });
+    creating.then(
+      () => notify('ra.notification.created', { type: 'success' }),
+      () => undefined,
+    );
   };
   return (
     <Dialog open onClose={onClose} maxWidth="sm" fullWidth aria-labelledby={titleId}>
@@ -71,7 +72,7 @@ export function CreatePromptDialog({ type, title, onCreated, onClose }: CreatePr
         </DialogContent>
         <DialogActions>
           <Button onClick={onClose}>{translate('ra.action.cancel')}</Button>
-          <Button type="submit" variant="contained" disabled={isCreating}>
+          <Button type="submit" variant="contained">
             {translate('ra.action.create')}
           </Button>
         </DialogActions>

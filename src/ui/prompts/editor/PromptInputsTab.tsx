@@ -7,7 +7,6 @@ import type { Prompt, PromptInput } from '#shared/records/prompts';
 import { focusField } from '../../kit/keys/focus-new-field';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { inputHandle, PromptInputEditor } from '../inputs/PromptInputEditor';
-import { useOptimisticOrder } from './use-optimistic-order';
 import type { PartChanges } from './use-prompt';
 
 interface PromptInputsTabProps {
@@ -22,7 +21,7 @@ const nameOf = ({ name }: PromptInput) => name.trim().toLowerCase();
 /** The inputs that a prompt asks the writer for. */
 export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTabProps) {
   const translate = useTranslate();
-  const [inputs, showInputs] = useOptimisticOrder(prompt.inputs ?? none);
+  const { inputs = none } = prompt;
   const [added, setAdded] = useState<string[]>([]);
   const begin = () => {
     const name = translate('prompts.inputsTab.newInput');
@@ -45,15 +44,7 @@ export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTab
   if (isReadOnly) return editors;
   return (
     <>
-      <SortableList
-        list={inputs}
-        setList={(list: PromptInput[]) => {
-          showInputs(list);
-          changes.reorder(list);
-        }}
-        group="prompt-inputs"
-        handle={inputHandle}
-      >
+      <SortableList list={inputs} setList={changes.reorder} group="prompt-inputs" handle={inputHandle}>
         {editors}
       </SortableList>
       <Button variant="outlined" startIcon={<Add />} onClick={begin} sx={{ mt: 1 }}>

@@ -1,11 +1,10 @@
 import Add from '@mui/icons-material/Add';
 import { Alert, Box, Button, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import type { Prompt, PromptInput, PromptMessage, PromptNeed } from '#shared/records/prompts';
+import type { Prompt, PromptInput, PromptNeed } from '#shared/records/prompts';
 import { focusField } from '../../kit/keys/focus-new-field';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { contentOf, messageHandle, PromptMessageRow } from './PromptMessageRow';
-import { useOptimisticOrder } from './use-optimistic-order';
 import type { PartChanges } from './use-prompt';
 
 interface PromptInstructionsTabProps {
@@ -31,7 +30,7 @@ export function PromptInstructionsTab({
   // A component is inserted into the messages of other prompts, so it needs no system message.
   const isComponent = prompt.type === 'component';
   const system = messages.find(({ role }) => role === 'system');
-  const [others, showOthers] = useOptimisticOrder(messages, isOther);
+  const others = messages.filter(({ role }) => role !== 'system');
   const rows = others.map((message) => (
     <PromptMessageRow key={message.id} message={message} inputs={inputs} {...row} />
   ));
@@ -68,10 +67,7 @@ export function PromptInstructionsTab({
         <>
           <SortableList
             list={others}
-            setList={(list: PromptMessage[]) => {
-              showOthers(list);
-              changes.reorder(list);
-            }}
+            setList={changes.reorder}
             group="prompt-messages"
             handle={messageHandle}
           >
@@ -90,5 +86,3 @@ export function PromptInstructionsTab({
     </>
   );
 }
-
-const isOther = ({ role }: PromptMessage) => role !== 'system';

@@ -1,5 +1,5 @@
-import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { useMemo, useRef } from 'react';
+import { useQuery } from '@tanstack/react-query';
+import { useMemo } from 'react';
 import { useNotify } from 'react-admin';
 import type { One } from '#shared/channels/define';
 import type { Prompt, PromptPatch } from '#shared/records/prompts';
@@ -8,20 +8,19 @@ import { messageOf } from '../../kit/errors';
 import {
   type Change,
   newId,
+  ordered,
   useChange,
   useChangesOfOne,
   useCreation,
+  withFields,
   withNew,
   without,
 } from '../../kit/records/pending-changes';
-import { usePendingWork } from '../../kit/saving/pending-work';
-
-const promptKey = (id: string) => ['prompts', 'getOne', { id }] as const;
 
 export function usePrompt(promptId: string) {
   const select = useChangesOfOne<Prompt>('prompts', promptId);
   return useQuery({
-    queryKey: promptKey(promptId),
+    queryKey: ['prompts', 'getOne', { id: promptId }],
     queryFn: async () => (await bridge.prompts.getOne(promptId)).data,
     select,
   });
@@ -49,21 +48,21 @@ type PartName = 'messages' | 'inputs' | 'models';
 type PartOf<Name extends PartName> = NonNullable<Prompt[Name]>[number];
 type PatchOf<Name extends PartName> = Partial<Omit<PartOf<Name>, 'id' | 'promptId'>>;
 
-/** Changes to the messages, inputs or models of a prompt. */
+/** Changes to the messages, inputs or models of a prompt. All but `update` report errors to the writer. */
 export interface PartChanges<Name extends PartName> {
   /** Rejects when nothing was saved. Changes with the same `undoGroupId` are one undo step. */
   update: (id: string, patch: PatchOf<Name>, undoGroupId: string) => Promise<void>;
-  /** Returns the id of the new part, which is shown at once. This and the methods below report errors to the writer. */
-  create: (part: Omit<PatchOf<Name>, 'position'>) => string;
-  remove: (id: string) => Promise<void>;
-  reorder: (parts: PartOf<Name>[]) => Promise<void>;
+  /** Returns the id of the new part. */
+  create: (part: Omit<PatchOf<Name>, 'position'>, notice?: 'Created' | 'Cloned') => string;
+  remove: (id: string) => void;
+  reorder: (parts: PartOf<Name>[]) => void;
 }
 
 export interface PromptChanges {
   update: (patch: PromptPatch, undoGroupId: string) => Promise<void>;
   messages: PartChanges<'messages'>;
   inputs: PartChanges<'inputs'>;
-  models: PartChanges<'models'> & { clone: (id: string) => Promise<unknown> };
+  models: PartChanges<'models'>;
 }
 
 interface PartArea {
@@ -72,45 +71,25 @@ interface PartArea {
   delete: (id: string) => Promise<unknown>;
 }
 
-/** All changes that the editor makes to a prompt. The stored result is put into the cache, without loading it again. */
+/** All changes that the editor makes to a prompt. The page shows them at once. */
 export function usePromptChanges(promptId: string): PromptChanges {
-  const client = useQueryClient();
   const changePrompts = useChange<Prompt[]>('prompts');
   const createPart = useCreation<Prompt[]>('prompts');
   const notify = useNotify();
-  const track = usePendingWork(`prompt-${promptId}-parts`);
-  const latest = useRef({ notify, track });
-  latest.current = { notify, track };
   return useMemo(() => {
-    const queryKey = promptKey(promptId);
-    const updateCache = (change: (prompt: Prompt) => Prompt) => {
-      client.setQueryData<Prompt>(queryKey, (prompt) => prompt && change(prompt));
-      client.invalidateQueries({ predicate: (query) => isOutdatedQuery(query.queryKey) });
-    };
-    /** Runs an action and notifies the writer of its success or failure. */
-    const runAndNotify = async <Result>(
-      name: string,
-      work: () => Promise<Result>,
-    ): Promise<Result | undefined> => {
-      const { notify, track } = latest.current;
-      try {
-        const result = await track(work());
-        notify(`prompts.notices.${name}`, { type: 'info', autoHideDuration: 2000 });
-        return result;
-      } catch (error) {
-        notify(`prompts.notices.${name}Failed`, {
-          type: 'warning',
-          messageArgs: { message: messageOf(error) },
-        });
-        client.invalidateQueries({ queryKey });
-      }
-    };
+    const notifyOf = (work: Promise<unknown>, name: string) =>
+      work.then(
+        () => notify(`prompts.notices.${name}`, { type: 'info', autoHideDuration: 2000 }),
+        (error) => notifyFailure(name, messageOf(error)),
+      );
+    const notifyFailure = (name: string, message: string) =>
+      notify(`prompts.notices.${name}Failed`, { type: 'warning', messageArgs: { message } });
 
     function changesOf<Name extends PartName>(
       name: Name,
       area: PartArea,
       storeOrder: (ids: string[]) => Promise<unknown>,
-    ): PartChanges<Name> & { add: (work: Promise<One<unknown>>) => Promise<string> } {
+    ): PartChanges<Name> {
       type Part = PartOf<Name>;
       const inPrompt =
         (change: Change<Part[]>): Change<Prompt[]> =>
@@ -118,56 +97,46 @@ export function usePromptChanges(promptId: string): PromptChanges {
           prompts.map((prompt) =>
             prompt.id === promptId ? { ...prompt, [name]: change((prompt[name] ?? []) as Part[]) } : prompt,
           );
-      const showParts = (change: (parts: Part[]) => Part[]) =>
-        updateCache((prompt) => ({ ...prompt, [name]: change((prompt[name] ?? []) as Part[]) }));
-      const add = async (work: Promise<One<unknown>>) => {
-        const { data } = await work;
-        showParts((parts) => [...parts.filter(({ id }) => id !== (data as Part).id), data as Part]);
-        return (data as Part).id;
-      };
       return {
-        add,
         async update(id, patch, __undoGroupId) {
-          const { data } = await area.update(id, { ...patch, __undoGroupId } as never);
-          showParts((parts) => parts.map((part) => (part.id === id ? (data as Part) : part)));
+          await changePrompts(inPrompt(withFields<Part>(id, patch as Partial<Part>)), () =>
+            area.update(id, { ...patch, __undoGroupId } as never),
+          );
         },
-        create(part) {
+        create(part, notice = 'Created') {
           const made = { id: newId(), promptId, ...part } as unknown as Part;
-          const { notify } = latest.current;
           const creating = createPart({
             show: inPrompt(withNew(made)),
             request: () => area.create(made as never),
-            onFailure: (message) =>
-              notify(`prompts.notices.${name}CreatedFailed`, { type: 'warning', messageArgs: { message } }),
+            onFailure: (message) => notifyFailure(`${name}${notice}`, message),
           });
           creating.then(
-            () => notify(`prompts.notices.${name}Created`, { type: 'info', autoHideDuration: 2000 }),
+            () => notify(`prompts.notices.${name}${notice}`, { type: 'info', autoHideDuration: 2000 }),
             () => undefined,
           );
           return made.id;
         },
         remove: (id) =>
-          runAndNotify(`${name}Deleted`, async () => {
-            await changePrompts(inPrompt(without(id)), () => area.delete(id));
-          }),
-        reorder: (parts) =>
-          runAndNotify(`${name}Reordered`, async () => {
-            const ids = parts.map(({ id }) => id);
-            // An answer that is still loading would restore the old order.
-            await client.cancelQueries({ queryKey });
-            showParts((all) => [...all.filter(({ id }) => !ids.includes(id)), ...parts]);
-            await storeOrder(ids);
-          }),
+          void notifyOf(
+            changePrompts(inPrompt(without(id)), () => area.delete(id)),
+            `${name}Deleted`,
+          ),
+        reorder(parts) {
+          const ids = parts.map(({ id }) => id);
+          void notifyOf(
+            changePrompts(inPrompt(ordered(ids)), () => storeOrder(ids)),
+            `${name}Reordered`,
+          );
+        },
       };
     }
 
-    const models = changesOf('models', bridge.promptModels, (orderedIds) =>
-      bridge.promptModels.reorder({ promptId, orderedIds }),
-    );
     return {
       async update(patch, __undoGroupId) {
-        const { data } = await bridge.prompts.update(promptId, { ...patch, __undoGroupId });
-        updateCache((prompt) => ({ ...prompt, ...data }));
+        const { __undoGroupId: _, ...fields } = patch;
+        await changePrompts(withFields<Prompt>(promptId, fields), () =>
+          bridge.prompts.update(promptId, { ...patch, __undoGroupId }),
+        );
       },
       messages: changesOf('messages', bridge.promptMessages, (orderedMessageIds) =>
         bridge.promptMessages.reorder({ promptId, orderedMessageIds }),
@@ -175,14 +144,9 @@ export function usePromptChanges(promptId: string): PromptChanges {
       inputs: changesOf('inputs', bridge.promptInputs, (orderedInputIds) =>
         bridge.promptInputs.reorder({ promptId, orderedInputIds }),
       ),
-      models: {
-        ...models,
-        clone: (id) => runAndNotify('modelsCloned', () => models.add(bridge.promptModels.clone({ id }))),
-      },
+      models: changesOf('models', bridge.promptModels, (orderedIds) =>
+        bridge.promptModels.reorder({ promptId, orderedIds }),
+      ),
     };
-  }, [client, promptId, changePrompts, createPart]);
+  }, [promptId, changePrompts, createPart, notify]);
 }
-
-/** Matches lists and missing components. The prompt itself is already up to date. */
-const isOutdatedQuery = ([resource, question]: readonly unknown[]) =>
-  resource === 'prompts' && question !== 'getOne';
