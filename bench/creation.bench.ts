@@ -52,10 +52,10 @@ async function create(page: Page, buttons: string[]): Promise<number> {
   await page.keyboard.press('Escape');
   for (const button of buttons.slice(0, -1)) await page.locator(button).click();
   await pointAt(page, buttons.at(-1)!);
-  const time = page.evaluate(watchLetter);
+  const letter = await page.evaluateHandle(watchLetter);
   await page.mouse.down();
   await Promise.all([page.mouse.up(), page.keyboard.press('x')]);
-  return time;
+  return letter.evaluate(({ drawn }) => drawn);
 }
 
 /** What stands around it may still come to life and move it. */
@@ -70,16 +70,19 @@ async function pointAt(page: Page, selector: string) {
   }
 }
 
-/** Runs in the page. From the click until the picture with the letter is drawn. */
-function watchLetter(): Promise<number> {
-  return new Promise((resolve) => {
-    const once = { capture: true, once: true };
-    const onClick = ({ timeStamp }: Event) =>
-      addEventListener(
-        'keydown',
-        () => requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - timeStamp))),
-        once,
-      );
-    addEventListener('click', onClick, once);
+/** Runs in the page. `drawn` is the time from the click until the picture with the letter is drawn. */
+function watchLetter(): { drawn: Promise<number> } {
+  const drawn = new Promise<number>((resolve) => {
+    const onClick = ({ timeStamp }: Event) => {
+      const look = () => {
+        const field = document.activeElement as HTMLInputElement;
+        const isThere = (field.value ?? field.textContent) === 'x';
+        if (isThere) setTimeout(() => resolve(performance.now() - timeStamp));
+        else requestAnimationFrame(look);
+      };
+      requestAnimationFrame(look);
+    };
+    addEventListener('click', onClick, { capture: true, once: true });
   });
+  return { drawn };
 }

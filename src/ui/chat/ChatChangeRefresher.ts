@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { bridge } from '../kit/bridge';
 import { readAgain } from '../kit/records/refreshers';
-import { chatQueries, showConversation } from './chat-queries';
+import { CHATS_QUERY_KEY, chatQueries, showConversation } from './chat-queries';
 import { DEFAULT_CHAT_TITLE } from './conversations';
 import { getChatStreamState } from './streaming-store';
 
@@ -29,12 +29,12 @@ export function ChatChangeRefresher() {
       chat?.onWindowState(({ detachedConversationIds }) => {
         client.setQueryData(chatQueries.detached, detachedConversationIds);
         // The program also sends this event when a chat is deleted, so the lists must be loaded again.
-        readAgain(client, { queryKey: ['chat', 'conversations'] });
-        readAgain(client, { queryKey: chatQueries.summaries });
+        readAgain(client, { queryKey: [CHATS_QUERY_KEY] });
       }),
     ];
     // Chats may have changed after they were loaded and before this component was listening.
     readAgain(client, { queryKey: ['chat'] });
+    readAgain(client, { queryKey: [CHATS_QUERY_KEY] });
     return () => {
       for (const end of ends) end?.();
     };

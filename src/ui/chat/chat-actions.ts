@@ -3,6 +3,8 @@ import { useTranslate } from 'react-admin';
 import type { ChatConversation } from '#shared/records/chat';
 import { cancelActiveChatReplyJob } from '../jobs/queue';
 import { bridge } from '../kit/bridge';
+import { useChange, withFields, without } from '../kit/records/pending-changes';
+import { CHATS_QUERY_KEY } from './chat-queries';
 import { adoptDraft, moveDraftToNovel } from './composer/drafts';
 import { useConfirmation } from './confirmation';
 import { shownChatTitle } from './conversations';
@@ -15,6 +17,7 @@ type Named = Pick<ChatConversation, 'id' | 'novelId'> & Parameters<typeof shownC
 export function useChatActions() {
   const translate = useTranslate();
   const attempt = useAttempt();
+  const changeChats = useChange<Named[]>(CHATS_QUERY_KEY);
   const { ask, dialog } = useConfirmation();
   const actions = useMemo(
     () => ({
@@ -25,7 +28,12 @@ export function useChatActions() {
       },
 
       rename: ({ id: conversationId }: Pick<Named, 'id'>, title: string) =>
-        attempt(() => bridge.chat.updateConversation({ conversationId, data: { title, userRenamed: true } })),
+        attempt(() => {
+          const data = { title, userRenamed: true };
+          return changeChats(withFields<Named>(conversationId, data), () =>
+            bridge.chat.updateConversation({ conversationId, data }),
+          );
+        }),
 
       /** Returns the copy, which opens at the same scroll position. */
       async clone({ id: conversationId }: Pick<Named, 'id'>) {
@@ -37,28 +45,30 @@ export function useChatActions() {
         return cloned?.data.conversation;
       },
 
-      /** Returns whether the chat was deleted. */
-      async remove(chat: Named) {
+      /** Deletes the chat after a question. `leave` is called before, where the chat is shown beside others. */
+      async remove(chat: Named, leave?: () => void) {
         const { id: conversationId, novelId } = chat;
         const question = {
           text: translate('chat.list.deleteConfirm', { title: shownChatTitle(chat) }),
           yes: translate('chat.list.delete'),
           isDestructive: true,
         };
-        if (!(await ask(question))) return false;
+        if (!(await ask(question))) return;
         // The chat's window may close with it. The draft is moved first, so that it is not deleted with the chat.
         moveDraftToNovel({ conversationId, novelId });
-        const isGone = Boolean(await attempt(() => bridge.chat.deleteConversation({ conversationId })));
+        leave?.();
+        const removed = await attempt(() =>
+          changeChats(without(conversationId), () => bridge.chat.deleteConversation({ conversationId })),
+        );
         // A question to the deleted chat may still wait in the queue of its model.
-        if (isGone) cancelActiveChatReplyJob(conversationId);
-        else adoptDraft({ conversationId, novelId });
-        return isGone;
+        if (removed) cancelActiveChatReplyJob(conversationId);
+        else if (!leave) adoptDraft({ conversationId, novelId });
       },
 
       openWindow: ({ id: conversationId }: Pick<Named, 'id'>) =>
         attempt(() => bridge.chat.openDetached({ conversationId })),
     }),
-    [ask, attempt, translate],
+    [ask, attempt, changeChats, translate],
   );
   return { ...actions, dialog };
 }

@@ -1,17 +1,27 @@
 import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
-import type { ChatBranchSlot, ChatConversation, ChatMessage, ChatToolInvocation } from '#shared/records/chat';
+import type {
+  ChatBranchSlot,
+  ChatConversation,
+  ChatConversationSummary,
+  ChatMessage,
+  ChatToolInvocation,
+} from '#shared/records/chat';
 import { bridge } from '../kit/bridge';
+import { useChanges, useChangesOfOne } from '../kit/records/pending-changes';
 import { sortChatConversations } from './conversations';
 import { reasoningOf } from './message/metadata';
 import { useAttempt } from './notify-failures';
 
 /** Queries for chats. `ChatChangeRefresher` keeps their data up to date. */
 
+/** The first part of the keys under which the chats themselves are cached, without their messages. */
+export const CHATS_QUERY_KEY = 'chats';
+
 export const chatQueries = {
-  conversations: (novelId: string | null) => ['chat', 'conversations', novelId],
-  summaries: ['chat', 'summaries'],
-  conversation: (id: string | null) => ['chat', 'conversation', id],
+  conversations: (novelId: string | null) => [CHATS_QUERY_KEY, 'ofNovel', novelId],
+  summaries: [CHATS_QUERY_KEY, 'summaries'],
+  conversation: (id: string | null) => [CHATS_QUERY_KEY, 'one', id],
   branchContent: (conversationId: string | null, ...branchId: (string | null)[]) => [
     'chat',
     'branchContent',
@@ -75,9 +85,11 @@ export function useBranchContent(conversationId: string | null, branchId: string
 }
 
 export function useConversation(conversationId: string | null) {
+  const select = useChangesOfOne<ChatConversation>(CHATS_QUERY_KEY, conversationId);
   return useQuery({
     queryKey: chatQueries.conversation(conversationId),
     queryFn: async () => (await bridge.chat.getConversation({ conversationId: conversationId! })).data,
+    select,
     enabled: Boolean(conversationId),
   });
 }
@@ -138,18 +150,22 @@ export function useShownBranch(conversation: ChatConversation | null) {
 
 /** The chats of a novel, newest first. */
 export function useConversations(novelId: string | null) {
-  return useQuery<ChatConversation[]>({
+  const select = useChanges<ChatConversation[]>(CHATS_QUERY_KEY);
+  return useQuery({
     queryKey: chatQueries.conversations(novelId),
     queryFn: async () => sortChatConversations((await bridge.chat.listConversations({ novelId })).data),
+    select,
     enabled: Boolean(novelId),
   });
 }
 
 /** Summaries of the chats of one novel, or of all chats. */
 export function useConversationSummaries(novelId?: string) {
+  const select = useChanges<ChatConversationSummary[]>(CHATS_QUERY_KEY);
   return useQuery({
     queryKey: [...chatQueries.summaries, novelId],
     queryFn: async () => (await bridge.chat.listConversationSummaries({ novelId })).data,
+    select,
   });
 }
 

@@ -64,9 +64,12 @@ function NovelChats({ novelId }: { novelId: string }) {
           const copy = await clone(chat);
           if (copy) open({ ...chat, id: copy.id });
         }}
-        onDeleteConversation={async (chat) => {
-          if ((await remove(chat)) && chat.id === activeChatConversationId) setActiveChatConversationId(null);
-        }}
+        onDeleteConversation={(chat) =>
+          remove(
+            chat,
+            chat.id === activeChatConversationId ? () => setActiveChatConversationId(null) : undefined,
+          )
+        }
       >
         <FormControlLabel
           control={<Switch checked={withNovelLess} onChange={(_, isOn) => setWithNovelLess(isOn)} />}

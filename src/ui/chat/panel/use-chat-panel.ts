@@ -105,7 +105,7 @@ export function useChatPanel(props: ChatSidebarProps) {
       if (copy) show(copy.id);
     },
     remove: async (chat: ChatConversation) => {
-      if ((await confirmChatNavigation()) && (await actions.remove(chat))) show(null);
+      if (await confirmChatNavigation()) await actions.remove(chat, () => show(null));
     },
   };
 }
