@@ -60,9 +60,11 @@ export function createTexts(language: string): I18nProvider {
   const words = new Map<string, string>();
   return {
     translate: (key, options) => {
-      if (options) return lookUp(key, options);
-      const known = words.get(key) ?? lookUp(key);
-      words.set(key, known);
+      // Texts with values in them are seldom the same again.
+      if (options && Object.keys(options).join() !== 'context') return lookUp(key, options);
+      const name = `${key} ${options?.context}`;
+      const known = words.get(name) ?? lookUp(key, options);
+      words.set(name, known);
       return known;
     },
     changeLocale: async (locale) => {

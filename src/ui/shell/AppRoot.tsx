@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'react';
-import { NotFound, Notification, Resource } from 'react-admin';
+import { NotFound, Resource } from 'react-admin';
 import { Navigate, Route, UNSAFE_RouteContext as RouteContext, Routes, useLocation } from 'react-router';
 import { bridge } from '../kit/bridge';
 import { loadAllParts, part } from '../kit/frame/lazy-parts';
 import { PageGround, queryClient } from '../kit/frame/PageGround';
 import { UIStateProvider } from '../kit/frame/UIStateProvider';
+import { NoticeProvider } from '../kit/notices/NoticeProvider';
 import { fetchCovers } from '../novels/covers';
 import { novelListDefaultSort } from '../novels/list/NovelList';
 import { FloatersOverlay, isBarePage, isOfNovel, novelPages, pageFixtures, screens } from './areas';
@@ -47,13 +48,14 @@ function Pages() {
     <UIStateProvider>
       <UpdateStatusProvider>
         <PageGround>
-          <Screens />
-          <Notification />
-          <Tooltips />
-          {isFirstScreenUp && <UpdateNotice />}
-          {pageFixtures.map((Fixture, index) => (
-            <Fixture key={index} />
-          ))}
+          <NoticeProvider>
+            <Screens />
+            <Tooltips />
+            {isFirstScreenUp && <UpdateNotice />}
+            {pageFixtures.map((Fixture, index) => (
+              <Fixture key={index} />
+            ))}
+          </NoticeProvider>
         </PageGround>
       </UpdateStatusProvider>
     </UIStateProvider>

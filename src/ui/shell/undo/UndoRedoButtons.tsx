@@ -2,7 +2,7 @@ import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
 import Redo from '@mui/icons-material/Redo';
 import Undo from '@mui/icons-material/Undo';
 import { Box, CircularProgress, IconButton, ListItemText, Menu, MenuItem } from '@mui/material';
-import { type UIEvent, useEffect, useRef, useState } from 'react';
+import { type UIEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { inTightBar, noDrag } from '../../kit/bars/WindowTitleBar';
@@ -184,7 +184,11 @@ function useOlder(newest: UndoHistoryEntry[], direction: Direction, anchor: HTML
 function usePlaceAndTime() {
   const translate = useTranslate();
   const [locale] = useLocaleState();
-  const format = new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' });
+  // The buttons are drawn again after each save, and making a format takes several milliseconds.
+  const format = useMemo(
+    () => new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
+    [locale],
+  );
   const placeOf = ({ entityType, novelLabel }: UndoHistoryEntry) => {
     if (entityType === 'prompt') return translate('history.promptsLabel');
     if (entityType === 'label' || entityType === 'labels') return translate('history.labelsLabel');
