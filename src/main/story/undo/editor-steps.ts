@@ -16,9 +16,10 @@ export function recordEditorStep(
   const state = (change.after ?? null) as UndoState;
   if (moveToState(undoLog, change, state)) return;
   const { done, undone } = undoLog.getAdjacent(change);
-  const entry = direction === 'undo' ? done : undone?.invalidatedAt ? null : undone;
+  const entry = direction === 'undo' ? done : undone;
   if (entry) splitEntry(undoLog, entry, state);
   else if (direction === 'undo') {
+    // The editor has undone a text that was stored when the record was created, so no entry contains it yet.
     const earlier = undone && new Date(Date.parse(undone.createdAt) - 1).toISOString();
     const rows = invert(undoLog.rows.takeWritten());
     recordUndone(undoLog, { ...change, before: change.after, after: change.before }, rows, earlier);

@@ -521,6 +521,24 @@ test.each(['scenes', 'notes'] as const)(
   },
 );
 
+test('text that was stored with a new note can be undone in the editor and redone', async () => {
+  const { id } = story.notes.create({ novelId: 'novel', content: paragraph('One.') as never });
+  pause();
+  const text = () => docToPlainText(story.notes.getOne(id)!.content as EditorDocument);
+  const write = (words: string, __stepped?: 'undo') => {
+    story.notes.update(id, { content: paragraph(words) as never, __stepped });
+    pause();
+  };
+  write('One. Two.');
+  for (const words of ['One.', 'On']) write(words, 'undo');
+  const steps = { redo: ['One.', 'One. Two.'], undo: ['One.', 'On'] };
+  for (const direction of ['redo', 'undo', 'redo'] as const)
+    for (const words of steps[direction]) {
+      await story.undoHistory[direction]();
+      expect(text()).toBe(words);
+    }
+});
+
 test('permanently deleted records do not prevent the undo of earlier changes', async () => {
   story.chapters.update('chapter', { title: 'Rain' });
   story.acts.create({ novelId: 'novel' });
