@@ -6,7 +6,7 @@ import { TagsInput } from '../kit/fields/TagsInput';
 import { useFocusedName } from '../kit/keys/focus-name';
 import { afterKeys } from '../kit/keys/key-queue';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
-import { offerNewTitle } from '../novel/heading-title';
+import { selectDefaultTitle } from '../novel/heading-title';
 import { useOpenRecord } from '../novel/open-record';
 import { EntryOptionsMenu } from './EntryOptionsMenu';
 import { draftOf, entryUndoScope, OpenEntryContext, useEntryField, useEntrySaving } from './entry-saving';
@@ -73,7 +73,7 @@ function NameField() {
       inputProps={{
         ...entryUndoScope,
         'aria-label': translate('lore.entryDetail.nameAriaLabel'),
-        onClick: offerNewTitle,
+        onClick: selectDefaultTitle,
       }}
       sx={{ my: 0.5, fontSize: '1.4rem', fontWeight: 500 }}
     />

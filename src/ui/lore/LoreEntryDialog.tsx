@@ -1,6 +1,6 @@
 import { useTranslate } from 'react-admin';
 import { useNovelSidebar } from '../kit/frame/NovelSidebarProvider';
-import { backToList, CardBesideSidebar } from '../novel/CardBesideSidebar';
+import { CardBesideSidebar, focusList } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
 
 /** The chosen entry in a card beside the sidebar. */
@@ -11,7 +11,7 @@ export function LoreEntryDialog() {
   const close = () => setActiveLoreEntryId(null);
   const leave = () => {
     close();
-    backToList();
+    focusList();
   };
   return (
     <CardBesideSidebar label={translate('lore.entryDetail.label')} onClose={close}>

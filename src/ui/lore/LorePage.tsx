@@ -3,7 +3,7 @@ import { visuallyHidden } from '@mui/utils';
 import { useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { afterKeys } from '../kit/keys/key-queue';
-import { backToList } from '../novel/CardBesideSidebar';
+import { focusList } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
 import { LoreSidebarList } from './LoreSidebarList';
 
@@ -15,7 +15,7 @@ export function LorePage() {
   const select = (id: string | null) => afterKeys(() => setEntryId(id));
   const leave = () => {
     setEntryId(null);
-    backToList(list.current);
+    focusList(list.current);
   };
   return (
     <Box

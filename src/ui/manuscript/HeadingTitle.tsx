@@ -4,7 +4,7 @@ import { useTranslate } from 'react-admin';
 import type { StructureMode } from '#shared/records/novels';
 import { positionToNumber } from '#shared/scene-labels';
 import { focusText } from '../kit/keys/focus-new-field';
-import { offerNewTitle, useHeadingTitle } from '../novel/heading-title';
+import { selectDefaultTitle, useHeadingTitle } from '../novel/heading-title';
 import type { StructureAct, StructureChapter } from '../novel/novel-structure';
 import { headingTag, usePartName } from '../novel/part-names';
 
@@ -29,9 +29,9 @@ export const HeadingTitle = memo(function HeadingTitle({ kind, heading, mode }: 
         placeholder={label}
         data-undo-scope={kind}
         value={title.value}
-        onClick={offerNewTitle}
+        onClick={selectDefaultTitle}
         // After Tab, the browser selects the content of a single-line field, but not of this text area.
-        onKeyUp={(event) => event.key === 'Tab' && offerNewTitle(event)}
+        onKeyUp={(event) => event.key === 'Tab' && selectDefaultTitle(event)}
         onChange={(event) => title.change(event.target.value.replace(/\n/g, ' '))}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;

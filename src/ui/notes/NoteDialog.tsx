@@ -1,6 +1,6 @@
 import { useTranslate } from 'react-admin';
 import { useNovelSidebar } from '../kit/frame/NovelSidebarProvider';
-import { backToList, CardBesideSidebar } from '../novel/CardBesideSidebar';
+import { CardBesideSidebar, focusList } from '../novel/CardBesideSidebar';
 import { NoteDetail } from './NoteDetail';
 
 /** The chosen note in a card beside the sidebar. */
@@ -11,7 +11,7 @@ export function NoteDialog() {
   const close = () => setActiveNoteId(null);
   const leave = () => {
     close();
-    backToList();
+    focusList();
   };
   return (
     <CardBesideSidebar label={translate('notes.detail.label')} onClose={close}>

@@ -4,11 +4,11 @@ import { useNovelEditorLayout } from '../kit/frame/NovelEditorLayout';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { isInsidePopoverSurface } from './popover-surfaces';
 
-/** The scene's text that the writer has left for the sidebar, to look something up by mouse. */
+/** The text of a scene in which the writer was before they clicked in the sidebar. */
 let textLeft: HTMLElement | null = null;
 
-/** For the sidebar. */
-export const leavesText = {
+/** The event handlers of the sidebar that remember this text. */
+export const rememberLeftText = {
   onMouseDownCapture() {
     const { activeElement } = document;
     if (activeElement?.matches('.scene-text .ProseMirror')) textLeft = activeElement as HTMLElement;
@@ -25,16 +25,13 @@ interface CardBesideSidebarProps {
   children: ReactNode;
 }
 
-/** A press there is about the sidebar and the bar, not about the text behind the card. */
+/** The parts of the page in which a click does not close the card. */
 const frame = ['aside:not(.outline-panel)', '[data-note-dialog-safe]'];
-/** In pixels. */
+/** The width of the card, in pixels. */
 const width = 550;
 const gap = 16;
 
-/**
- * Holds a note or a lore entry beside the list that it was chosen from, over the text, until the writer goes back
- * there.
- */
+/** Shows a note or a lore entry beside the sidebar, above the text. It closes when the writer returns to the text. */
 export function CardBesideSidebar({ label, onClose, children }: CardBesideSidebarProps) {
   const card = useRef<HTMLDivElement>(null);
   const close = useRef(onClose);
@@ -43,7 +40,7 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
     const closeElsewhere = (event: Event) => {
       if (!isInsidePopoverSurface(event, card.current, frame)) close.current();
     };
-    // A key leads there too, to the search in the manuscript, and the card would hide it.
+    // A shortcut may move the focus into the toolbar, such as Ctrl+F. The card would hide it.
     const closeOverBar = ({ target }: Event) => {
       if ((target as Element).closest('[data-tamberlyn-context-bar]')) close.current();
     };
@@ -57,12 +54,12 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
   }, []);
   const { isResizing } = useNovelEditorLayout();
   const leave = (event: KeyboardEvent) => {
-    // The key closes nothing else.
+    // Escape must not close anything else.
     event.stopPropagation();
     event.preventDefault();
     onClose();
     if (textLeft?.isConnected) textLeft.focus({ preventScroll: true });
-    else backToList();
+    else focusList();
   };
   return (
     <Paper
@@ -71,7 +68,7 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
       aria-label={label}
       elevation={8}
       onKeyDown={(event) => closes(event) && leave(event)}
-      // The text itself would take the key without doing anything with it.
+      // An editor in the card would swallow the key, so it is handled before.
       onKeyDownCapture={(event) => closesFromText(event) && leave(event)}
       sx={{
         position: 'fixed',
@@ -93,10 +90,10 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
 }
 
 /**
- * The writer goes on in the list that something was chosen from, beside its entry when that has left the list. Who
- * writes elsewhere already stays there.
+ * Returns the focus to the list from which an entry was opened, unless the writer is already typing elsewhere. If the
+ * entry is no longer in the list, its first stop gets the focus.
  */
-export function backToList(list = document.querySelector('aside [role=tabpanel]:not([hidden])')) {
+export function focusList(list = document.querySelector('aside [role=tabpanel]:not([hidden])')) {
   if (!document.activeElement?.matches('body, [role=dialog] *, [data-lore-entry] *')) return;
   const place =
     list?.querySelector<HTMLElement>('[data-stop][aria-current]') ??
@@ -106,14 +103,14 @@ export function backToList(list = document.querySelector('aside [role=tabpanel]:
   focusAfterDeletion(place);
 }
 
-/** While the text offers something to choose, the key puts that away. */
+/** Whether Escape in an editor closes the card. With an open slash menu, it closes that menu instead. */
 function closesFromText({ key, target, currentTarget, nativeEvent }: KeyboardEvent<HTMLElement>): boolean {
   const text = (target as HTMLElement).closest('.ProseMirror');
   const isOwn = text && currentTarget.contains(text) && !text.hasAttribute('aria-activedescendant');
   return key === 'Escape' && Boolean(isOwn) && !nativeEvent.isComposing;
 }
 
-/** In a toolbar and in a menu the key has another meaning. */
+/** Whether Escape outside of an editor closes the card. Toolbars and menus handle the key themselves. */
 function closes({ key, target, currentTarget, defaultPrevented }: KeyboardEvent<HTMLElement>): boolean {
   const field = target as HTMLElement;
   const isOwn = currentTarget.contains(field) && !field.closest('.ProseMirror, [role=toolbar]');

@@ -7,10 +7,10 @@ interface NovelEditor {
   /** The open novel with its acts, chapters and scenes; null while it loads, and when there is no such novel. */
   novelStructure: NovelStructure | null;
   isLoading: boolean;
-  /** Why there is nothing to show. A reload that fails leaves what is shown. */
+  /** The error of the first read. If a later read fails, the page keeps showing the old data. */
   error: Error | null;
   refetch: () => Promise<void>;
-  /** What is written in the scenes. A screen that shows it calls `useSceneTexts`. */
+  /** The texts of the scenes. Screens that show them must call `useSceneTexts`. */
   texts: SceneTexts;
 }
 
@@ -22,7 +22,7 @@ interface LatestNovel extends Pick<NovelEditor, 'texts' | 'refetch'> {
 
 const LatestNovelContext = createContext<LatestNovel | null>(null);
 
-/** The open novel, for everything around it: bars, sidebar, manuscript, storyboard, chats. */
+/** Provides the open novel for the bars, the sidebar and all screens. */
 export function NovelEditorProvider({ children }: { children: ReactNode }) {
   const novelId = useOpenNovelId();
   const structure = useLoadedStructure(novelId ?? undefined);
@@ -45,12 +45,12 @@ export function useNovelEditor(): NovelEditor {
   return editor;
 }
 
-/** The same for what stands in every scene: a new scene does not draw all others again. */
+/** The open novel without rendering when it changes. Components in every scene use it, so that a new scene is cheap. */
 export function useLatestNovel(): LatestNovel {
   const novel = useContext(LatestNovelContext);
   if (!novel) throw new Error('useLatestNovel must be used within a NovelEditorProvider');
   return novel;
 }
 
-/** The same, by the name under which screens load the structure. */
+/** Another name of `useNovelEditor`, for screens that need only the structure. */
 export const useNovelStructure = useNovelEditor;

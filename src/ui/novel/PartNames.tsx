@@ -1,4 +1,4 @@
-/** Text in which "Scene 7" never breaks in two. */
+/** A text without line breaks inside of names such as "Scene 7". */
 export const PartNames = ({ children }: { children: string }) =>
   children.split(/(\p{L}+ \d+)/u).map((piece, index) =>
     index % 2 ? (

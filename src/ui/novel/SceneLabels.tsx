@@ -58,7 +58,7 @@ interface SceneLabelMenuProps {
   novelId: string;
 }
 
-/** One reading serves all scenes that come near at the same time. */
+/** The time for which the labels count as current, in milliseconds. Scenes that appear together share one read. */
 const staleTime = 5000;
 
 function useFreeLabels(assigned: readonly Label[] = []) {
@@ -67,7 +67,7 @@ function useFreeLabels(assigned: readonly Label[] = []) {
   return { free, isLoading };
 }
 
-/** Puts labels on a scene. They are taken off at their chips. */
+/** The menu that adds labels to a scene. */
 export function SceneLabelMenu(props: SceneLabelMenuProps) {
   const translate = useTranslate();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
@@ -98,12 +98,14 @@ function LabelsMenu({ assignedLabels, onAdd, novelId, anchor, onClose }: LabelsM
   const [locale] = useLocaleState();
   const { free, isLoading } = useFreeLabels(assignedLabels);
   const isChosenByMouse = useRef(false);
-  /** The menu stays for the next label, but who has chosen by the mouse and types means their text. */
+  /**
+   * Closes the menu when the writer types after choosing with the mouse. It stays open only for choosing more labels.
+   */
   const typeOn = (event: KeyboardEvent) => {
     const { key, ctrlKey, metaKey, altKey } = event;
     if (!isChosenByMouse.current || key.length !== 1 || ctrlKey || metaKey || altKey) return;
     event.stopPropagation();
-    // The focus is back in the text then, and the browser types the letter there.
+    // Closing the menu returns the focus to the text. The browser then types the letter there.
     flushSync(onClose);
   };
   return (
@@ -150,7 +152,7 @@ function LabelsMenu({ assignedLabels, onAdd, novelId, anchor, onClose }: LabelsM
   );
 }
 
-/** "Mood:Dark" is the label "Dark" of the group "Mood". Labels without a group come first. */
+/** Groups labels by their prefix: "Mood:Dark" is "Dark" in the group "Mood". Labels without a group come first. */
 function groupLabels<Row extends Pick<Label, 'label'>>(labels: readonly Row[], locale: string) {
   const { compare } = new Intl.Collator(locale);
   const groups = new Map<string, (Row & { shortName: string })[]>();

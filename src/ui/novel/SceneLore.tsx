@@ -25,7 +25,7 @@ interface SceneLoreChipsProps {
   children?: ReactNode;
 }
 
-/** The lore that the writer has linked to a scene by hand. */
+/** The lore entries that the writer has linked to a scene. */
 export function SceneLoreChips({
   novelId,
   assignedEntryIds,
@@ -71,7 +71,7 @@ interface SceneLoreMenuProps {
   novelId: string;
 }
 
-/** Links lore to a scene by hand, whether its text names it or not. */
+/** The menu that links lore entries to a scene. Its text need not mention them. */
 export function SceneLoreMenu({ novelId, ...props }: SceneLoreMenuProps) {
   const translate = useTranslate();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);

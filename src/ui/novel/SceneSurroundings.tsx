@@ -12,7 +12,7 @@ interface SceneSurroundings {
 
 const SceneSurroundingsContext = createContext<SceneSurroundings | null>(null);
 
-/** What all scenes of a novel are shown with, read once for all of them. */
+/** Provides all scenes of a novel with its lore and the settings of the writing checks, which are read only once. */
 export function SceneSurroundingsProvider({ novelId, children }: { novelId: string; children: ReactNode }) {
   const loreEntries = useMarkedLore(novelId);
   const spellcheckSettings = useNovelPreferences(novelId).preferences?.spellcheckSettings ?? null;

@@ -22,7 +22,7 @@ export interface SummarizationPrompt {
   id: string;
   name: string;
   description?: string | null;
-  /** In the prompt's order: the first is used. */
+  /** The models in the order of the prompt. The first one is used. */
   models: { id: string; name?: string | null; connectionId: string; modelId?: string | null }[];
 }
 
@@ -31,11 +31,11 @@ export interface StructureActionsMenuProps {
   /** Called after the writer has confirmed it. */
   onDelete: () => void;
   renderAs?: 'button' | 'icon';
-  /** Says whose actions these are, as in "Act: The Weir". */
+  /** The name of the part for screen readers, such as "Act: The Weir". */
   ariaLabelPrefix?: string;
-  /** What the question before the deletion calls it, if not the same. */
+  /** The name in the question before the deletion; by default `ariaLabelPrefix`. */
   name?: string;
-  /** Given for a scene; null when it has no subtitle. */
+  /** The subtitle of a scene; null when it has none. */
   subtitle?: string | null;
   onToggleSubtitle?: () => void;
   onCustomizePov?: () => void;
@@ -58,7 +58,7 @@ export interface StructureActionsMenuProps {
   };
 }
 
-/** The "Actions" of an act, a chapter or a scene. Only what is given shows. */
+/** The menu "Actions" of an act, a chapter or a scene. It contains only the actions that have a handler. */
 export function StructureActionsMenu(props: StructureActionsMenuProps) {
   const { renderAs = 'button', ariaLabelPrefix = 'Item' } = props;
   const translate = useTranslate();
@@ -144,16 +144,16 @@ function ActionsMenu({ anchor, onClose, ...props }: OpenMenuProps) {
 
 interface SubmenuProps {
   label: string;
-  /** Why it cannot be opened, or what is being waited for. */
+  /** The reason why the submenu is disabled, or the task that is under way. */
   note?: ReactNode;
   disabled: boolean;
   children: ReactNode;
 }
 
-/** As wide as most of them, in pixels. */
+/** The usual width of a submenu, in pixels. */
 const submenuWidth = 260;
 
-/** On the side that has room, so that it does not cover the menu that it belongs to. */
+/** Places a submenu on the side that has room, so that it does not cover its menu. */
 function beside(entry: HTMLElement): Pick<MenuProps, 'anchorOrigin' | 'transformOrigin'> {
   const hasRoom = entry.getBoundingClientRect().right + submenuWidth < window.innerWidth;
   return {
@@ -181,7 +181,7 @@ function Submenu({ label, note, disabled, children }: SubmenuProps) {
         anchorEl={anchor}
         onClose={() => setAnchor(null)}
         onKeyDown={(event) => {
-          // The menu around it would take the same key, and step over every second entry.
+          // The outer menu would handle the same key and skip every second entry.
           event.stopPropagation();
           if (event.key === 'ArrowLeft') setAnchor(null);
         }}

@@ -4,7 +4,7 @@ import { docToPlainText, withWrittenDividers } from '#shared/documents/index';
 import type { StructureAct, StructureChapter, StructureScene } from './novel-structure';
 import { useLatestText } from './use-scene-texts';
 
-/** Copies what is written in a scene, a chapter or an act, saved or not. */
+/** Copies the text of a scene, a chapter or an act, including unsaved changes. */
 export function useCopyStructureText() {
   const notify = useNotify();
   const latestText = useLatestText();

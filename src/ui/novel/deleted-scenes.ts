@@ -1,7 +1,7 @@
-/** Deletions that are under way on this page, by scene id. They never fail. */
+/** The deletions under way on this page, by scene id. These promises never reject. */
 const deletions = new Map<string, Promise<unknown>>();
 
-/** Runs a deletion of these scenes. Saves of their texts wait for it: an undo brings back all that was written. */
+/** Deletes scenes. Saves of their texts wait until that is done, so that an undo can restore the newest text. */
 export async function deletingScenes<Result>(
   sceneIds: readonly string[],
   work: () => Promise<Result>,

@@ -9,7 +9,7 @@ import { type StructureAct, type StructureChapter, useOutlineChange } from './no
 import { useHistoryRefresh } from './structure-actions';
 import { withPartFields } from './structure-changes';
 
-/** The title of an act or a chapter in a text field, wherever that stands: on its page or on its card. */
+/** Saves the title of an act or a chapter while it is edited, in the manuscript or on the storyboard. */
 export function useHeadingTitle(
   kind: 'act' | 'chapter',
   heading: Pick<StructureAct | StructureChapter, 'id' | 'title'>,
@@ -34,8 +34,8 @@ export function useHeadingTitle(
   });
 }
 
-/** For whoever has come into the field: a title that nobody has chosen gives way to the first one that is typed. */
-export function offerNewTitle({
+/** Selects a default title when its field gets the focus, so that typing replaces it. */
+export function selectDefaultTitle({
   currentTarget: field,
 }: SyntheticEvent<HTMLInputElement | HTMLTextAreaElement>) {
   if (isDefaultName(field.value) && field.selectionStart === field.selectionEnd) field.select();

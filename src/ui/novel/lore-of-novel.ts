@@ -5,10 +5,10 @@ import type { LoreEntryOutline } from '#shared/records/lore';
 import { bridge } from '../kit/bridge';
 import { useChanges } from '../kit/records/pending-changes';
 
-/** One reading serves all scenes that come near. A change of the lore makes every page read it again. */
+/** The time for which the lore counts as current, in milliseconds. A change of the lore has it read again anyway. */
 const staleTime = 30_000;
 
-/** All entries that the novel can use, in the order in which their names count. The long texts stay with the program. */
+/** All entries of a novel without their long texts. If two entries share a name, the first one counts. */
 export const loreQuery = (novelId: string | null | undefined) =>
   queryOptions({
     queryKey: ['loreEntries', 'getOutline', { novelId }],
@@ -28,8 +28,8 @@ const namesIn = (entries: readonly LoreEntryOutline[]) =>
   );
 
 /**
- * The same for the marks in texts. Every text is searched again for another list, so this one stays the same object,
- * with what is new in it, until somebody is called otherwise.
+ * The entries for highlighting names in texts. A new list has every text searched again, so this one stays the same
+ * array until a name changes. Other changes are written into it.
  */
 export function useMarkedLore(novelId: string | null | undefined): readonly LoreEntryOutline[] {
   const { data = nobody } = useLoreOfNovel(novelId);
@@ -42,7 +42,7 @@ export function useMarkedLore(novelId: string | null | undefined): readonly Lore
   return marked;
 }
 
-/** The same as a writer looks for them. */
+/** All entries of a novel, sorted by name. */
 export function useLoreByName(novelId: string | null | undefined): LoreEntryOutline[] | undefined {
   const { data } = useLoreOfNovel(novelId);
   const locale = useLocale();

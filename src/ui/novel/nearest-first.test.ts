@@ -4,7 +4,7 @@ import { NearestFirst } from './nearest-first';
 beforeEach(() => {
   vi.useFakeTimers();
   vi.stubGlobal('window', { innerHeight: 800, addEventListener: () => {}, removeEventListener: () => {} });
-  // No moment is idle.
+  // Simulates a busy page: idle callbacks run only after their timeout.
   vi.stubGlobal('requestIdleCallback', (work: IdleRequestCallback, { timeout = Infinity } = {}) =>
     setTimeout(() => work({ didTimeout: true, timeRemaining: () => 0 }), timeout),
   );

@@ -3,25 +3,25 @@ import { flushSync } from 'react-dom';
 
 type Work = () => void;
 
-/** Milliseconds that the writer's next key may have to wait. */
+/** The longest time for which one slice of work may delay the writer's next key, in milliseconds. */
 const longestSlice = 20;
 
-/** On a busy machine no moment is idle: after so many milliseconds one of the parts has its turn anyway. */
+/** The time after which a slice of work runs even if the page is never idle, in milliseconds. */
 const longestWait = 200;
 
 /**
- * Work that every part of a long page needs once, such as coming to life: what is in view at once, the rest in idle
- * moments, the nearest first.
+ * A queue of work that every part of a long page needs, such as creating an editor. Parts in view come first. All
+ * others follow while the page is idle, the nearest to the screen first.
  */
 export class NearestFirst {
   private readonly waiting = new Map<Work, Element>();
   private idle: number | undefined;
   private isWatching = false;
 
-  /** Of all parts, `first` is there from the start. */
+  /** `first` is the id of the part that is complete from the start. */
   constructor(readonly first?: string) {}
 
-  /** Returns what takes the request back. */
+  /** Adds work for an element. Returns a function that removes it. */
   request(element: Element, work: Work): () => void {
     this.waiting.set(work, element);
     this.schedule();
@@ -30,7 +30,7 @@ export class NearestFirst {
     };
   }
 
-  /** Does now what is waiting for parts in view. */
+  /** Runs the waiting work of all parts in view now. */
   readonly runInView = () => {
     for (const { work, distance } of this.inOrder()) {
       if (distance > 0) break;
@@ -50,7 +50,7 @@ export class NearestFirst {
     const end = performance.now() + Math.min(deadline.timeRemaining(), longestSlice);
     try {
       for (const { work } of this.inOrder()) {
-        // One by one, so that the next key waits for no more than one of them.
+        // Each part is rendered separately, so that the next key waits for one of them at most.
         if (this.waiting.delete(work)) flushSync(work);
         if (performance.now() >= end) break;
       }
@@ -69,7 +69,7 @@ export class NearestFirst {
   }
 }
 
-/** In pixels. The browser need not look into what is far away itself. */
+/** The distance from the screen, in pixels. For an element in a distant part, only that part is measured. */
 export function distanceFromScreen(element: Element): number {
   const around = element.parentElement?.closest('.chunk, .act');
   const outside = around ? distanceFromScreen(around) : 0;
@@ -80,7 +80,7 @@ export function distanceFromScreen(element: Element): number {
 
 export const NearestFirstContext = createContext(new NearestFirst());
 
-/** False until it is this part's turn to show all it has. */
+/** Returns true when it is the turn of this part to render completely. */
 export function useAwake(
   place: RefObject<Element | null>,
   isReady = true,
@@ -95,7 +95,7 @@ export function useAwake(
   return isAwake;
 }
 
-/** Hands a value that all parts share to each of them in its turn. */
+/** Returns a value that all parts share. When it changes, each part gets the new value in its turn. */
 export function useInTurn<Value>(place: RefObject<Element | null>, value: Value): Value {
   const queue = useContext(NearestFirstContext);
   const [taken, setTaken] = useState(value);

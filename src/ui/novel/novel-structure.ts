@@ -10,7 +10,7 @@ import { useChange, useChanges } from '../kit/records/pending-changes';
 import { useOpenNovelId } from '../kit/records/refreshers';
 import { usePageEvent } from '../kit/window-events';
 
-/** A scene without its text, which `SceneTexts` holds. */
+/** A scene without its text, which is in `SceneTexts`. */
 export interface StructureScene extends Omit<Scene, 'content' | 'scenesLabels' | 'scenesToLoreEntries'> {
   labels: Label[];
   manuallyAddedLoreEntryIds: string[];
@@ -21,7 +21,7 @@ export interface StructureChapter extends Omit<Chapter, 'scenes'> {
 export interface StructureAct extends Omit<Act, 'chapters'> {
   chapters: StructureChapter[];
 }
-/** A novel with its acts, chapters and scenes in one tree. */
+/** A novel with the tree of its acts, chapters and scenes. */
 export interface NovelStructure extends Novel {
   acts: StructureAct[];
 }
@@ -33,7 +33,10 @@ export const novelQuery = (novelId?: string) =>
     queryFn: async () => (await bridge.novels.getOne(novelId!)).data,
     staleTime,
   });
-/** Refreshed with the lists of acts that other screens read. */
+/**
+ * The acts, chapters and scenes of a novel. The key is like that of a list of acts, so that it is read again with
+ * those.
+ */
 export const outlineQuery = (novelId?: string) =>
   queryOptions({
     queryKey: ['acts', 'getList', { filter: { novelId }, withoutTexts: true, locale: texts.getLocale() }],
@@ -80,7 +83,7 @@ function toStructureScene({ scenesLabels = [], scenesToLoreEntries = [], ...scen
   };
 }
 
-/** Changes the open novel's acts, chapters and scenes. */
+/** Returns the `change` function for the acts, chapters and scenes of the open novel. */
 export const useOutlineChange = () => useChange<StructureAct[]>('acts', useOpenNovelId());
 
 export const chaptersOf = ({ acts }: Pick<NovelStructure, 'acts'>): StructureChapter[] =>

@@ -11,7 +11,9 @@ interface Records {
   loreEntries: LoreEntry;
 }
 
-/** A record that the writer has open, as the program keeps it: null when it is gone. `saved` takes a save on its way. */
+/**
+ * A record that the writer has opened; null after its deletion. Pass each save to `saved`, which applies its answer.
+ */
 export function useOpenRecord<Name extends keyof Records>(name: Name, id: string | null, isDraft = false) {
   type Row = Records[Name];
   const client = useQueryClient();
@@ -22,7 +24,7 @@ export function useOpenRecord<Name extends keyof Records>(name: Name, id: string
     queryFn: async () => (await bridge[name].getOne(id!)).data as Row | null,
     enabled: id !== null,
     select,
-    // A new one is there before it can be read.
+    // A new record is shown before the program has stored it.
     placeholderData: () => (isDraft || select(null) ? null : undefined),
   });
   const isOnItsWay = id !== null && record === undefined && !error;
@@ -33,7 +35,7 @@ export function useOpenRecord<Name extends keyof Records>(name: Name, id: string
       known.sent += 1;
       const { sent } = known;
       const row = await save;
-      // Each field saves by itself, and the answer to one may come after that to the next.
+      // Each field saves separately, and an older answer may arrive after a newer one.
       if (sent < known.answered) return;
       known.answered = sent;
       client.setQueryData([name, 'getOne', { id: row.id }], row);

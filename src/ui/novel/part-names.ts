@@ -3,13 +3,13 @@ import type { StructureMode } from '#shared/records/novels';
 import { formatSceneLabelWithSubtitle, type PartKind, positionToNumber } from '#shared/scene-labels';
 import type { StructureChapter, StructureScene } from './novel-structure';
 
-/** "Chapter 3": the number by which headings, cards and outline call a part of the novel, in the page's language. */
+/** Returns a function for the default name of a part, such as "Chapter 3". */
 export function usePartName() {
   const translate = useTranslate();
   return (kind: PartKind, number: number | string) => translate(`novels.parts.${kind}`, { number });
 }
 
-/** "Chapter 2: Arrival - Scene 3: The ferry", as far as the novel has chapters to be seen. */
+/** The full name of a scene, such as "Chapter 2: Arrival - Scene 3: The ferry". It leaves out hidden chapters. */
 export function useSceneName(scene: StructureScene, chapter: StructureChapter, mode: StructureMode): string {
   const nameOf = usePartName();
   const { subtitle } = scene;
@@ -26,6 +26,6 @@ const shownParts: Record<StructureMode, PartKind[]> = {
   scenes_only: ['scene'],
 };
 
-/** The first level belongs to the novel's title, the next to the largest parts that are shown. */
+/** The heading element of a part. The title of the novel is the `h1`, the largest visible parts are `h2`. */
 export const headingTag = (kind: PartKind, mode: StructureMode = 'acts_chapters_scenes') =>
   (['h2', 'h3', 'h4'] as const)[shownParts[mode].indexOf(kind)]!;

@@ -7,7 +7,7 @@ const surfaces = [
   '[data-testid="writing-check-popover"]',
 ];
 
-/** Whether a press belongs to the element, or to something that floats over the page for a moment. */
+/** Whether an event happened inside an element, or in a menu, dialog or tooltip above the page. */
 export function isInsidePopoverSurface(
   { target }: Event,
   element: Element | null,

@@ -20,25 +20,25 @@ const parts = [
 interface Reading {
   path: string;
   records: unknown[];
-  /** Of the novel's texts. */
+  /** The edition of the novel's texts. */
   edition: number;
-  /** How much the program had written before. */
+  /** The number of writes in the program before the read. */
   writes: number;
 }
-/** The last one of each novel: while the pointer wanders over the shelf, several are read at a time. */
+/** The latest read of each novel. Several may be under way while the pointer moves over the list of novels. */
 const readings = new Map<string, Reading>();
 
-/** The way into a novel that was read before, when nothing at all has been written since. */
-export function unchangedWay(novelId: string, writes: number): string | undefined {
-  // After some minutes, or in another language, there is nothing to show yet.
+/** The path of a novel that was read before, if the program has written nothing since. */
+export function unchangedPath(novelId: string, writes: number): string | undefined {
+  // The data is removed after some minutes and when the language changes.
   const isKept = queryClient.getQueryData(outlineQuery(novelId).queryKey) !== undefined;
   const read = readings.get(novelId);
   return isKept && read?.writes === writes ? read.path : undefined;
 }
 
 /**
- * Reads what a novel shows first on the page to which the way leads. Until then the writer stays where they are: no
- * page is blank for a moment. A page of the novel that was drawn of anything else is forgotten.
+ * Reads all data that the first screen of a novel needs, so that the page is complete when it opens. If the data has
+ * changed since a page of this novel was prerendered, that page is dropped.
  */
 export async function readAhead(novelId: string, way: Promise<string>, writes: number): Promise<void> {
   const known = readings.get(novelId);
@@ -59,13 +59,13 @@ export async function readAhead(novelId: string, way: Promise<string>, writes: n
     readings.set(novelId, { ...known, writes });
     return;
   }
-  // The browser fetches a font when a text on the screen needs it, and until then shows no letter.
+  // The browser would load the font only when the text is on the screen, and hide the text until then.
   await document.fonts.load(`1em ${manuscriptFont(preferences?.formatSettings ?? {})}`, novel.title);
   readings.set(novelId, { path, records, edition, writes });
   dropPrerenderedPage(novelId);
 }
 
-/** Answers their edition. */
+/** Reads the first visible texts. Returns their edition. */
 async function readTexts(novelId: string, acts: StructureAct[], path: string): Promise<number> {
   const texts = textsOf(novelId);
   const { pathname, search } = new URL(path, location.origin);

@@ -6,7 +6,7 @@ import { type StructureScene, useOutlineChange } from './novel-structure';
 import { useHistoryRefresh } from './structure-actions';
 import { withPartFields } from './structure-changes';
 
-/** Changes what is said of a scene, beside its text. */
+/** Returns a function that changes fields of a scene other than its text. */
 export function useSceneChange(sceneId: string) {
   const changeOutline = useOutlineChange();
   const refreshHistory = useHistoryRefresh();
@@ -19,7 +19,7 @@ export function useSceneChange(sceneId: string) {
   );
 }
 
-/** Puts labels and entries of the codex on a scene by hand, and takes them off. */
+/** Adds and removes the labels and the linked codex entries of a scene. */
 export function useSceneLinks({ id: sceneId, labels, manuallyAddedLoreEntryIds: entryIds }: StructureScene) {
   const notify = useNotify();
   const changeScene = useSceneChange(sceneId);

@@ -9,29 +9,28 @@ export type SceneContent = EditorDocument | null;
 type Stamp = Pick<SceneText, 'id' | 'updatedAt'>;
 
 interface KnownText {
-  /** As the program has it. */
+  /** The text as the program has stored it. */
   stored: SceneContent;
   updatedAt: string;
-  /** The text as the writer has changed it since. */
+  /** The text with the writer's unsaved changes, if any. */
   typed?: SceneContent;
   words: number;
 }
 
-/** The first piece is small, so that the writer can begin. */
+/** The numbers of scenes per request. The first is small, so that the writer can start quickly. */
 const pieces = [2, 6, 12];
-/** Of short scenes a screen holds a few. */
+/** The number of scenes that may be visible together. */
 const inView = 4;
 const countAfter = 300;
 
 /**
- * The texts of a novel. They are read in pieces, the nearest scene first, and read again only where the list of scenes
- * knows of a newer one. A text that comes takes the place of an older one alone, and what the writer is typing always
- * counts as the newest.
+ * The texts of a novel. They are read in pieces, the nearest scene first, and again only if the list of scenes has a
+ * newer date. A text never replaces a newer one, and unsaved changes of the writer always count as the newest.
  */
 export class SceneTexts {
-  /** Of the whole novel; null until all of it has been read. */
+  /** The word count of the novel; null until all texts have been read. */
   wordCount: number | null = null;
-  /** Grows with every change. */
+  /** The number of changes so far. */
   edition = 0;
   private readonly known = new Map<string, KnownText>();
   private readonly begun = new Set<string>();
@@ -46,7 +45,7 @@ export class SceneTexts {
 
   readonly subscribe = this.changed.subscribe;
 
-  /** The writer has just begun a scene here: it is there before the program has answered. */
+  /** Adds the empty text of a new scene, before the program has stored it. */
   begin(id: string) {
     this.known.set(id, { stored: emptyText, updatedAt: new Date().toISOString(), words: 0 });
     this.begun.add(id);
@@ -55,10 +54,10 @@ export class SceneTexts {
 
   readonly isBegunHere = (id: string) => this.begun.has(id);
 
-  /** Undefined until it has been read. */
+  /** The stored text; undefined until it has been read. */
   readonly stored = (sceneId: string): SceneContent | undefined => this.known.get(sceneId)?.stored;
 
-  /** When the text was written that the page has read or saved last. */
+  /** The date of the stored text. */
   readonly dateOf = (sceneId: string): string | undefined => this.known.get(sceneId)?.updatedAt;
 
   readonly latest = (sceneId: string): SceneContent | undefined => {
@@ -69,14 +68,14 @@ export class SceneTexts {
   readonly wordsOf = (sceneIds: readonly string[]): number =>
     sceneIds.reduce((sum, id) => sum + (this.known.get(id)?.words ?? 0), 0);
 
-  /** Reads what is missing or outdated of these scenes, and forgets all others. */
+  /** Reads the missing and outdated texts of these scenes. All other texts are removed. */
   read(scenes: readonly Stamp[], nearestTo?: string): Promise<void> {
     this.want(scenes, nearestTo);
     this.reading = this.reading.catch(() => undefined).then(() => this.readPieces());
     return this.reading;
   }
 
-  /** The scenes that can be in view when the writer comes to this one, whatever the list of scenes knows of them. */
+  /** Reads only the texts that are visible together with a scene. */
   readAround(scenes: readonly Stamp[], nearestTo?: string): Promise<void> {
     this.want(scenes, nearestTo);
     return this.readPiece(this.wanted.slice(0, inView));
@@ -103,12 +102,12 @@ export class SceneTexts {
     this.scheduleCount();
   }
 
-  /** The program has this text by now, under a new time unless it had the same before. */
+  /** Call it when the program has saved a text. Without a new date, the text was the same as before. */
   saved(sceneId: string, content: SceneContent, updatedAt?: string) {
     const text = this.known.get(sceneId);
     if (!text) return;
     const counted = this.latest(sceneId);
-    // Another author's text may have come before the answer to the save.
+    // A newer text of another author may have arrived before the answer to the save.
     if (!updatedAt || updatedAt >= text.updatedAt) {
       text.stored = content;
       text.updatedAt = updatedAt ?? text.updatedAt;
@@ -118,7 +117,7 @@ export class SceneTexts {
     else this.count([sceneId]);
   }
 
-  /** All that was typed has been saved, or was taken back before. */
+  /** Call it when a scene has no unsaved changes left. */
   settled(sceneId: string) {
     const text = this.known.get(sceneId);
     if (text?.typed === undefined) return;
@@ -126,7 +125,7 @@ export class SceneTexts {
     this.count([sceneId]);
   }
 
-  /** An undo has put another text there, whatever was typed since. */
+  /** Replaces a text after an undo, including unsaved changes. */
   restored({ id, content, updatedAt }: SceneText) {
     if (!this.known.has(id)) return;
     this.known.set(id, { stored: content, updatedAt, words: 0 });
@@ -159,21 +158,22 @@ export class SceneTexts {
 
   private take(asked: Stamp[], answered: SceneText[]) {
     const texts = new Map(answered.map((text) => [text.id, text]));
-    // While the answer was on its way, scenes may have gone, and what was saved since is newer.
+    // During the request, scenes may have been deleted, and saves may have made other answers outdated.
     const news = asked
       .filter(({ id }) => this.wanted.some((scene) => scene.id === id))
       .map((scene): SceneText => texts.get(scene.id) ?? { ...scene, content: null })
       .filter(this.isOutdated);
     for (const { id, content, updatedAt } of news) {
       const before = this.known.get(id);
-      // Another field of the scene may have changed: then the text stays the same object.
+      // The date also changes with other fields of the scene. An equal text keeps its object, so that no editor
+      // updates.
       const stored = before && isSameValue(before.stored, content) ? before.stored : content;
       this.known.set(id, { stored, updatedAt, typed: before?.typed, words: 0 });
     }
     if (news.length) this.count(news.map(({ id }) => id));
   }
 
-  /** A few times a second at most, never for each key. */
+  /** Counts words soon. Counting at every key would slow down typing. */
   private scheduleCount() {
     this.countTimer ??= setTimeout(() => {
       this.countTimer = undefined;
@@ -201,14 +201,14 @@ const emptyText: EditorDocument = { type: 'doc', content: [{ type: 'paragraph' }
 
 const novels = new Map<string, SceneTexts>();
 
-/** All that read, show or save the texts of a novel share them, whichever page is on the screen. */
+/** The texts of a novel, shared by all pages. */
 export function textsOf(novelId: string): SceneTexts {
   const texts = novels.get(novelId) ?? new SceneTexts();
   novels.set(novelId, texts);
   return texts;
 }
 
-/** Of a text that the writer goes on in, all but a few blocks have been counted before. */
+/** The word counts of blocks. While the writer types, all blocks except a few stay the same objects. */
 const counted = new WeakMap<DocumentNode, number>();
 
 const wordsIn = (content: SceneContent | undefined) =>

@@ -22,8 +22,8 @@ const notices = {
 } as const;
 
 /**
- * Adds, deletes and moves acts, chapters and scenes, and tells the writer how it went. `actsRef` has the acts as they are
- * shown, in the order from before a drop.
+ * Adds, deletes and moves acts, chapters and scenes, and shows messages about the result. `actsRef` contains the acts
+ * as they are shown, in the order before a drop.
  */
 export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>) {
   const notify = useNotify();
@@ -55,7 +55,7 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
         (error) => tellFailure(deed, kind, error),
       );
 
-    /** What is new is there when this returns its id. */
+    /** Adds a part and returns its id. The part is on the page by then. */
     const add = (kind: Kind, parentId: string, create: (id: string) => Promise<unknown>): string => {
       const id = newId();
       const creating = createPart({
@@ -75,7 +75,7 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
 
     const remove = (kind: Kind, id: string, request: () => Promise<unknown>) =>
       carryOut('deleted', kind, withoutPart(kind, id), async () => {
-        // An undo brings back what is stored: the last words belong to it.
+        // An undo restores the stored state, so unsaved text is saved before the deletion.
         await ensureSaved().catch(() => undefined);
         await request();
       });
@@ -90,7 +90,7 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
     const isRepeatedChapterDrop = createRepeatGuard();
     const isRepeatedSceneDrop = createRepeatGuard();
     return {
-      /** A novel that shows only scenes may have lost the chapter that holds them: it gets another one. */
+      /** Adds a scene. A novel that shows only scenes may have lost its hidden chapter, and then gets a new one. */
       handleAddScene: (chapterId = addChapter(actsRef.current[0]!.id)) =>
         add('scene', chapterId, (id) => bridge.scenes.create({ id, chapterId })),
       handleAddChapter: addChapter,
@@ -104,7 +104,7 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
         const actOrder = idsOf(acts);
         arrange('act', { novel: actOrder }, () => bridge.acts.reorder({ novelId, actOrder }));
       },
-      /** Saves the order of all chapters of a novel that shows no acts, and of all scenes where there are only scenes. */
+      /** Saves the order of all chapters, for novels without visible acts. */
       handleChapterOrder: (chapters: readonly Pick<StructureChapter, 'id'>[], actId: string) =>
         orderChapters(actId, idsOf(chapters)),
       handleSceneOrder: (scenes: readonly Pick<StructureScene, 'id'>[], chapterId: string) =>
@@ -137,7 +137,7 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
 
 const idsOf = (rows: readonly { id: string }[]) => rows.map(({ id }) => id);
 
-/** Shows the newest steps in the undo menus. What has just been done counts, whether they can be read or not. */
+/** Returns a function that updates the undo menus. A failure is ignored, since the change itself has succeeded. */
 export function useHistoryRefresh(): () => void {
   const undoActions = useOptionalUndoActions();
   return useCallback(() => void undoActions?.refreshHistory().catch(() => undefined), [undoActions]);

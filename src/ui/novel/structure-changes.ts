@@ -11,7 +11,7 @@ export type Kind = keyof Parts;
 type Part = Parts[Kind];
 type Outline = Change<StructureAct[]>;
 
-/** Changes each list of such parts. That of the acts stands under `novel`. */
+/** Applies a change to each list of parts of one kind. The parent id of the list of acts is `novel`. */
 function inLists(kind: Kind, change: <Row extends Part>(rows: Row[], parentId: string) => Row[]): Outline {
   const inChapter = (chapter: StructureChapter) => ({
     ...chapter,
@@ -27,7 +27,7 @@ function inLists(kind: Kind, change: <Row extends Part>(rows: Row[], parentId: s
 const inPlaces = <Row extends Part>(rows: Row[]) =>
   rows.map((row, index) => ({ ...row, position: index + 1 }));
 
-/** By parent: what stands under it, in this order. */
+/** The ordered ids of the parts below each parent, by the parent's id. */
 export type Orders = Record<string, readonly string[]>;
 
 export const arranged =
@@ -50,7 +50,7 @@ export const withoutPart = (kind: Kind, id: string) => arranged(kind, { nowhere:
 export const withPartFields = <Name extends Kind>(kind: Name, id: string, fields: Partial<Parts[Name]>) =>
   inLists(kind, withFields<Part>(id, fields) as <Row extends Part>(rows: Row[]) => Row[]);
 
-/** At the end of its parent, as the program makes it. */
+/** Adds a new part at the end of its parent, with the same default values as in the program. */
 export function withNewPart(kind: Kind, id: string, parentId: string): Outline {
   const row = { ...newRow(), id, numerate: true, position: 0 };
   const parts = {

@@ -6,7 +6,7 @@ const chapters = [
   { id: 'two', itemIds: ['d'] },
 ];
 
-/** A list inside the card of the chapter that owns it, or outside of any. */
+/** A sortable list in the card of a chapter, or outside of any card. */
 const listOf = (id?: string) =>
   ({ closest: () => (id ? { getAttribute: () => id } : null) }) as unknown as HTMLElement;
 

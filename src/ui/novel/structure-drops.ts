@@ -1,6 +1,6 @@
 import type { ChapterMove, SceneMove } from '#shared/channels/structure';
 
-/** What a sortable list tells of a drop. */
+/** The event of a sortable list about a drop. */
 export interface DropEvent {
   from: HTMLElement;
   to: HTMLElement;
@@ -23,7 +23,7 @@ interface Drop {
   toOrder: string[];
 }
 
-/** What a drop means for the lists as they were before it; null when it means nothing. */
+/** Calculates the new orders from the lists before a drop; null if the drop changes nothing. */
 export function readDrop(
   { from, to, oldIndex, newIndex }: DropEvent,
   parents: Parent[],
@@ -61,7 +61,7 @@ export const sceneMove = ({ itemId, fromId, toId, ...orders }: Drop): SceneMove 
 
 const repeatWithin = 100;
 
-/** A sortable list may report one drop twice. */
+/** Returns a function that tells whether a drop was already reported. A sortable list may report it twice. */
 export function createRepeatGuard() {
   let last = { key: '', at: Number.NEGATIVE_INFINITY };
   return ({ oldIndex, newIndex, timeStamp = Date.now() }: DropEvent, { fromId, toId }: Drop) => {

@@ -3,8 +3,8 @@ import { useLatestNovel, useNovelEditor } from './NovelEditorProvider';
 import { scenesOf } from './novel-structure';
 
 /**
- * Reads the texts of the whole novel, the nearest to a scene first, and again whatever has changed. Screens that show
- * texts or word counts call it once; the other hooks here only look.
+ * Reads the texts of the whole novel, and again those that change. Screens that show texts or word counts must call it
+ * once. The other hooks in this file read nothing.
  */
 export function useSceneTexts(nearestTo?: string): { error: Error | null } {
   const { novelStructure, texts } = useNovelEditor();
@@ -17,25 +17,25 @@ export function useSceneTexts(nearestTo?: string): { error: Error | null } {
   return { error };
 }
 
-/** A scene's text as the program has it; undefined until it has been read. */
+/** The stored text of a scene; undefined until it has been read. */
 export function useStoredText(sceneId: string) {
   const { texts } = useLatestNovel();
   return useSyncExternalStore(texts.subscribe, () => texts.stored(sceneId));
 }
 
-/** The words of these scenes together, as they are now. */
+/** The current word count of several scenes. */
 export function useWordsOf(sceneIds: readonly string[]): number {
   const { texts } = useLatestNovel();
   return useSyncExternalStore(texts.subscribe, () => texts.wordsOf(sceneIds));
 }
 
-/** The words of the novel; null until it has been read. */
+/** The word count of the novel; null until all texts have been read. */
 export function useWordCount(): number | null {
   const { texts } = useLatestNovel();
   return useSyncExternalStore(texts.subscribe, () => texts.wordCount);
 }
 
-/** What a scene holds at this moment, saved or not, for copies and exports from the page. */
+/** Returns a function for the current text of a scene, including unsaved changes. */
 export function useLatestText() {
   const { structure, texts } = useLatestNovel();
   return useCallback(

@@ -7,7 +7,7 @@ type Label = Pick<
 >;
 type EndIcon = Pick<LabeledFieldProps, 'endIcon' | 'endIconTooltip' | 'endIconAriaLabel' | 'onEndIconClick'>;
 
-/** A form's text field under a label that stands above it. */
+/** A text field of a form with its label above it. */
 export function LabeledTextInput(props: Omit<TextInputProps, keyof Label> & Label) {
   const { staticLabel, helperDescription, infoPopover, sx, className, ...input } = props;
   const { source } = input;
@@ -20,7 +20,7 @@ export function LabeledTextInput(props: Omit<TextInputProps, keyof Label> & Labe
 
 type LabeledSelectInputProps = Omit<SelectInputProps, keyof Label> & { source: string } & Label & EndIcon;
 
-/** A form's choice under a label that stands above it, with room for a button beside the label. */
+/** A select field of a form with its label above it, and optionally a button beside the label. */
 export function LabeledSelectInput(props: LabeledSelectInputProps) {
   const { staticLabel, helperDescription, infoPopover, sx, className, ...others } = props;
   const { endIcon, endIconTooltip, endIconAriaLabel, onEndIconClick, ...input } = others;

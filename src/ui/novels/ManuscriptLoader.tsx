@@ -7,7 +7,7 @@ import { CenteredNotice, LoadFailure, NovelNotFound } from '../kit/notices/Notic
 import { useIsStaying } from '../kit/saving/UnsavedChangesGuard';
 import { prepareNovel } from './open-path';
 
-/** Opens a novel where the writer last was, for links that name only the novel. */
+/** Opens the last position in a novel, for links that name only the novel. */
 export function ManuscriptLoader() {
   const { novelId } = useParams();
   const { data: novel, isPending, error } = useGetOne<Novel>('novels', { id: novelId! });

@@ -6,12 +6,12 @@ export const defaultNovelCovers = [
   './cover_jua4zljua4zljua4.jpeg',
 ] as const;
 
-/** A novel without a cover keeps the same picture for ever. */
+/** The cover of a novel. Without one, it is a default picture that depends only on the id and so never changes. */
 export function coverOf({ id, cover }: Pick<Novel, 'id'> & { cover?: string }): string {
   return cover || defaultNovelCovers[defaultCoverIndex(id)]!;
 }
 
-/** Fetches the covers while the cards are still being made. */
+/** Loads the covers before the cards of the novels are rendered. */
 export function fetchCovers(novels: Pick<Novel, 'id'>[]) {
   for (const novel of novels) new Image().src = coverOf(novel);
 }

@@ -6,10 +6,10 @@ import { findSpellcheckLocaleOption } from '../textcheck/spellcheck-settings';
 
 type Translate = ReturnType<typeof useTranslate>;
 
-/** In the writer's own order, which every choice of a language follows. */
+/** The order of languages in all lists, which the writer can change. */
 export const languageOrder = { sort: { field: 'position', order: 'ASC' } } as const;
 
-/** A language that the program knows is named as the interface names it. */
+/** Translates the name of a language if the program knows it. */
 export function localizeLanguageChoice<Choice extends Pick<Language, 'id' | 'name'>>(
   language: Choice,
   translate: Translate,
@@ -18,7 +18,7 @@ export function localizeLanguageChoice<Choice extends Pick<Language, 'id' | 'nam
   return known ? { ...language, name: translate(known.labelKey) } : language;
 }
 
-/** The languages in which a novel can be written; that of the novel too, when it was deleted since. */
+/** The languages that a novel can have. The current one of the novel is included even if it was deleted. */
 export function useLanguageChoices(ofNovel?: string) {
   const translate = useTranslate();
   const { data: languages = [], isPending } = useWholeList('languages', languageOrder);

@@ -4,7 +4,7 @@ import { dropPrerenderedPage, prerenderPage } from '../kit/frame/prerendered-pag
 
 type Position = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sceneId'>;
 
-/** The manuscript route that shows a remembered place, or the whole novel. */
+/** The path of the manuscript at a saved position, or of the whole novel. */
 export function novelOpenPath({
   novelId,
   viewPosition,
@@ -28,7 +28,9 @@ interface WayIn {
   useSavedPosition?: boolean;
 }
 
-/** Every way into a novel asks this: the saved place is newer than the one that came with a list. */
+/**
+ * The path at which a novel opens. It reads the saved position, since the one from a list of novels may be outdated.
+ */
 export async function resolveNovelOpenPath({
   novelId,
   fallbackViewPosition,
@@ -54,8 +56,8 @@ export async function resolveNovelOpenPath({
 const underWay = new Map<string, Promise<string>>();
 
 /**
- * The same once the novel can be shown there without a wait. Whoever is about to ask, with the pointer on a novel, may
- * do so before; who asks again before there is an answer gets the same one.
+ * Loads the data of a novel and returns the path at which it opens. Call it early, for example when the pointer is on
+ * the novel. Calls during the load share its result.
  */
 export function prepareNovel(wayIn: WayIn): Promise<string> {
   const { novelId } = wayIn;
@@ -66,31 +68,31 @@ export function prepareNovel(wayIn: WayIn): Promise<string> {
 
 async function prepare(wayIn: WayIn): Promise<string> {
   const { novelId } = wayIn;
-  const { readAhead, unchangedWay } = await import('../novel/read-ahead');
+  const { readAhead, unchangedPath } = await import('../novel/read-ahead');
   const writes = await bridge.story.countWrites();
-  const known = unchangedWay(novelId, writes);
+  const known = unchangedPath(novelId, writes);
   if (known) return known;
   const path = resolveNovelOpenPath(wayIn);
-  // The novel's own page tells what cannot be read.
+  // After a failure, the page of the novel reads the data itself and shows the error.
   await readAhead(novelId, path, writes).catch(() => dropPrerenderedPage(novelId));
   return path;
 }
 
 let lookedAt: string | null = null;
 let forgetting: ReturnType<typeof setTimeout> | undefined;
-/** In milliseconds. The writer may come back to the novel at once. */
+/** The time before an unused page is dropped, in milliseconds. The pointer may return to the novel. */
 const forgetAfter = 5000;
 
-/** For a novel that the writer is looking at: its page is drawn before they open it. */
-export async function drawNovelAhead(wayIn: WayIn) {
+/** Renders the page of a novel before the writer opens it. */
+export async function prerenderNovel(wayIn: WayIn) {
   clearTimeout(forgetting);
   lookedAt = wayIn.novelId;
   const path = await prepareNovel(wayIn);
   if (lookedAt === wayIn.novelId) prerenderPage(path);
 }
 
-export function lookAway(novelId: string) {
-  // They may look at another one by now.
+export function cancelPrerender(novelId: string) {
+  // The pointer may be on another novel by now.
   if (lookedAt !== novelId) return;
   lookedAt = null;
   clearTimeout(forgetting);

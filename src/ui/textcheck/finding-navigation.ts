@@ -1,7 +1,7 @@
 import { TextSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { markQuietSelection } from '../editor/transactions';
-import { bringToMiddle } from '../novel/bring-to-middle';
+import { scrollToMiddle } from '../novel/scroll-to-middle';
 import { openCard } from './open-card';
 import { type TextChecker, textCheckers } from './text-checker';
 import {
@@ -60,7 +60,7 @@ export function openFinding({ checker, item }: Place) {
   view.dispatch(markQuietSelection(tr.setSelection(TextSelection.create(doc, item.from, item.to))));
   view.focus();
   const rect = () => rectOf(view, item);
-  if (!isInSight(rect())) bringToMiddle(rect);
+  if (!isInSight(rect())) scrollToMiddle(rect);
   openCard.show({ checker, item, isChosen: true });
 }
 

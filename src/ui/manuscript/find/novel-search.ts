@@ -1,6 +1,6 @@
 import { Signal } from '#shared/signal';
 import { bridge } from '../../kit/bridge';
-import { bringToMiddle } from '../../novel/bring-to-middle';
+import { scrollToMiddle } from '../../novel/scroll-to-middle';
 import { saveViewPosition } from '../remembered-place';
 import { findTopViewPosition, headerBottom, scrollToViewPosition, type ViewPosition } from '../view-position';
 import {
@@ -259,7 +259,7 @@ export class NovelSearch {
 
   private reveal(match: NovelSearchMatch | null) {
     this.stopScrolling();
-    if (match) this.stopScrolling = bringToMiddle(() => match.text.rectAt(match.from));
+    if (match) this.stopScrolling = scrollToMiddle(() => match.text.rectAt(match.from));
   }
 
   /** Updates the highlights. Scenes without a change keep their list, so that their editors need no update. */

@@ -15,7 +15,7 @@ import { novelOpenPath } from '../open-path';
 import { PageHeading } from '../PageHeading';
 import { NovelForm } from './NovelForm';
 
-/** The page from which a new novel opens at once. */
+/** The form for a new novel, which opens as soon as it is created. */
 export function NovelCreate() {
   const translate = useTranslate();
   const notify = useNotify();
@@ -30,7 +30,7 @@ export function NovelCreate() {
     keys.current?.end();
     notify(messageOf(error), { type: 'error' });
   };
-  /** The next words are for the novel's text, unless the form leads back to a field that lacks something. */
+  /** Holds the writer's keys for the text of the new novel. If a field is invalid, it gets the focus and the keys. */
   const goOn = () => {
     (document.activeElement as HTMLElement).blur();
     keys.current = holdKeys('field', isWriting);
@@ -57,7 +57,7 @@ export function NovelCreate() {
   );
 }
 
-/** Whoever is quick with the title has sent the form before it could offer a language. */
+/** Adds the default language. A quick writer may submit the form before the languages are loaded. */
 async function inSomeLanguage(novel: Partial<Novel>): Promise<Partial<Novel>> {
   if (novel.language) return novel;
   const { data: languages } = await bridge.languages.getList(languageOrder);

@@ -9,10 +9,10 @@ import { LanguagesDialog } from '../languages/LanguagesDialog';
 import { StructureField } from './StructureField';
 
 const isRequired = required();
-/** On the shelf a title of blanks would be none. */
+/** Requires a title that is more than blanks. */
 const isTitleRequired: Validator = (title, values) => isRequired(title?.trim(), values);
 
-/** The book's details inside a form, which saves them in its own way. */
+/** The fields for the details of a novel. The form around them saves the values. */
 export function NovelForm() {
   const translate = useTranslate();
   const isNewNovel = !useRecordContext();
@@ -74,7 +74,7 @@ function LanguageField() {
   const firstChoice = choices[0]?.id;
   useEffect(() => {
     if (language || !firstChoice) return;
-    // The form around it sets all fields back once more when it has just appeared.
+    // The form resets all fields once after it has appeared, so the value is set after that.
     const timer = setTimeout(() =>
       setValue('language', firstChoice, { shouldDirty: true, shouldValidate: true }),
     );

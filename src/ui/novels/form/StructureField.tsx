@@ -16,7 +16,7 @@ import { StructureModePicker, structureModeNames } from './StructureModePicker';
 const isRequired = required();
 const defaultMode: StructureMode = 'acts_chapters_scenes';
 
-/** The choice of a structure mode. A novel that exists already changes it only after a question. */
+/** The field for the structure mode. In an existing novel, the writer has to confirm a change. */
 export function StructureField() {
   const translate = useTranslate();
   const novel = useRecordContext<Novel>();

@@ -10,7 +10,7 @@ interface PickerProps {
   disabled?: boolean;
 }
 
-/** By which the texts know the modes. */
+/** The names of the modes in the translation keys. */
 export const structureModeNames: Record<StructureMode, 'full' | 'chaptersOnly' | 'scenesOnly'> = {
   acts_chapters_scenes: 'full',
   chapters_scenes: 'chaptersOnly',
@@ -26,7 +26,7 @@ function usePreviewTexts() {
     translate(`novels.list.novelForm.structure.preview.${name}`, options);
 }
 
-/** The three ways to build a novel, each drawn small. */
+/** Shows the three structure modes with a small drawing of each. */
 export function StructureModePicker({ selectedMode, onSelect, disabled }: PickerProps) {
   const text = usePreviewTexts();
   return (

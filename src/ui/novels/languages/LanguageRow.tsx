@@ -12,11 +12,11 @@ import { useLanguageTexts } from './texts';
 interface LanguageRowProps {
   language: Language;
   isNew: boolean;
-  /** No two languages have one name. */
+  /** The other languages, whose names cannot be used again. */
   others: readonly Language[];
   onUpdate: (id: string, name: string) => Promise<unknown>;
   onDelete: (id: string) => Promise<unknown>;
-  /** The writer has thought better of it, and the row is gone. */
+  /** Called when the writer cancels a new row, which is then removed. */
   onNewRowCancelled: () => void;
 }
 
@@ -71,7 +71,7 @@ const filterByName = createFilterOptions<LanguageSuggestion>({ stringify: ({ nam
 
 type NameFieldProps = Pick<LanguageRowProps, 'isNew'> & {
   name: ReturnType<typeof useAutosave<string>>;
-  /** Whether a language can have this name. */
+  /** Whether a name is valid for this language. */
   isFit: (name: string) => boolean;
   onCancel: () => void;
 };
@@ -85,7 +85,7 @@ function NameField({ name, isNew, isFit, onCancel }: NameFieldProps) {
   const nameBefore = useRef(name.value);
   const [isOpen, setOpen] = useState(false);
 
-  /** From here on Escape leads back to this name. */
+  /** Sets the name to which Escape returns. */
   const settle = (settled: string) => {
     isFirstVisit.current = false;
     nameBefore.current = settled;
@@ -130,7 +130,7 @@ function NameField({ name, isNew, isFit, onCancel }: NameFieldProps) {
         }
         if (event.key !== 'Escape') return;
         event.stopPropagation();
-        // The first one only closes the suggestions.
+        // While the suggestions are open, Escape only closes them.
         if (isOpen) return;
         if (isFirstVisit.current) onCancel();
         else choose(nameBefore.current);

@@ -3,7 +3,7 @@ import { Dialog, DialogContent, DialogTitle, IconButton } from '@mui/material';
 import { useRefresh, useTranslate } from 'react-admin';
 import { LanguagesManager } from './LanguagesManager';
 
-/** Every choice of a language on the page knows afterwards what was changed here. */
+/** The dialog for editing the languages. When it closes, all language fields on the page are updated. */
 export function LanguagesDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
   const translate = useTranslate();
   const refresh = useRefresh();

@@ -8,7 +8,7 @@ import { LanguageRow } from './LanguageRow';
 import { useLanguageTexts } from './texts';
 import { useLanguages } from './use-languages';
 
-/** The languages that novels are written in, in the order in which they are offered. */
+/** The editable list of languages for novels. */
 export function LanguagesManager({ showHeader = false }: { showHeader?: boolean }) {
   const text = useLanguageTexts();
   const [locale] = useLocaleState();

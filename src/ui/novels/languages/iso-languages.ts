@@ -5,7 +5,7 @@ export interface LanguageSuggestion {
   name: string;
 }
 
-/** Every language that has a code of two letters, named and sorted as the interface's language does it. */
+/** All languages with a two-letter code, with names and order in the language of the interface. */
 export function isoLanguageOptions(locale: string): LanguageSuggestion[] {
   const names = new Intl.DisplayNames([locale], { type: 'language', fallback: 'none' });
   const { compare } = new Intl.Collator(locale);

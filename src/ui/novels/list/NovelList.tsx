@@ -9,7 +9,7 @@ import { NovelGridView, NovelListView } from './NovelViews';
 
 export const novelListDefaultSort = { field: 'updatedAt', order: 'DESC' } as const;
 
-/** The page on which the program opens: the writer's shelf. */
+/** The list of all novels, which is the first page of the program. */
 export function NovelList() {
   const translate = useTranslate();
   const [view, setView] = useState<NovelView>('grid');
@@ -22,7 +22,7 @@ export function NovelList() {
       <ListBase
         resource="novels"
         sort={novelListDefaultSort}
-        loading={<ShelfIsComing />}
+        loading={<DelayedLoadingIndicator />}
         empty={<NovelListEmptyState />}
       >
         <NovelListToolbar view={view} onViewChange={setView} />
@@ -32,8 +32,8 @@ export function NovelList() {
   );
 }
 
-/** Shows only when there is something to wait for. A transition would have the page laid out twice. */
-const ShelfIsComing = () => (
+/** Appears only after a delay. A CSS transition would have the browser lay out the page twice, hence the animation. */
+const DelayedLoadingIndicator = () => (
   <Box sx={{ display: 'flex', justifyContent: 'center', py: 8, animation: `${appear} 0s 400ms both` }}>
     <CircularProgress />
   </Box>

@@ -4,7 +4,7 @@ import { defaultNovelCovers } from '../covers';
 import { CreateNovelButton } from './CreateNovelButton';
 import { SampleNovelButton } from './SampleNovelButton';
 
-/** What a writer sees first: books that could be theirs. */
+/** The page of a writer who has no novels yet. */
 export function NovelListEmptyState() {
   const translate = useTranslate();
   return (

@@ -28,16 +28,16 @@ export function NovelListToolbar(props: { view: NovelView; onViewChange: (view: 
   );
 }
 
-/** How long the writer's hand rests before the shelf follows, in milliseconds. */
-const TYPING_REST = 500;
+/** The pause in typing after which the list is searched, in milliseconds. */
+const SEARCH_DELAY = 500;
 
-/** A field by itself: a form would bring its whole library to the first screen. */
+/** The search field. It is no form field, because the form library would slow down the first screen. */
 function Search() {
   const translate = useTranslate();
   const { filterValues, setFilters } = useListContext();
   const [typed, setTyped] = useState<string | null>(null);
   const applied: string = filterValues.q ?? '';
-  const search = useDebouncedEvent((q: string) => setFilters({ ...filterValues, q }), TYPING_REST);
+  const search = useDebouncedEvent((q: string) => setFilters({ ...filterValues, q }), SEARCH_DELAY);
 
   useEffect(() => {
     if (typed === applied) setTyped(null);

@@ -11,7 +11,7 @@ import type { Novel } from '#shared/records/novels';
 import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
 import { coverOf } from '../covers';
-import { drawNovelAhead, lookAway, prepareNovel } from '../open-path';
+import { cancelPrerender, prepareNovel, prerenderNovel } from '../open-path';
 
 export function NovelGridView() {
   return (
@@ -36,7 +36,7 @@ export function NovelListView() {
   );
 }
 
-/** The novels of the list, each shown by the same card. */
+/** Renders `children` as the card of each novel. */
 function Novels({ sx, children }: { sx: object; children: ReactNode }) {
   const translate = useTranslate();
   const { data: novels = [], error } = useListContext<Novel>();
@@ -61,7 +61,7 @@ function Novels({ sx, children }: { sx: object; children: ReactNode }) {
 
 export function NovelGridCard() {
   const novel = useRecordContext<Novel>();
-  const wayIn = useWayInto(novel);
+  const wayIn = useNovelOpening(novel);
   if (!novel) return null;
   return (
     <Card elevation={0} sx={{ width: 240, backgroundColor: 'transparent', overflow: 'visible' }}>
@@ -76,7 +76,7 @@ export function NovelGridCard() {
   );
 }
 
-/** The book lifts a little under the pointer; the card around it stays unseen. */
+/** The style of a card in the grid. Under the pointer, only the cover rises, and the card stays invisible. */
 const gridAction = {
   borderRadius: 1.5,
   '& .MuiCardActionArea-focusHighlight': { display: 'none' },
@@ -87,7 +87,7 @@ const gridAction = {
 
 export function NovelListCard() {
   const novel = useRecordContext<Novel>();
-  const wayIn = useWayInto(novel);
+  const wayIn = useNovelOpening(novel);
   if (!novel) return null;
   return (
     <Card variant="outlined">
@@ -108,7 +108,7 @@ function Cover({ novel, width, height }: { novel: Novel; width: number; height: 
       component="img"
       src={coverOf(novel)}
       alt=""
-      // In one picture with its title.
+      // The cover appears in the same frame as the title.
       decoding="sync"
       sx={{
         display: 'block',
@@ -140,7 +140,7 @@ function LastChange({ novel }: { novel: Novel }) {
   );
 }
 
-/** The weekday and the hour, as the writer remembers them. */
+/** The weekday and time of the last change. */
 function formatLastChange(updatedAt: string, locale: string): string {
   try {
     const format = new Intl.DateTimeFormat(locale, { weekday: 'long', hour: 'numeric', minute: 'numeric' });
@@ -150,12 +150,14 @@ function formatLastChange(updatedAt: string, locale: string): string {
   }
 }
 
-/** What makes a card open its novel. Before the click, the pointer or the focus tells which one that will be. */
-function useWayInto(novel: Novel | undefined) {
+/**
+ * The event handlers of a card that open its novel. The page is prerendered when the card gets the pointer or focus.
+ */
+function useNovelOpening(novel: Novel | undefined) {
   const navigate = useLateNavigate();
   const wayIn = () => ({ novelId: novel!.id, fallbackViewPosition: novel!.viewPosition });
-  const look = () => drawNovelAhead(wayIn());
-  const leave = () => lookAway(novel!.id);
+  const look = () => prerenderNovel(wayIn());
+  const leave = () => cancelPrerender(novel!.id);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a card that goes away has shown one novel
   useEffect(() => leave, []);
   return {

@@ -5,13 +5,13 @@ import { useNavigate } from 'react-router';
 import { bridge } from '../../kit/bridge';
 import { messageOf, wordsOf } from '../../kit/errors';
 
-/** The program names it by its id in the library. */
+/** The name of the prompt that is missing, according to an error. The error contains only its id in the library. */
 async function nameOfMissingPrompt(error: unknown): Promise<string | undefined> {
   const id = /^Missing prompt library id "(.+?)"/.exec(wordsOf(error))?.[1];
   return id && (await bridge.promptLibrary.getOne(id).catch(() => null))?.data?.name;
 }
 
-/** Opens the novel that comes with the program; the first time it is put on the shelf. */
+/** Opens the sample novel of the program, which is created the first time. */
 export function SampleNovelButton({
   label,
   disabled,

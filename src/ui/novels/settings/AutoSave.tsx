@@ -7,20 +7,20 @@ import { isSameValue } from '../../kit/records/same-value';
 import { type AutosaveOptions, useAutosaver } from '../../kit/saving/autosave';
 
 interface AutoSaveProps extends Pick<AutosaveOptions<FieldValues>, 'asRequest'> {
-  /** Names the form among all that is saved on the page. */
+  /** The key of the form in the saving register. */
   statusKey: string;
   /** Stores the fields that were changed. */
   save: (changes: FieldValues) => Promise<unknown>;
-  /** Milliseconds without a change after which the form is saved. */
+  /** The pause after the last change before a save, in milliseconds. */
   debounce?: number;
-  /** Milliseconds for which the writer is told that all is saved; false: for good. */
+  /** The time for which "saved" is shown, in milliseconds; false shows it permanently. */
   confirmationDuration?: number | false;
   typographyProps?: TypographyProps;
 }
 
 type Phase = 'idle' | 'saving' | 'saved';
 
-/** Inside a form: saves it while the writer works on it, and says so. */
+/** Saves the form around it while the writer edits it, and shows the status. */
 export function AutoSave({ confirmationDuration = 3000, typographyProps, ...saving }: AutoSaveProps) {
   const translate = useTranslate();
   const { phase, failure, settle } = useFormSaving(saving);
@@ -53,10 +53,10 @@ function useFormSaving({ statusKey, save, asRequest, debounce = 3000 }: AutoSave
   const [{ phase, failure }, setState] = useState<{ phase: Phase; failure?: string }>({ phase: 'idle' });
   const { watch, getValues, getFieldState, setValue, trigger, resetField, formState } = useFormContext();
   const record = useRecordContext() ?? noChanges;
-  // The form keeps note of them for those who ask.
+  // The form tracks changed fields only if this property is read.
   void formState.dirtyFields;
 
-  /** What the program has, or is being sent, is no change. What the writer has made of it since is one. */
+  /** Marks values as stored. Fields that the writer has changed again since stay marked as changed. */
   const noteStored = (values: FieldValues) => {
     for (const [name, stored] of Object.entries(values)) {
       const shown = getValues(name);
@@ -66,7 +66,7 @@ function useFormSaving({ statusKey, save, asRequest, debounce = 3000 }: AutoSave
   };
   const store = async (changes: FieldValues) => {
     await trigger(Object.keys(changes));
-    // A field that is not right says so itself, and nobody has to stay for it: its stored value holds.
+    // An invalid field shows its own error. It is not saved and does not keep the page open.
     const names = Object.keys(changes).filter((name) => !getFieldState(name).error);
     if (!names.length) return;
     const valuesIn = (source: FieldValues) =>

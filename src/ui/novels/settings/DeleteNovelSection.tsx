@@ -19,7 +19,7 @@ import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 
-/** Inside the novel's form. */
+/** The section for deleting a novel, inside of its form. */
 export function DeleteNovelSection() {
   const text = useDeletionTexts();
   const novel = useRecordContext<Novel>();
@@ -95,10 +95,10 @@ function useDeletion(novelId: string) {
   const deleteNovel = async () => {
     setDeleting(true);
     try {
-      // Whatever else is being written reaches its place before that goes away.
+      // Saves under way finish first. They would fail after the deletion.
       await ensureSaved().catch(() => undefined);
       await bridge.novels.delete(novelId);
-      // What could not be saved has nowhere to go any more.
+      // Unsaved changes of a deleted novel must not keep the page open.
       reset();
       resetStatuses();
       notify(text('success'), { type: 'info', autoHideDuration: 2000 });

@@ -2,7 +2,7 @@ import { NovelForm } from '../form/NovelForm';
 import { DeleteNovelSection } from './DeleteNovelSection';
 import { NovelSettingsForm } from './NovelSettingsForm';
 
-/** What the book is called, who writes it, in what language and structure; and its end. */
+/** The settings for the title, author, language and structure of a novel, and its deletion. */
 export const NovelMetaSettings = () => (
   <NovelSettingsForm name="meta">
     <NovelForm />

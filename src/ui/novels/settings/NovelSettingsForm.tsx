@@ -12,11 +12,11 @@ import { AutoSave } from './AutoSave';
 
 const whileEditing = { keepDirtyValues: true };
 
-/** A field that has left the page no longer says that it needs a title: the stored one holds. */
+/** Leaves out an empty title. The title field may have left the page and no longer check that. */
 const patchOf = ({ title, ...others }: NovelPatch): NovelPatch =>
   title?.trim() ? { title, ...others } : others;
 
-/** Around fields of the open novel: saves them while the writer works on them. */
+/** A form for fields of the open novel, which are saved while the writer edits them. */
 export function NovelSettingsForm({ name, children }: { name: string; children: ReactNode }) {
   const { novelStructure, refetch } = useNovelStructure();
   const client = useQueryClient();

@@ -7,7 +7,7 @@ import { CenteredNotice, NovelNotFound } from '../../kit/notices/Notices';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import { novelSettingsTabs as views } from './tabs';
 
-/** The settings of one novel, a tab for each kind. */
+/** The settings of a novel, with their tabs. */
 export function NovelSettingsLayout() {
   const translate = useTranslate();
   const navigate = useNavigate();

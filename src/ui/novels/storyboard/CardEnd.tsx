@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 
-/** At the end of a card's header: how much it holds, and in the same place its tools while the writer is there. */
+/** The end of a card's header. It shows a count, which the tools replace under the pointer or focus. */
 export const CardEnd = ({ count, children }: { count: ReactNode; children: ReactNode }) => (
   <div className="card-end">
     <span className="card-count">{count}</span>

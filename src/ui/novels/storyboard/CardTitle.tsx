@@ -1,21 +1,21 @@
 import { useTranslate } from 'react-admin';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
-import { offerNewTitle, useHeadingTitle } from '../../novel/heading-title';
+import { selectDefaultTitle, useHeadingTitle } from '../../novel/heading-title';
 import type { StructureAct, StructureChapter } from '../../novel/novel-structure';
 import { headingTag } from '../../novel/part-names';
 import { useStoryboardContext } from './storyboard-context';
-import { summaryInCard } from './use-table';
+import { summaryInCard } from './use-storyboard';
 
 interface CardTitleProps {
   kind: 'act' | 'chapter';
   heading: StructureAct | StructureChapter;
-  /** "Act 2": stands for the title where there is none, else beside it. */
+  /** The default name, such as "Act 2". It is shown beside the title, or instead of it if there is none. */
   label: string;
-  /** "Act: Fog", for who hears the page. */
+  /** The name for screen readers, such as "Act: Fog". */
   part: string;
 }
 
-/** Whoever names a card goes on with what lies in it: a chapter's title, a scene's summary, or the button for the first. */
+/** Moves the focus from a title into the card: to its first chapter or scene, or to the button that adds one. */
 function goOn(title: HTMLElement) {
   const card = title.closest<HTMLElement>('.chapter-card, .act-card');
   if (!card) return;
@@ -40,7 +40,7 @@ export function CardTitle({ kind, heading, label, part }: CardTitleProps) {
         data-undo-scope={kind}
         placeholder={label}
         value={title.value}
-        onClick={offerNewTitle}
+        onClick={selectDefaultTitle}
         onChange={(event) => title.change(event.target.value)}
         onKeyDown={(event) => {
           if (event.key === 'Enter' && !event.nativeEvent.isComposing) goOn(event.currentTarget);

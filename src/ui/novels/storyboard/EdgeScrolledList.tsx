@@ -10,13 +10,13 @@ interface EdgeScrolledListProps<Card> {
   setList: (list: Card[]) => void;
   group: string;
   handle: string;
-  /** Whose parts these are: an undo with a key is for them. */
+  /** The act or chapter of the list. The undo shortcuts use it to find the focused part. */
   'data-act-id'?: string;
   'data-chapter-id'?: string;
   children: ReactNode;
 }
 
-/** One list of cards as long as the novel: the page scrolls to where a card is carried, and shows that it does. */
+/** A long list of cards. The page scrolls while a card is dragged near its top or bottom, and marks these edges. */
 export function EdgeScrolledList<Card>({ className, children, ...list }: EdgeScrolledListProps<Card>) {
   const translate = useTranslate();
   const { isDragging, isAtEdge, onStart, onEnd } = useEdgeScrolling();

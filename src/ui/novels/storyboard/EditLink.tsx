@@ -3,7 +3,7 @@ import { IconButton } from '@mui/material';
 import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { useLink } from '../../kit/link';
 
-/** From a card to its text in the manuscript. */
+/** The button that opens the text of a card in the manuscript. */
 export function EditLink({ to, tooltip, label }: { to: string; tooltip: string; label: string }) {
   const { role, onClick } = useLink(to, { state: { isChosen: true } });
   const open = () => {

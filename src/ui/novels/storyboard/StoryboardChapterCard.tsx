@@ -13,7 +13,7 @@ import { EditLink } from './EditLink';
 import { StoryboardSceneCard } from './StoryboardSceneCard';
 import { useStoryboardContext } from './storyboard-context';
 
-/** Inside an act; in a row of its own; or in a cell of a grid. */
+/** The layout of a chapter card: inside an act, in its own row, or in a grid. */
 export type ChapterCardLayout = 'nested' | 'standalone' | 'masonry';
 
 interface StoryboardChapterCardProps {

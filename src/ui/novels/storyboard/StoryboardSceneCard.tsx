@@ -15,12 +15,12 @@ import { useStoryboardContext } from './storyboard-context';
 
 interface StoryboardSceneCardProps {
   scene: StructureScene;
-  /** Its place in its list, from 1. */
+  /** The position in its list, from 1. */
   sceneNumber: number;
   layout?: StoryboardLayout;
 }
 
-/** A table holds hundreds of these: out of sight a card shows only its text until its turn has come. */
+/** The card of a scene. There may be hundreds, so one that is not visible shows only its text until its turn. */
 export const StoryboardSceneCard = memo(function StoryboardSceneCard(props: StoryboardSceneCardProps) {
   const { scene, sceneNumber, layout = 'list' } = props;
   const translate = useTranslate();
@@ -51,7 +51,7 @@ export const StoryboardSceneCard = memo(function StoryboardSceneCard(props: Stor
 
 interface PartsProps {
   scene: StructureScene;
-  /** "Scene 3" */
+  /** The default name, such as "Scene 3". */
   label: string;
 }
 

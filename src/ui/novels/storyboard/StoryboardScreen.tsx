@@ -9,12 +9,12 @@ import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import type { NovelStructure } from '../../novel/novel-structure';
 import { useSceneTexts } from '../../novel/use-scene-texts';
 import { StoryboardTable } from './StoryboardTable';
-import { useStayingPlace } from './scroll-position';
+import { useScrollPosition } from './scroll-position';
 
-/** The novel as cards on a table. */
+/** The storyboard, which shows the parts of a novel as cards. */
 export function StoryboardScreen() {
   const { novelStructure, isLoading, error } = useNovelStructure();
-  // The cards name it, and would grow when it comes.
+  // The cards show lore. Without waiting for it, they would grow when it is loaded.
   const lore = useLoreOfNovel(novelStructure?.id);
   if (isLoading || lore.isLoading) return <Loading />;
   if (error) return <LoadFailure text="novels.storyboard.failedToLoadNovelData" error={error} />;
@@ -27,7 +27,7 @@ function Storyboard({ novel }: { novel: NovelStructure }) {
   const [sceneLayout, onSceneLayoutChange] = useState<StoryboardLayout>('masonry');
   const [chapterLayout, onChapterLayoutChange] = useState<StoryboardLayout>('masonry');
   useSceneTexts();
-  useStayingPlace(novel.id);
+  useScrollPosition(novel.id);
   return (
     <>
       <Typography component="h1" sx={visuallyHidden}>

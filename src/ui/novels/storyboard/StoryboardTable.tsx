@@ -7,13 +7,13 @@ import { NearestFirstContext } from '../../novel/nearest-first';
 import { chaptersOf, type NovelStructure, scenesOf } from '../../novel/novel-structure';
 import { AddCardButton } from './AddCardButton';
 import { EdgeScrolledList } from './EdgeScrolledList';
-import { useStayingFocus } from './focus-of-moved-card';
+import { useFocusOfMovedCard } from './focus-of-moved-card';
 import { StoryboardActCard } from './StoryboardActCard';
 import { StoryboardChapterCard } from './StoryboardChapterCard';
 import { StoryboardSceneCard } from './StoryboardSceneCard';
 import { StoryboardProvider } from './storyboard-context';
 import { storyboardSx } from './storyboard-look';
-import { type Table, useTable } from './use-table';
+import { type Table, useStoryboard } from './use-storyboard';
 
 interface StoryboardTableProps {
   novel: NovelStructure;
@@ -21,12 +21,12 @@ interface StoryboardTableProps {
   chapterLayout: StoryboardLayout;
 }
 
-/** The largest cards are the largest parts that the novel's structure mode shows. */
+/** The cards of the storyboard. The structure mode decides whether they are acts, chapters or scenes. */
 export function StoryboardTable({ novel, sceneLayout, chapterLayout }: StoryboardTableProps) {
-  const table = useTable(novel);
+  const table = useStoryboard(novel);
   const queue = useContext(NearestFirstContext);
-  const stayingFocus = useStayingFocus(table.acts);
-  // Cards in view show all they have before the page is drawn.
+  const stayingFocus = useFocusOfMovedCard(table.acts);
+  // The visible cards are complete before the browser paints.
   useLayoutEffect(queue.runInView);
   return (
     <StoryboardProvider value={table.cardActions}>

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 const edge = 200;
 const fullStep = 24;
 
-/** How far a page scrolls with every picture while a card is held near its top or bottom. */
+/** The distance to scroll per frame while a card is held at height `y`. */
 export function edgeStep(y: number, top: number, bottom: number): number {
   if (y < top + edge) return -Math.ceil((fullStep * (top + edge - y)) / edge);
   if (y > bottom - edge) return Math.ceil((fullStep * (y - (bottom - edge))) / edge);

@@ -1,22 +1,22 @@
 import { type FocusEvent, useLayoutEffect, useRef } from 'react';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 
-/** A card that an undo puts into another list is drawn anew there. The next key is still for that card. */
-export function useStayingFocus(cards: unknown) {
+/** Returns the focus to a card that an undo has moved to another list, where it gets a new element. */
+export function useFocusOfMovedCard(cards: unknown) {
   const held = useRef<PlaceInCard | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: cards are drawn anew when these change
   useLayoutEffect(() => {
     const { element, card, part } = held.current ?? {};
-    // Leaving a summary saves it: the cards are drawn anew before the focus has reached the next place.
+    // Leaving a summary saves it, which renders the cards while the focus is still on its way to the next element.
     if (!card || element?.isConnected || document.activeElement !== document.body) return;
-    // A card that was deleted keeps no key from what comes next.
+    // The card may have been deleted. Keys must not wait for it then.
     if (document.querySelector(card)) focusFieldWhenReady(`${card} > header ${part}`);
   }, [cards]);
   return {
     onFocus({ target }: FocusEvent) {
       held.current = placeInCardAround(target);
     },
-    // React tells of no blur when it takes the element away itself.
+    // React sends no blur event when it removes the focused element, so the card of a moved element is still known.
     onBlur() {
       held.current = null;
     },
@@ -29,7 +29,7 @@ interface PlaceInCard {
   part: string;
 }
 
-/** How the title or the handle of the smallest card around an element is found again. */
+/** The selectors of the smallest card around an element, and of its title or handle. */
 function placeInCardAround(element: Element): PlaceInCard | null {
   for (const kind of ['scene', 'chapter', 'act']) {
     const id = element.closest(`.${kind}-card`)?.getAttribute(`data-${kind}-id`);

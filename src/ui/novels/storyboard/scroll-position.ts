@@ -1,11 +1,11 @@
 import { useContext, useLayoutEffect } from 'react';
 import { NearestFirstContext } from '../../novel/nearest-first';
 
-/** A card of each novel's storyboard, and how far down the window it stood when the writer left. */
+/** The first visible card of each storyboard when the writer left it, and its distance from the top of the window. */
 const places = new Map<string, { sceneId: string; top: number }>();
 
-/** Who comes back from a scene's text finds the storyboard where they left it. */
-export function useStayingPlace(novelId: string) {
+/** Restores the scroll position of the storyboard when the writer returns to it. */
+export function useScrollPosition(novelId: string) {
   const queue = useContext(NearestFirstContext);
   useLayoutEffect(() => {
     const goBack = () => {
@@ -14,7 +14,7 @@ export function useStayingPlace(novelId: string) {
       if (card) window.scrollBy(0, card.getBoundingClientRect().top - place.top);
     };
     goBack();
-    // The cards that are in view now take their full height before the page is drawn.
+    // The visible cards get their full height before the browser paints.
     queue.runInView();
     requestAnimationFrame(goBack);
     return () => remember(novelId);

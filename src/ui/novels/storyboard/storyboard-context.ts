@@ -3,7 +3,7 @@ import type { StructureMode } from '#shared/records/novels';
 import type { Drop } from '../../kit/sorting/SortableList';
 import type { StructureAct, StructureChapter, StructureScene } from '../../novel/novel-structure';
 
-/** What the cards can do. It stays the same while the novel does: a table holds hundreds of cards. */
+/** The actions of the cards. The object stays the same, because a change would render hundreds of cards. */
 export interface StoryboardActions {
   novelId: string;
   structureMode: StructureMode;

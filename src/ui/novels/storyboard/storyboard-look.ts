@@ -4,7 +4,7 @@ import { sceneSummaryLook } from '../../manuscript/scene-summary-look';
 
 const belowBars = 'var(--tamber-context-layout-offset, 128px)';
 
-/** One sheet for all cards: a novel has hundreds of them. */
+/** The styles of the whole storyboard in one sheet. Separate styles for hundreds of cards would be slow. */
 export const storyboardSx: SxProps<Theme> = ({ palette, typography }) => {
   const isDark = palette.mode === 'dark';
   const shade = isDark ? 'rgba(255, 255, 255, 0.16)' : 'rgba(0, 0, 0, 0.14)';
@@ -67,7 +67,7 @@ export const storyboardSx: SxProps<Theme> = ({ palette, typography }) => {
       minHeight: 80,
       pl: 3,
       pt: 2,
-      // What takes the focus comes out from under the act's header.
+      // Focused elements are scrolled out from under the header of the act.
       '*': { scrollMarginTop: 60 },
     },
 
@@ -93,7 +93,7 @@ export const storyboardSx: SxProps<Theme> = ({ palette, typography }) => {
     '.card-heading .card-number': { fontSize: '0.68rem', lineHeight: 1.2 },
     '.card-heading .card-title': { flex: 'none', fontSize: '0.95rem', fontWeight: 600, lineHeight: 1.4 },
     '.chapter-card > header': { minHeight: 40 },
-    // It reaches under the button below: a scene that is carried there has come to its end.
+    // The list extends under the button below it, so that a scene can be dropped there as the last one.
     '.chapter-scenes': {
       display: 'flex',
       flexDirection: 'column',

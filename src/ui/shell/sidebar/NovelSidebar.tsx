@@ -8,7 +8,7 @@ import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { useUIState } from '../../kit/frame/UIStateProvider';
 import { isMacPlatform } from '../../kit/platform';
 import { useOpenNovelId } from '../../kit/records/refreshers';
-import { leavesText } from '../../novel/CardBesideSidebar';
+import { rememberLeftText } from '../../novel/CardBesideSidebar';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { sidebarPanels } from '../areas';
 import { NovelQuickSwitcher } from '../bars/NovelQuickSwitcher';
@@ -40,7 +40,7 @@ export function NovelSidebar() {
       variant="permanent"
       component="aside"
       onClick={(event) => event.stopPropagation()}
-      {...leavesText}
+      {...rememberLeftText}
       // The browser keeps the scroll position relative to a visible element. The sidebar does not scroll with the text.
       sx={{ width, flexShrink: 0, transition: animated, overflowAnchor: 'none' }}
       slotProps={{ paper: { sx: { width, overflowX: 'hidden', transition: animated } } }}

@@ -28,7 +28,7 @@ const kinds = {
 const switchesOf = ({ autocorrect, dashAutocorrect }: SpellcheckSettings, marks: Marks): Switches =>
   marks === 'dashes' ? dashAutocorrect : autocorrect[marks];
 
-/** A policy that leaves the choice open has nothing to correct to. */
+/** Whether a kind of mark can be corrected. That needs a policy that prescribes one form of the mark. */
 const isAvailable = ({ apostrophePolicy, dashPunctuationPolicy }: SpellcheckSettings, marks: Marks) =>
   ({
     quotes: true,
@@ -36,7 +36,7 @@ const isAvailable = ({ apostrophePolicy, dashPunctuationPolicy }: SpellcheckSett
     dashes: dashPunctuationPolicy === 'editorial',
   })[marks];
 
-/** Where the marks of a text are brought into the chosen form without being asked. */
+/** The switches for automatic correction of a kind of mark while typing and pasting. */
 export function Autocorrect({
   settings,
   change,

@@ -40,7 +40,7 @@ const useTexts = () => {
   return (key: string, values?: object) => translate(`novels.settings.spellcheck.${key}`, values);
 };
 
-/** The language of the whole novel. */
+/** The field for the language of the novel. */
 export function LocaleChoice(language: ReturnType<typeof useLocaleChoice>) {
   const { value, options, choose, isBusy, dialog } = language;
   const text = useTexts();
@@ -54,7 +54,7 @@ export function LocaleChoice(language: ReturnType<typeof useLocaleChoice>) {
         value={value}
         disabled={isBusy}
         onChange={({ target }) => choose(target.value)}
-        // It keeps the focus while it is disabled.
+        // Without a tab index, the field would lose the focus while it is disabled.
         slotProps={{ htmlInput: { tabIndex: 0 } }}
       >
         {options.map(({ id, name }) => (
@@ -74,11 +74,11 @@ export const Switches = ({ names, ...checks }: Checks & { names: SwitchName[] })
 
 interface SettingSwitchProps extends Checks {
   name: SwitchName;
-  /** What its texts are called. */
+  /** The name of its texts in the translation keys. */
   texts: string;
   info?: ReactNode;
   disabled?: boolean;
-  /** In place of storing what was chosen. */
+  /** Replaces the default handler, which saves the choice. */
   onChange?: (isOn: boolean) => void;
 }
 
@@ -110,7 +110,7 @@ export function SettingSwitch({
 
 type RuleProps = Checks & { name: SwitchName; texts: string; anchor?: SpellcheckRuleAnchor };
 
-/** A rule with a switch of its own. */
+/** The switch of a rule. */
 export const Rule = ({ texts, anchor, ...checks }: RuleProps) => (
   <Anchor name={anchor}>
     <SettingSwitch
@@ -244,12 +244,12 @@ function Info({ texts }: { texts: string }) {
   );
 }
 
-/** In milliseconds; long enough to see what another screen has led to. */
+/** The time for which a rule is highlighted after a link has opened it, in milliseconds. */
 const timeToSee = 1400;
-/** Its group may be folded. */
+/** The time before scrolling to a rule, in milliseconds. Its folded group has to open first. */
 const timeToOpen = 100;
 
-/** The place of a rule, to which the card of its findings leads. */
+/** The place of a rule in the settings. The card of a finding links to it. */
 export function Anchor({ name, children }: { name?: SpellcheckRuleAnchor; children: ReactNode }) {
   const place = useRef<HTMLDivElement>(null);
   const [search, setSearch] = useSearchParams();

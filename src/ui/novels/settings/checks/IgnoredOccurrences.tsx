@@ -7,7 +7,7 @@ import { bridge } from '../../../kit/bridge';
 import { messageOf } from '../../../kit/errors';
 import { SettingsGroup } from './SettingsGroup';
 
-/** What the writer chose to ignore. What is taken off the list is found again. */
+/** The findings that the writer has ignored. Removing one from the list shows it in the text again. */
 export function IgnoredOccurrences({ novelId }: { novelId: string }) {
   const translate = useTranslate();
   const notify = useNotify();
@@ -97,6 +97,6 @@ function Occurrence({ occurrence, children }: OccurrenceProps) {
   );
 }
 
-/** What is kept of the text has lost the blanks at its ends. */
+/** Returns the blank between two stored pieces of text. They are stored without blanks at their ends. */
 const gapBetween = (before: string, after: string) =>
   /[\p{L}\p{N}]$/u.test(before) && /^[\p{L}\p{N}]/u.test(after) ? ' ' : '';

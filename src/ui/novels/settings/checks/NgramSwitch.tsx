@@ -14,7 +14,7 @@ const messages: Partial<Record<string, string>> = {
   extracting: 'ngramsExtractingMessage',
 };
 
-/** Word statistics are large and come when somebody wants them. The switch turns on when they are there. */
+/** The switch for checks with word statistics. These are large and are downloaded first when it is turned on. */
 export function NgramSwitch({
   novelId,
   ...checks

@@ -13,12 +13,12 @@ import { IgnoredOccurrences } from './IgnoredOccurrences';
 import { NgramSwitch } from './NgramSwitch';
 import { SettingsGroup } from './SettingsGroup';
 
-/** How a novel is checked, which words it knows, and what its writer chose to ignore. */
+/** The settings for the writing checks of a novel, its dictionary and its ignored findings. */
 export function NovelSpellcheckSettings() {
   const { novelId = '' } = useParams();
   const translate = useTranslate();
   const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);
-  // That it is missing is told above most of the choices.
+  // A message about missing language data may appear above the fields. They wait, so that it does not push them down.
   const { isPending } = useLanguageAssetInfo('uk');
   return (
     <SettingsCard
@@ -121,7 +121,7 @@ function Choices({ novelId }: { novelId: string }) {
 
 const isEnglishRule = (anchor: string | null) => anchor !== null && anchor !== 'too-long-sentence';
 
-/** Only what the writer added or took away: another text may have learnt a word meanwhile. */
+/** Applies only the words that were added or removed, since a text may have added others in the meantime. */
 const withWords =
   (before: readonly string[], after: readonly string[]) =>
   ({ customWords }: SpellcheckSettings) => {

@@ -5,14 +5,14 @@ import { type ReactNode, useEffect, useState } from 'react';
 interface SettingsGroupProps {
   title: string;
   help?: string;
-  /** Given for a group that can be folded: whether it is so at first. */
+  /** Whether the group is folded at first. Without a value, it cannot be folded. */
   isFolded?: boolean;
-  /** Another screen has led to something in it. */
+  /** True when a link has opened a setting of this group. */
   isSought?: boolean;
   children: ReactNode;
 }
 
-/** Settings that belong together, in a frame. */
+/** A group of settings with a frame. */
 export function SettingsGroup({ title, help, isFolded, isSought, children }: SettingsGroupProps) {
   const [isOpen, setOpen] = useState(!isFolded);
   useEffect(() => setOpen(!isFolded), [isFolded]);
@@ -47,7 +47,7 @@ export function SettingsGroup({ title, help, isFolded, isSought, children }: Set
       disableGutters
       expanded={isOpen}
       onChange={(_, next) => setOpen(next)}
-      // What is sought in it has its place at once.
+      // Without the transition, the linked setting is at its final place at once.
       slotProps={isSought ? { transition: { timeout: 0 } } : undefined}
       sx={{ borderRadius: 2, '&::before': { display: 'none' } }}
     >

@@ -48,7 +48,7 @@ const usualLayout: Layout = {
 const formats = { docx: 'docx', markdown: 'markdown', html: 'html' };
 const dividers = { asterisks: 'asterisksDivider', headings: 'headingsDivider', none: 'noDivider' };
 
-/** The novel's way out, as a file for a word processor, a web page or plain text. */
+/** The settings for exporting a novel as a file. */
 export function NovelExportSettings() {
   const text = useExportTexts();
   const novel = useNovelStructure().novelStructure!;
@@ -123,7 +123,7 @@ export function NovelExportSettings() {
         variant="contained"
         size="large"
         disabled={selected.size === 0 || !isRead}
-        // Who has pressed it with the keyboard stays there.
+        // A disabled button would lose the keyboard focus, so it is only marked as disabled.
         aria-disabled={isExporting}
         startIcon={isExporting ? <CircularProgress size={16} color="inherit" /> : <FileDownload />}
         onClick={() => isExporting || start()}
@@ -138,7 +138,7 @@ export function NovelExportSettings() {
   );
 }
 
-/** All at first. What was deleted since is not selected any more. */
+/** The selected scenes: at first all of them. Deleted scenes are left out. */
 function useSelectedScenes(novel: NovelStructure) {
   const sceneIds = useMemo(() => scenesOf(novel).map(({ id }) => id), [novel]);
   const [chosen, setSelected] = useState<ReadonlySet<string>>(() => new Set(sceneIds));
@@ -268,7 +268,7 @@ const Option = ({ label, isOn, isDisabled, onChange }: OptionProps) => (
 
 interface OneOfProps<Value extends string> {
   title: string;
-  /** The key of each one's text. */
+  /** The translation key of each option. */
   options: Record<Value, string>;
   value: Value;
   onChange: (value: Value) => void;

@@ -7,7 +7,7 @@ interface ScenePickerProps {
   onSelect: (selected: ReadonlySet<string>) => void;
 }
 
-/** Takes scenes along one by one, or with the chapter or act around them. */
+/** Lets the writer select single scenes or whole chapters and acts. */
 export function ScenePicker({ parts, selected, onSelect }: ScenePickerProps) {
   return parts.map(({ id, label, sceneIds, parts: inside }) => {
     const count = sceneIds.filter((sceneId) => selected.has(sceneId)).length;

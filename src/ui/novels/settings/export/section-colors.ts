@@ -7,7 +7,7 @@ import { useNovelPreferences } from '../../../kit/records/novel-preferences';
 import { useAutosave } from '../../../kit/saving/autosave';
 import { requestOf } from '../../../kit/saving/unsent-requests';
 
-/** Without a choice that can be read, the text of all sections is exported. */
+/** The colours of the sections to export. Without a valid stored choice, these are all colours. */
 export function includedSectionColors(settings: NovelPreferences['exportSettings']): LabelColor[] {
   const stored = settings?.includedSectionColors;
   const known = [...new Set(stored)].filter(isLabelColor);
@@ -16,7 +16,7 @@ export function includedSectionColors(settings: NovelPreferences['exportSettings
 
 const changeTo = (includedSectionColors: LabelColor[]) => ({ exportSettings: { includedSectionColors } });
 
-/** Of the sections of which colours the text goes into the file; the novel remembers it. */
+/** The colours of the sections to export, saved with the novel. */
 export function useSectionColors(novelId: string) {
   const translate = useTranslate();
   const notify = useNotify();

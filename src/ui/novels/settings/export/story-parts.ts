@@ -1,7 +1,7 @@
 import { type PartKind, positionToNumber } from '#shared/scene-labels';
 import { chaptersOf, type NovelStructure, scenesOf } from '../../../novel/novel-structure';
 
-/** An act, a chapter or a scene, as something that can be taken along or left out. */
+/** An act, a chapter or a scene that can be selected for the export. */
 export interface StoryPart {
   id: string;
   label: string;
@@ -16,7 +16,7 @@ interface Named {
   numerate?: boolean | null;
 }
 
-/** The novel as its structure mode shows it: without acts, or as scenes alone. */
+/** The parts of a novel, without the levels that its structure mode hides. */
 export function storyParts(novel: NovelStructure, nameOf: NameOf): StoryPart[] {
   const label = (kind: PartKind, { position, numerate }: Named, index: number, title = '') => {
     if (numerate === false && title) return title;

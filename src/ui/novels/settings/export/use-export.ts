@@ -4,7 +4,7 @@ import type { NovelExportRequest } from '#shared/records/export';
 import { bridge } from '../../../kit/bridge';
 import { messageOf } from '../../../kit/errors';
 
-/** Writes the novel into a file of the writer's choice, and says how it went. */
+/** Exports the novel to a file that the writer chooses, and shows the result. */
 export function useExport() {
   const translate = useTranslate();
   const notify = useNotify();

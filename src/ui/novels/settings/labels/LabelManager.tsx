@@ -14,7 +14,7 @@ import { useLabelTexts } from './texts';
 
 const labelOrder = { sort: { field: 'position', order: 'ASC' } } as const;
 
-/** The labels that the scenes of all novels can carry, in the writer's own order. */
+/** The editable list of scene labels, which all novels share. */
 export function LabelManager() {
   const text = useLabelTexts();
   const [locale] = useLocaleState();

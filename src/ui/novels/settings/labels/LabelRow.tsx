@@ -11,7 +11,7 @@ import { useLabelTexts } from './texts';
 interface LabelRowProps {
   label: Label;
   isNew: boolean;
-  /** The writer goes on with the next one. */
+  /** Called when the writer presses Enter in the name. */
   onNamed: () => void;
   onUpdate: (id: string, change: LabelPatch) => Promise<unknown>;
   onDelete: (id: string) => Promise<unknown>;
@@ -52,7 +52,7 @@ export function LabelRow({ label, isNew, onNamed, onUpdate, onDelete }: LabelRow
           {...field}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
-            // It would press what it leads to.
+            // Otherwise the same Enter would press the button that gets the focus.
             event.preventDefault();
             onNamed();
           }}

@@ -13,14 +13,14 @@ import { PromptCollectionDialog } from '../../../prompts/prompt-collection';
 import { usePrompts } from '../../../prompts/use-prompts';
 import { type AutoSummaryModel, autoSummaryModels } from './auto-summary-models';
 import { PromptChoice } from './PromptChoice';
-import { SettingsCard, useKeptSettings } from './SettingsCard';
+import { SettingsCard, useSavedSettings } from './SettingsCard';
 
 function useAutoSummaryTexts() {
   const translate = useTranslate();
   return (name: string, options?: object) => translate(`novels.settings.autoSummary.${name}`, options);
 }
 
-/** Whether and how the summaries of scenes follow the text that the writer takes from a model. */
+/** The settings for updating summaries after the writer has accepted a model's text. */
 export function AutoSummarySettingsSection({ novelId }: { novelId: string }) {
   const text = useAutoSummaryTexts();
   return (
@@ -42,7 +42,7 @@ const modes: AutoSummaryMode[] = ['off', 'regenerate', 'update', 'smart'];
 function Fields({ novelId, stored }: { novelId: string; stored: AutoSummarySettings }) {
   const text = useAutoSummaryTexts();
   const prompts = usePrompts('scene_summarization');
-  const { value: settings, change: changeAll } = useKeptSettings({
+  const { value: settings, change: changeAll } = useSavedSettings({
     novelId,
     stored,
     name: 'autoSummarySettings',

@@ -3,14 +3,14 @@ import { type DialogueLineSettings, defaultDialogueLineSettings } from '#shared/
 import { resolveDialogueLinePrompt } from '../../../prompts/dialogue-line-prompt';
 import { usePrompts } from '../../../prompts/use-prompts';
 import { PromptChoice } from './PromptChoice';
-import { SettingsCard, useKeptSettings } from './SettingsCard';
+import { SettingsCard, useSavedSettings } from './SettingsCard';
 
 function useDialogueLineTexts() {
   const translate = useTranslate();
   return (name: string, options?: object) => translate(`novels.settings.dialogueLine.${name}`, options);
 }
 
-/** The prompt by which a floater puts a line of dialogue into the manuscript. */
+/** The setting for the prompt with which a floater writes a line of dialogue. */
 export function DialogueLineSettingsSection({ novelId }: { novelId: string }) {
   const text = useDialogueLineTexts();
   return (
@@ -30,7 +30,7 @@ export function DialogueLineSettingsSection({ novelId }: { novelId: string }) {
 function Fields({ novelId, stored }: { novelId: string; stored: DialogueLineSettings }) {
   const text = useDialogueLineTexts();
   const prompts = usePrompts('dialogue_line');
-  const settings = useKeptSettings({
+  const settings = useSavedSettings({
     novelId,
     stored,
     name: 'dialogueLineSettings',

@@ -7,7 +7,7 @@ import { AutoSummarySettingsSection } from './AutoSummarySettings';
 import { DialogueLineSettingsSection } from './DialogueLineSettings';
 import { ProseSettings } from './ProseSettings';
 
-/** The novel's voice, and what models write in it without being asked each time. */
+/** The settings for the prose of a novel and for the texts that models write automatically. */
 export function NovelWritingSettings() {
   const novelId = useNovelStructure().novelStructure!.id;
   const { isFetched } = useQuery(preferencesQuery(novelId));
@@ -18,7 +18,7 @@ export function NovelWritingSettings() {
       </NovelSettingsForm>
       <Stack spacing={3}>
         <DialogueLineSettingsSection novelId={novelId} />
-        {/* It does not come before the fields above it, which would push it away. */}
+        {/* This section waits for the fields above it. Otherwise they would push it down when they appear. */}
         {isFetched && <AutoSummarySettingsSection novelId={novelId} />}
       </Stack>
     </Box>

@@ -4,19 +4,19 @@ import type { Prompt } from '#shared/records/prompts';
 
 interface PromptChoiceProps {
   label: string;
-  /** Undefined while they are read. */
+  /** The available prompts; undefined while they are loading. */
   prompts: Prompt[] | undefined;
   value: string | null;
   onChange: (promptId: string | null) => void;
-  /** What it says when the writer has chosen none; without it one is always chosen. */
+  /** The text of the option for no prompt. Without it, there is no such option. */
   noneOption?: string;
   help: string;
   missingHelp: string;
-  /** Told while none is chosen, where nothing works without one. */
+  /** The message while no prompt is chosen, for features that need one. */
   neededHelp?: string | false;
 }
 
-/** One of the writer's prompts. One that was deleted since is told as such. */
+/** The field for choosing a prompt. It shows a message if the chosen one was deleted. */
 export function PromptChoice(props: PromptChoiceProps) {
   const { label, prompts, value, onChange, noneOption, help, missingHelp, neededHelp } = props;
   const translate = useTranslate();

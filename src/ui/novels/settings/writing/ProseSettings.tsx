@@ -19,7 +19,7 @@ function useProseTexts() {
   return (name: string) => translate(`novels.settings.prose.${name}`);
 }
 
-/** What the models are told about the novel's voice. */
+/** The settings that tell models how the novel is written. */
 export function ProseSettings() {
   const text = useProseTexts();
   const novel = useRecordContext<Novel>();
@@ -36,7 +36,7 @@ export function ProseSettings() {
       </Typography>
       <TenseField />
       <LanguageField />
-      {/* Above it the writer may be told that the language's data is missing. */}
+      {/* A message about missing language data may appear above this field, which waits so that it does not move. */}
       {isFetched && !isPending && <PovField />}
     </Box>
   );

@@ -14,11 +14,11 @@ interface SettingsCardProps {
   title: string;
   description: string;
   loading: string;
-  /** The fields. They are shown when there is something to change. */
+  /** Renders the fields when the preferences have been read. */
   children: (preferences: NovelPreferences | null) => ReactNode;
 }
 
-/** Some of a novel's preferences. Nothing can be changed, or stored over them, before they have been read. */
+/** A card for some of a novel's preferences. Its fields appear only after the preferences have been read. */
 export function SettingsCard({ novelId, title, description, loading, children }: SettingsCardProps) {
   const translate = useTranslate();
   const { preferences, isLoading, error, refetch } = useNovelPreferences(novelId);
@@ -61,7 +61,7 @@ export function SettingsCard({ novelId, title, description, loading, children }:
   );
 }
 
-interface KeptSettings<Value> {
+interface SavedSettings<Value> {
   novelId: string;
   name: 'autoSummarySettings' | 'dialogueLineSettings';
   statusKey: string;
@@ -69,8 +69,8 @@ interface KeptSettings<Value> {
   delay: number;
 }
 
-/** One record of the novel's preferences, saved while the writer changes it. */
-export function useKeptSettings<Value>({ novelId, name, ...options }: KeptSettings<Value>) {
+/** One object of the novel's preferences, saved while the writer edits it. */
+export function useSavedSettings<Value>({ novelId, name, ...options }: SavedSettings<Value>) {
   const { save } = useNovelPreferences(novelId);
   const notify = useNotify();
   return useAutosave<Value>({

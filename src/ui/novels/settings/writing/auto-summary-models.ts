@@ -4,7 +4,7 @@ import { type ByModel, connectionDefaultModelId, modelOptionKey } from '../../..
 export interface AutoSummaryModel extends ModelConfig {
   key: string;
   connectionName: string;
-  /** Null where a connection does not say what it runs by default. */
+  /** Null if the connection does not name its default model. */
   modelName: string | null;
   isProviderDefault: boolean;
 }
@@ -14,7 +14,7 @@ interface Known {
   availabilityMap: ByModel<boolean>;
 }
 
-/** What can write summaries by itself: of every enabled connection its default, then the models switched on. */
+/** The models for automatic summaries: for each enabled connection, its default and then its enabled models. */
 export function autoSummaryModels({ connections, availabilityMap }: Known): AutoSummaryModel[] {
   return connections
     .filter(({ enabled }) => enabled)

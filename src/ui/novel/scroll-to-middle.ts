@@ -1,20 +1,20 @@
-/** From here a quick look at the way helps nobody; in heights of the window. */
+/** The distance from which the page jumps instead of scrolling smoothly, in heights of the window. */
 const longWay = 2;
 
 /**
- * Brings a place of the open novel to the middle of the window: gently when it is near, at once when a long way lies
- * between. Returns what lets go of it; the mouse wheel does that too.
+ * Scrolls a place of the novel to the middle of the window and keeps it there. Returns a function that releases it. The
+ * mouse wheel releases it too.
  */
-export function bringToMiddle(rectOfPlace: () => { top: number; bottom: number }): () => void {
+export function scrollToMiddle(rectOfPlace: () => { top: number; bottom: number }): () => void {
   let isHeld = true;
-  const letGo = () => {
+  const release = () => {
     isHeld = false;
   };
   const distance = () => {
     const { top, bottom } = rectOfPlace();
     return (top + bottom - window.innerHeight) / 2;
   };
-  /** Scenes that come into view for the first time take their real height, and may push the place away. */
+  /** Keeps the place visible until the page is still. Scenes that are rendered on the way change their height. */
   const holdInSight = (stillFrames = 0, scrolled = window.scrollY) => {
     requestAnimationFrame(() => {
       if (!isHeld) return;
@@ -27,7 +27,7 @@ export function bringToMiddle(rectOfPlace: () => { top: number; bottom: number }
   };
   const isNear = Math.abs(distance()) < longWay * window.innerHeight;
   window.scrollBy({ top: distance(), behavior: isNear ? 'smooth' : 'instant' });
-  window.addEventListener('wheel', letGo, { once: true, passive: true });
+  window.addEventListener('wheel', release, { once: true, passive: true });
   holdInSight();
-  return letGo;
+  return release;
 }

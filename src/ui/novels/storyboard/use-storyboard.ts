@@ -4,14 +4,14 @@ import { focusField } from '../../kit/keys/focus-new-field';
 import { useCopyStructureText } from '../../novel/copy-structure-text';
 import type { NovelStructure, StructureAct, StructureChapter } from '../../novel/novel-structure';
 import { useStructureActions } from '../../novel/structure-actions';
-import { useLaidOutActs } from './laid-out-acts';
+import { useActsWhileDragging } from './acts-while-dragging';
 import type { StoryboardActions } from './storyboard-context';
 
-export type Table = ReturnType<typeof useTable>;
+export type Table = ReturnType<typeof useStoryboard>;
 
-/** The acts as they lie there, and everything that the writer does with them. */
-export function useTable({ id: novelId, structureMode, acts: storedActs }: NovelStructure) {
-  const acts = useLaidOutActs(storedActs);
+/** The acts of the storyboard and all actions on its cards. */
+export function useStoryboard({ id: novelId, structureMode, acts: storedActs }: NovelStructure) {
+  const acts = useActsWhileDragging(storedActs);
   const actsRef = useRef(acts);
   actsRef.current = acts;
   const structure = useStructureActions(actsRef);
@@ -41,22 +41,22 @@ export function useTable({ id: novelId, structureMode, acts: storedActs }: Novel
     cardActions,
     addAct: () => focusField(newAct(structure.handleAddAct(novelId))),
     orderActs: (next: StructureAct[]) => structure.handleActDrop(next, novelId),
-    /** For a novel that shows no acts: all its chapters lie in the first. */
+    /** Sorts the chapters of a novel without visible acts. They all belong to the first act. */
     orderChapters: (next: StructureChapter[]) => firstAct && structure.handleChapterOrder(next, firstAct.id),
-    /** For a novel that shows only scenes: they all lie in the first chapter. */
+    /** Sorts the scenes of a novel without visible chapters. They all belong to the first chapter. */
     orderScenes: (next: StructureChapter['scenes']) =>
       firstChapter && structure.handleSceneOrder(next, firstChapter.id),
   };
 }
 
-/** For what is called later and need not draw anything again. */
+/** A ref with the latest value, for callbacks that must not change when it does. */
 function useLatest<Value>(value: Value) {
   const latest = useRef(value);
   latest.current = value;
   return latest;
 }
 
-/** The field of a summary comes when the pointer does. */
+/** Focuses a summary. It becomes a field only when the pointer enters it, so that event is simulated first. */
 function enterSummary(selector: string) {
   flushSync(() =>
     document.querySelector(selector)?.dispatchEvent(new PointerEvent('pointerover', { bubbles: true })),

@@ -2,8 +2,8 @@ import { useState } from 'react';
 import { useIsDragging } from '../../kit/sorting/dragging';
 import type { StructureAct } from '../../novel/novel-structure';
 
-/** The acts as they lie on the table. While the writer carries a card nothing moves under their hands. */
-export function useLaidOutActs(acts: StructureAct[]) {
+/** The acts that the storyboard shows. While the writer drags a card, they do not change. */
+export function useActsWhileDragging(acts: StructureAct[]) {
   const [laidOut, setLaidOut] = useState(acts);
   const isDragging = useIsDragging();
   if (!isDragging && laidOut !== acts) setLaidOut(acts);
