@@ -595,6 +595,35 @@ test('the words that were rewritten at the foot of the window can be read beside
   await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
 });
 
+test('a button under the pointer stays there when the rewritten words are complete', async () => {
+  const scene = await manyLines();
+  // The buttons beside a scene stay in the window while it scrolls, but not at its beginning.
+  const lowest = await page.$eval(textIn(scene), (text) => {
+    window.scrollTo(0, 0);
+    const isSeen = (line: Element) => line.getBoundingClientRect().bottom < innerHeight;
+    return [...text.children].findLastIndex(isSeen);
+  });
+  await putCaretAfter(scene, `rose ${lowest}`);
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('Home');
+  await page.keyboard.up('Shift');
+  models.setting.pace = 300;
+  await page.locator('[aria-label="Rewrite selected text"]').click();
+  await page.locator('[role=menuitem]::-p-text(Make longer)').click();
+  await page.waitForSelector('[data-ai-call]');
+  const actions = '[aria-label="Act 1 Chapter 1 Scene 1 Actions"]';
+  await page.locator(actions).hover();
+  const top = () => page.$eval(actions, (button) => button.getBoundingClientRect().top);
+  const before = await top();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  await page.evaluate(
+    () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
+  );
+  expect(await top()).toBe(before);
+  Object.assign(models.setting, quickly);
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
+});
+
 test('after Retry by keyboard the focus is on Stop', async () => {
   await open(paragraph('It was late.', 'a'));
   await rewriteScene();

@@ -15,6 +15,9 @@ import type { RewritePass, Rewriting } from './use-rewriting';
  * window does not move.
  */
 function uncover(panel: HTMLElement, callId?: string) {
+  // The writer may be about to press a button in the scene, which would slip away from under the pointer.
+  const aim = document.querySelector('.scene :is(button, a):hover');
+  if (aim && !panel.contains(aim)) return;
   const words = panel.closest('[data-scene-id]')?.querySelectorAll(`[data-ai-call="${callId}"]`);
   if (!words?.length) return;
   const { top } = words[0]!.getBoundingClientRect();
