@@ -130,7 +130,9 @@ test.each(days)(
           const texts = document.createTreeWalker(document.querySelector(selector)!, NodeFilter.SHOW_TEXT);
           while (texts.nextNode()) {
             const found = new RegExp(`\\b${sought}\\b`).exec(texts.currentNode.textContent!);
-            if (found) return getSelection()!.collapse(texts.currentNode, found.index + sought.length);
+            if (!found) continue;
+            texts.currentNode.parentElement!.scrollIntoView({ block: 'center' });
+            return getSelection()!.collapse(texts.currentNode, found.index + sought.length);
           }
         },
         text,

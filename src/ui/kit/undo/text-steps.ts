@@ -24,9 +24,12 @@ export class TextSteps {
     return this.times.get(editor)?.[direction][stepsIn(editor, direction)] ?? 0;
   }
 
-  take(editor: Editor, direction: Direction) {
-    editor.commands[direction]();
-    this.note(editor, direction === 'undo' ? 'redo' : 'undo');
+  /** Returns whether the text has changed. A step has nothing to change where a rewriting has replaced its words. */
+  take(editor: Editor, direction: Direction): boolean {
+    const { doc } = editor.state;
+    while (editor.state.doc === doc && editor.commands[direction]())
+      this.note(editor, direction === 'undo' ? 'redo' : 'undo');
+    return editor.state.doc !== doc;
   }
 
   /**

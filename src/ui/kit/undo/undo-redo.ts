@@ -251,10 +251,9 @@ export class UndoRedo {
         if (!entry) await stepThroughStory();
       });
     // The editor's own step runs at once, so that the next letter is typed into the resulting text.
-    if (text && (text === this.editor || !since)) {
-      this.textSteps.take(text, direction);
-      this.checkEditor();
-    } else this.enqueue(direction, stepThroughStory);
+    const isTextNext = text && (text === this.editor || !since);
+    if (isTextNext && this.textSteps.take(text, direction)) this.checkEditor();
+    else this.enqueue(direction, stepThroughStory);
   }
 
   /**
