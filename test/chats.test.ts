@@ -71,12 +71,12 @@ const later = () => new Promise((resolve) => setTimeout(resolve, 700));
 /** The first answer on this channel waits until it is called for, which ends when the page has it. */
 const holdFirstAnswer = (held: string) => {
   const { router } = running.program;
-  const answer = router.ask.bind(router);
+  const answer = router.handleRequest.bind(router);
   let release = () => {};
   const released = new Promise<void>((resolve) => {
     release = resolve;
   });
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+  const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
     const given = await answer(channel, ...rest);
     if (channel !== held) return given;
     line.mockRestore();

@@ -146,13 +146,13 @@ test('an answer to an earlier save that comes late takes nothing from the field 
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   const stored = () => call<LoreEntry>('loreEntries.getOne', id);
   const { router } = program.program;
-  const ask = router.ask.bind(router);
+  const ask = router.handleRequest.bind(router);
   let letGo = () => {};
   const isLetGo = new Promise<void>((resolve) => {
     letGo = resolve;
   });
   const answered: string[] = [];
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, payload, asking) => {
+  const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, payload, asking) => {
     const answer = await ask(channel, payload, asking);
     if (channel === loreEntries.getOne.channel) {
       const { data: entry } = answer as { data: LoreEntry };

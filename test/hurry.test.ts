@@ -34,8 +34,8 @@ test.each(seeds)('nothing is lost on a hurried way, whatever is refused: %i', as
 
   const dice = createDice(seed);
   const { router } = program.program;
-  const ask = router.ask.bind(router);
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (...question) => {
+  const ask = router.handleRequest.bind(router);
+  const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (...question) => {
     const isRefused = /:(create|update|reorder)$/.test(question[0]) && dice.below(6) === 0;
     const answer = isRefused ? Promise.reject(new Error('The disk is full.')) : ask(...question);
     await Promise.allSettled([answer, new Promise((resolve) => setTimeout(resolve, 1000))]);

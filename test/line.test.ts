@@ -67,7 +67,7 @@ test('every answer arrives, however deep it nests and whatever becomes of its fi
 test('a message that the program fails at costs no request its answer', async () => {
   const { router } = running.program;
   router.answer(novels.getOne, () => ({ data: null }));
-  router.hear(chat.abort, () => {
+  router.onMessage(chat.abort, () => {
     throw new Error('Nothing to abort.');
   });
   const answers = await running.page.evaluate(() => {

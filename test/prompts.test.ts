@@ -125,9 +125,9 @@ test('typing goes on while something else is stored, and a change from elsewhere
 test('a change from elsewhere is shown, also when the answer to the writer’s own comes while the page reads', async () => {
   await press('Instructions');
   const { router } = program.program;
-  const answer = router.ask.bind(router);
+  const answer = router.handleRequest.bind(router);
   let reads = 0;
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+  const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
     if (channel === prompts.getOne.channel) {
       reads += 1;
       await page.waitForFunction(() => document.querySelectorAll('.cm-content').length > 1);
@@ -152,8 +152,8 @@ test('a new message shows once, also when the page has read of it before the ans
   await page.waitForSelector(notice, { hidden: true });
   await press('Instructions');
   const { router } = program.program;
-  const answer = router.ask.bind(router);
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+  const answer = router.handleRequest.bind(router);
+  const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
     const result = await answer(channel, ...rest);
     if (channel === promptMessages.create.channel)
       await page.waitForFunction(() => document.querySelectorAll('.cm-content').length > 1);

@@ -94,13 +94,13 @@ test('labels that the writer has just put in order stay so, although an older li
       all.map(({ ariaLabel }) => ariaLabel),
     );
   const { router } = program.program;
-  const answer = router.ask.bind(router);
+  const answer = router.handleRequest.bind(router);
   let release = () => {};
   const released = new Promise<void>((resolve) => {
     release = resolve;
   });
   const isRead = new Promise<void>((resolve) => {
-    vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
       if (channel === labels.reorder.channel) await released;
       const given = await answer(channel, ...rest);
       if (channel === labels.getList.channel) {

@@ -1,6 +1,6 @@
 import { windowControls } from '#shared/channels/windows';
 import { letterOf } from '#shared/keyboard';
-import { ask, countListeners, on, tell } from './transport';
+import { countListeners, on, request, send } from './transport';
 
 /** Letters that open windows, reload or print in a browser when Ctrl is held. */
 const BROWSER_COMMANDS = [...'dfghjnoprstu'];
@@ -11,11 +11,11 @@ const BROWSER_KEYS = ['F3', 'F5', 'F7', 'F12'];
 /** Makes the browser's window behave like an application's, and reports its events to the host. */
 export function overrideBrowserDefaults() {
   const isLayer = window.top !== window;
-  addEventListener('DOMContentLoaded', () => tell('host:loaded'));
+  addEventListener('DOMContentLoaded', () => send('host:loaded'));
   reportPointer(isLayer);
   if (!isLayer) {
     addEventListener('beforeunload', (event) => event.preventDefault());
-    addEventListener('resize', () => tell('host:resized'));
+    addEventListener('resize', () => send('host:resized'));
     closeWithoutListeners();
   }
   addEventListener('keydown', (event) => {
@@ -46,7 +46,7 @@ function reportPointer(isWatched: boolean) {
     latest = { x, y, at: Date.now() };
   };
   const flush = () => {
-    tell('host:pointer', latest);
+    send('host:pointer', latest);
     latest = undefined;
   };
   on('host:watch-pointer', (wish) => {
@@ -65,7 +65,7 @@ function reportPointer(isWatched: boolean) {
 function closeWithoutListeners() {
   const { onCloseRequest, confirmClose } = windowControls;
   on(onCloseRequest.channel, () => {
-    if (countListeners(onCloseRequest.channel) === 1) ask(confirmClose.channel);
+    if (countListeners(onCloseRequest.channel) === 1) request(confirmClose.channel);
   });
 }
 

@@ -1,13 +1,13 @@
 import {
   type Area,
-  type Ask,
   callbackName,
   type Member,
   pieceChannel,
+  type Request,
   type Stream,
 } from '#shared/channels/define';
 import { toRendererError } from '#shared/errors';
-import { ask, on, tell } from './transport';
+import { on, request, send } from './transport';
 
 type Callback = (payload?: unknown) => void;
 
@@ -18,10 +18,10 @@ export function pageArea(area: Area): Record<string, unknown> {
 
 function pageMember(member: Member) {
   switch (member.shape) {
-    case 'ask':
-      return (...args: unknown[]) => ask(member.channel, (member as Ask).pack(...args));
-    case 'tell':
-      return (payload: unknown) => tell(member.channel, payload);
+    case 'request':
+      return (...args: unknown[]) => request(member.channel, (member as Request).pack(...args));
+    case 'message':
+      return (payload: unknown) => send(member.channel, payload);
     case 'push':
       return (listener: Callback) => on(member.channel, listener);
     case 'stream':
@@ -59,13 +59,13 @@ function startStream(
     endings.push(() => followed.delete(name));
   }
   for (const kind of stream.kinds) {
-    const hear = (payload: unknown) => {
+    const onPiece = (payload: unknown) => {
       if (kind === 'complete' || kind === 'error') stop();
       callbacks[callbackName(kind)]?.(kind === 'error' ? toRendererError(payload) : payload);
     };
-    endings.push(on(pieceChannel(stream, kind, id), hear));
+    endings.push(on(pieceChannel(stream, kind, id), onPiece));
   }
-  tell(stream.channel, isCall ? { payload: request, callId } : request);
+  send(stream.channel, isCall ? { payload: request, callId } : request);
   return stop;
 }
 

@@ -1,7 +1,7 @@
 /** The page's side of the connection to the program. */
 
-/** Settings that the host passes to this script alone. */
-declare const line: {
+/** The settings that the host passes to this script alone. */
+declare const connection: {
   binding: string;
   receiver: string;
   environment: Record<string, string | undefined>;
@@ -12,37 +12,37 @@ type Incoming =
   { channel: string; payload: unknown } | { id: number; payload?: unknown; error?: string; code?: unknown };
 
 const page = globalThis as unknown as Record<string, unknown>;
-const post = page[line.binding] as (message: string) => void;
-delete page[line.binding];
+const sendToHost = page[connection.binding] as (message: string) => void;
+delete page[connection.binding];
 
 /** Whether the program opened this page. Other frames and documents get no bridge. */
 export const isOwnPage =
   location.protocol === 'https:' &&
   (window.top === window || new URLSearchParams(location.search).has('layer'));
 
-export const environment = line.environment;
+export const environment = connection.environment;
 
 const listeners = new Map<string, Set<Listener>>();
-const waiting = new Map<number, { resolve: Listener; reject: Listener; channel: string }>();
+const pendingRequests = new Map<number, { resolve: Listener; reject: Listener; channel: string }>();
 let lastId = 0;
 
-function send(message: { channel: string; payload?: unknown; id?: number }) {
-  post(JSON.stringify(message));
+function post(message: { channel: string; payload?: unknown; id?: number }) {
+  sendToHost(JSON.stringify(message));
 }
 
-export function tell(channel: string, payload?: unknown) {
-  send({ channel, payload });
+export function send(channel: string, payload?: unknown) {
+  post({ channel, payload });
 }
 
-export function ask(channel: string, payload?: unknown): Promise<unknown> {
+export function request(channel: string, payload?: unknown): Promise<unknown> {
   return new Promise((resolve, reject) => {
     lastId += 1;
-    waiting.set(lastId, { resolve, reject, channel });
-    send({ channel, payload, id: lastId });
+    pendingRequests.set(lastId, { resolve, reject, channel });
+    post({ channel, payload, id: lastId });
   });
 }
 
-export const isAnswerDue = () => waiting.size > 0;
+export const isAnswerDue = () => pendingRequests.size > 0;
 
 /** Adds a listener. The same function can be added twice, and each one is removed on its own. */
 export function on(channel: string, listener: Listener): () => void {
@@ -62,16 +62,17 @@ const inbox = document.createElement('input');
 let reading: Promise<void> | undefined;
 inbox.type = 'file';
 inbox.addEventListener('change', () => {
-  const parcel = inbox.files![0]!;
-  const content = parcel.text().catch(() => undefined);
-  follow(async () => {
+  const file = inbox.files![0]!;
+  const content = file.text().catch(() => undefined);
+  enqueue(async () => {
     const message = await content;
-    tell(message === undefined ? 'host:unreadable' : 'host:unpacked', parcel.name);
-    if (message !== undefined) take(JSON.parse(message));
+    send(message === undefined ? 'host:unreadable' : 'host:unpacked', file.name);
+    if (message !== undefined) handle(JSON.parse(message));
   });
 });
 
-function follow(step: () => void | Promise<void>) {
+/** Runs a step after all earlier ones. */
+function enqueue(step: () => void | Promise<void>) {
   const next = (reading ?? Promise.resolve()).then(step).catch(reportError);
   reading = next;
   next.then(() => {
@@ -80,25 +81,26 @@ function follow(step: () => void | Promise<void>) {
 }
 
 function receive(message: Incoming) {
-  if (reading) follow(() => take(message));
-  else take(message);
+  if (reading) enqueue(() => handle(message));
+  else handle(message);
 }
 
-function take(message: Incoming) {
+function handle(message: Incoming) {
   if ('channel' in message) {
-    for (const listener of [...(listeners.get(message.channel) ?? [])]) hear(listener, message.payload);
+    for (const listener of [...(listeners.get(message.channel) ?? [])])
+      callListener(listener, message.payload);
     return;
   }
-  const asked = waiting.get(message.id);
-  waiting.delete(message.id);
+  const pending = pendingRequests.get(message.id);
+  pendingRequests.delete(message.id);
   const { error, code } = message;
-  if (error === undefined) return asked?.resolve(message.payload);
-  const told = `Error invoking remote method '${asked?.channel}': ${error}`;
-  asked?.reject(Object.assign(new Error(told), { code }));
+  if (error === undefined) return pending?.resolve(message.payload);
+  const text = `Error invoking remote method '${pending?.channel}': ${error}`;
+  pending?.reject(Object.assign(new Error(text), { code }));
 }
 
 /** Calls a listener. One that throws does not keep the event from the next. */
-function hear(listener: Listener, payload: unknown) {
+function callListener(listener: Listener, payload: unknown) {
   try {
     listener(payload);
   } catch (error) {
@@ -106,4 +108,4 @@ function hear(listener: Listener, payload: unknown) {
   }
 }
 
-if (isOwnPage) Object.defineProperty(page, line.receiver, { value: Object.assign(receive, { inbox }) });
+if (isOwnPage) Object.defineProperty(page, connection.receiver, { value: Object.assign(receive, { inbox }) });

@@ -11,7 +11,7 @@ import type { DevToolsConnection } from './devtools-connection';
 import { findBrowser } from './find-browser';
 import { Parcels } from './large-messages';
 import { LocalStorageFlush } from './local-storage-flush';
-import { type Answers, bridgeSource, type HostServices, type Page } from './page-connection';
+import { bridgeSource, type HostServices, type Page, type PageHandler } from './page-connection';
 import { type DocumentAnswer, ORIGIN, servePages } from './page-server';
 import { askForPath, askWhereToSave, type PathAsker, type SaveQuestion } from './save-dialog';
 import { DesktopWindow, type WindowOptions } from './window';
@@ -31,14 +31,14 @@ export interface DesktopOptions {
   bridgeEnvironment: Record<string, string | undefined>;
   /** Headers of every response to a page. */
   headers: Record<string, string>;
-  answers: Answers;
+  handler: PageHandler;
 }
 
 /** The windows of the program, drawn by a Chromium-family browser that talks to it through a pipe. */
 export class Desktop {
   private readonly options: DesktopOptions;
   private readonly bridgeSource: string;
-  private readonly end: HostServices;
+  private readonly host: HostServices;
   private readonly backdrop: Backdrop;
   private readonly browser: BrowserProcess;
   private readonly ready: Promise<void>;
@@ -59,10 +59,10 @@ export class Desktop {
     this.bridgeSource = bridgeSource(options.bridgeScript, options.bridgeEnvironment);
     this.backdrop = new Backdrop(profileFolder);
     this.browser = process;
-    this.end = {
-      answers: options.answers,
+    this.host = {
+      handler: options.handler,
       parcels: new Parcels(join(profileFolder, 'Parcels')),
-      memory: new LocalStorageFlush(profileFolder),
+      localStorage: new LocalStorageFlush(profileFolder),
       browser: this.browser.connection.browser,
     };
     this.first = new Promise((greet) => {
@@ -113,7 +113,7 @@ export class Desktop {
       this.ready,
     ]);
     const address = `${ORIGIN}/?window=${randomUUID()}#${options.route ?? '/'}`;
-    const window = new DesktopWindow(id, address, session, options, this.end);
+    const window = new DesktopWindow(id, address, session, options, this.host);
     this.windowsById.set(id, window);
     window.onCloseAsked(async () => this.backdrop.remember(await window.readColor()));
     const prepared = window.prepare(this.bridgeSource, this.backdrop.color);
@@ -136,7 +136,7 @@ export class Desktop {
 
   async closeWindows() {
     await Promise.all(this.windows.map((window) => window.close()));
-    await this.end.memory.waitUntilWritten();
+    await this.host.localStorage.waitUntilWritten();
   }
 
   /** Follows every page of the browser and answers all their requests. */

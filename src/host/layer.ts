@@ -38,10 +38,10 @@ export class Layer extends FramePage {
   readonly onPointerMove = this.pointerMoved.subscribe;
   readonly onLoaded = this.loaded.subscribe;
 
-  constructor(session: Session, end: HostServices, place: LayerFrame) {
-    super(session, end);
+  constructor(session: Session, host: HostServices, place: LayerFrame) {
+    super(session, host);
     this.place = place;
-    this.notes.subscribe(({ name, payload }) => {
+    this.hostMessages.subscribe(({ name, payload }) => {
       if (name === 'loaded') this.loaded.emit();
       if (name === 'pointer') this.pointerMoved.emit(payload as Point);
     });

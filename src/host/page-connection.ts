@@ -7,10 +7,10 @@ import type { LocalStorageFlush } from './local-storage-flush';
 const BINDING = 'tamberlynLine';
 const RECEIVER = 'tamberlynReceive';
 
-/** The program's answers to requests (`ask`) and messages (`tell`) of pages. */
-export interface Answers {
-  ask(channel: string, payload: unknown, page: Page): Promise<unknown>;
-  tell(channel: string, payload: unknown, page: Page): void;
+/** Handles the requests and messages of all pages. */
+export interface PageHandler {
+  handleRequest(channel: string, payload: unknown, page: Page): Promise<unknown>;
+  handleMessage(channel: string, payload: unknown, page: Page): void;
 }
 
 /** A page that the program opened, in a window of its own or as a layer over one. */
@@ -32,9 +32,9 @@ interface Message {
 
 /** The parts of the host that all pages share. */
 export interface HostServices {
-  answers: Answers;
+  handler: PageHandler;
   parcels: Parcels;
-  memory: LocalStorageFlush;
+  localStorage: LocalStorageFlush;
   browser: Session;
 }
 
@@ -50,7 +50,7 @@ const HOST_CHANNEL = 'host:';
  */
 export class FramePage implements Page {
   protected readonly session: Session;
-  protected readonly end: HostServices;
+  protected readonly host: HostServices;
   private readonly gone = new Signal();
   readonly onGone = this.gone.subscribe;
   private readonly left = new Signal();
@@ -59,7 +59,7 @@ export class FramePage implements Page {
   /** A new document has loaded. It receives everything that is sent from now on, and nothing that was sent before. */
   readonly onEntered = this.entered.subscribe;
   /** Messages of the bridge script that are meant for the host. */
-  protected readonly notes = new Signal<{ name: string; payload: unknown }>();
+  protected readonly hostMessages = new Signal<{ name: string; payload: unknown }>();
   private open = true;
   private context: number | null = null;
   /** The file input of the current document, through which large messages arrive. */
@@ -69,9 +69,9 @@ export class FramePage implements Page {
    */
   private readonly unconfirmed = new Map<string, string>();
 
-  constructor(session: Session, end: HostServices) {
+  constructor(session: Session, host: HostServices) {
     this.session = session;
-    this.end = end;
+    this.host = host;
   }
 
   /** Connects to the context of a newly loaded document. */
@@ -113,15 +113,15 @@ export class FramePage implements Page {
     if (channel === 'host:unpacked') this.endParcel(String(payload), true);
     else if (channel === 'host:unreadable') this.endParcel(String(payload), false);
     else if (channel.startsWith(HOST_CHANNEL))
-      this.notes.emit({ name: channel.slice(HOST_CHANNEL.length), payload });
-    else if (id === undefined) this.end.answers.tell(channel, payload, this);
+      this.hostMessages.emit({ name: channel.slice(HOST_CHANNEL.length), payload });
+    else if (id === undefined) this.host.handler.handleMessage(channel, payload, this);
     else this.answer(id, channel, payload);
   }
 
   private async answer(id: number, channel: string, payload: unknown) {
     const context = this.context;
     try {
-      this.deliver(context, { id, payload: await this.end.answers.ask(channel, payload, this) });
+      this.deliver(context, { id, payload: await this.host.handler.handleRequest(channel, payload, this) });
     } catch (error) {
       const { code } = Object(error) as { code?: unknown };
       this.deliver(context, { id, error: String(error), code });
@@ -135,16 +135,16 @@ export class FramePage implements Page {
   private deliver(context: number | null, message: object) {
     const json = JSON.stringify(message);
     if (context === null || context !== this.context) return;
-    const parcel = json.length > FILE_MESSAGE_LENGTH && this.inbox ? this.end.parcels.pack(json) : null;
+    const parcel = json.length > FILE_MESSAGE_LENGTH && this.inbox ? this.host.parcels.pack(json) : null;
     if (parcel) this.sendParcel(parcel, json);
-    else this.speak(json);
+    else this.sendDirectly(json);
   }
 
   /**
    * Sends JSON as a string that the page parses. As a literal in the script, deeply nested data would overflow the
    * parser's stack.
    */
-  private speak(json: string) {
+  private sendDirectly(json: string) {
     this.evaluate(`${RECEIVER}(JSON.parse(${JSON.stringify(json)}));0`);
   }
 
@@ -157,8 +157,8 @@ export class FramePage implements Page {
   private endParcel(name: string, hasArrived: boolean) {
     const json = this.unconfirmed.get(name);
     this.unconfirmed.delete(name);
-    this.end.parcels.remove(name);
-    if (json && !hasArrived) this.speak(json);
+    this.host.parcels.remove(name);
+    if (json && !hasArrived) this.sendDirectly(json);
   }
 
   protected async evaluate(expression: string, userGesture = false) {
@@ -177,8 +177,8 @@ export class FramePage implements Page {
  * of the binding.
  */
 export function bridgeSource(script: string, environment: Record<string, string | undefined>): string {
-  const line = JSON.stringify({ binding: BINDING, receiver: RECEIVER, environment });
-  return `(function (line) {${script}\n})(${line});`;
+  const connection = JSON.stringify({ binding: BINDING, receiver: RECEIVER, environment });
+  return `(function (connection) {${script}\n})(${connection});`;
 }
 
 /** Connects all frames of a browser page, for this load and every later one. */
@@ -187,20 +187,20 @@ export async function connectPages(
   source: string,
   pageOf: (frame: string) => FramePage | undefined,
 ) {
-  const speakers = new Map<number, FramePage>();
+  const pagesByContext = new Map<number, FramePage>();
   session.on('Runtime.executionContextCreated', ({ context }) => {
     const { frameId, isDefault } = context.auxData as { frameId: string; isDefault: boolean };
     const page = isDefault && pageOf(frameId);
     if (!page) return;
-    speakers.set(context.id, page);
+    pagesByContext.set(context.id, page);
     page.enter(context.id);
   });
   session.on('Runtime.executionContextDestroyed', ({ executionContextId }) =>
-    speakers.delete(executionContextId),
+    pagesByContext.delete(executionContextId),
   );
-  session.on('Runtime.executionContextsCleared', () => speakers.clear());
+  session.on('Runtime.executionContextsCleared', () => pagesByContext.clear());
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-    if (name === BINDING) speakers.get(executionContextId)?.receive(payload);
+    if (name === BINDING) pagesByContext.get(executionContextId)?.receive(payload);
   });
   await Promise.all([
     session.send('Page.enable'),

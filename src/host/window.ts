@@ -62,13 +62,13 @@ export class DesktopWindow extends FramePage {
   /** True when the window fills the screen, false when it no longer does. */
   readonly onMaximizeChange = this.maximizeChanged.subscribe;
 
-  constructor(id: string, address: string, session: Session, options: WindowOptions, end: HostServices) {
-    super(session, end);
+  constructor(id: string, address: string, session: Session, options: WindowOptions, host: HostServices) {
+    super(session, host);
     this.id = id;
     this.loadedAddress = address;
     this.options = options;
     this.title = options.title;
-    this.notes.subscribe(({ name, payload }) => {
+    this.hostMessages.subscribe(({ name, payload }) => {
       if (name === 'pointer') this.followPointer(payload as Point);
       if (name === 'loaded') this.greet();
       // The browser may end before it answers, which is no error here.
@@ -113,7 +113,7 @@ export class DesktopWindow extends FramePage {
   /** Opens a transparent page over this one. It closes when this page closes or loads again. */
   async openLayer(route: string): Promise<Layer> {
     const place = await createLayerFrame(this.session);
-    const layer = new Layer(this.session, this.end, place);
+    const layer = new Layer(this.session, this.host, place);
     this.layersByFrame.set(place.frame, layer);
     layer.onPointerMove((point) => this.followPointer(point));
     await layer.load(`/?layer=${place.frame}#${route}`);
@@ -252,8 +252,9 @@ export class DesktopWindow extends FramePage {
 
   /** Closes the window without asking the writer. */
   async close() {
-    await this.end.memory.leaveMark(async (script) => (await this.evaluate(script))?.value);
-    if (this.isOpen) await this.end.browser.send('Target.closeTarget', { targetId: this.id }).catch(() => {});
+    await this.host.localStorage.leaveMark(async (script) => (await this.evaluate(script))?.value);
+    if (this.isOpen)
+      await this.host.browser.send('Target.closeTarget', { targetId: this.id }).catch(() => {});
   }
 
   /** Opens a further window. It runs in an isolated world, where the page's own scripts cannot interfere. */

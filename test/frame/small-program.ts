@@ -82,7 +82,7 @@ function heard(name: 'announceStructure' | 'announceLore') {
 
 /** Answers every call of an area with nothing, for the areas that the tests do not ask about. */
 function quiet(area: Area) {
-  const silent = { ask: async () => ({ data: [], total: 0 }), tell() {}, push: never, stream: never };
+  const silent = { request: async () => ({ data: [], total: 0 }), message() {}, push: never, stream: never };
   return Object.fromEntries(Object.entries(area).map(([name, { shape }]) => [name, silent[shape]]));
 }
 

@@ -22,13 +22,13 @@ test('a reading of the novel that arrives late takes no subtitle from under the 
   const scene = `#scene-${sceneIds[0]}`;
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
   const { router } = program.program;
-  const answer = router.ask.bind(router);
+  const answer = router.handleRequest.bind(router);
   let release = () => {};
   const late = new Promise<void>((resolve) => {
     release = resolve;
   });
   let isHeld = false;
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+  const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
     const given = await answer(channel, ...rest);
     if (channel !== acts.getOutline.channel || isHeld) return given;
     isHeld = true;

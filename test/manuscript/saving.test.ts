@@ -118,9 +118,9 @@ test('settings that cannot be saved are tried once, not for ever', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const { router } = program.program;
-  const answer = router.ask.bind(router);
+  const answer = router.handleRequest.bind(router);
   const tries: string[] = [];
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+  const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
     if (channel !== novelPreferences.save.channel) return answer(channel, ...rest);
     tries.push(JSON.stringify(rest[0]));
     throw new Error('The disk is full');

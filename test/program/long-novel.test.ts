@@ -123,8 +123,8 @@ describe('the writer’s place in the manuscript', () => {
 
   test('is the chapter that was opened, however late its text comes', async () => {
     const { router } = running!.program;
-    const ask = router.ask.bind(router);
-    vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    const ask = router.handleRequest.bind(router);
+    vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
       if (channel === scenes.getTexts.channel) await wait(1000);
       return ask(channel, ...rest);
     });
@@ -148,7 +148,7 @@ describe('the writer’s place in the manuscript', () => {
   test('costs no further look at the lore, however far they scroll', async () => {
     const page = await open('all');
     await isRead(page);
-    const line = vi.spyOn(running!.program.router, 'ask');
+    const line = vi.spyOn(running!.program.router, 'handleRequest');
     for (const top of [50_000, 100_000, 150_000]) {
       await page.evaluate((place) => window.scrollTo(0, place), top);
       await page.waitForFunction(() =>

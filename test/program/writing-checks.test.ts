@@ -187,7 +187,7 @@ describe('while the writer goes on', () => {
 
 test('a text that is only read is not checked as if somebody wrote in it', async () => {
   const text = 'Teh weir was quiet.';
-  const asked = vi.spyOn(Router.prototype, 'ask');
+  const asked = vi.spyOn(Router.prototype, 'handleRequest');
   await writeNovel(paragraph(text));
   await program.page.waitForSelector('.spellcheck-misspelled');
   await wait(600);

@@ -23,9 +23,9 @@ function between(
   held: string,
   around: (ask: () => Promise<unknown>) => Promise<unknown>,
 ) {
-  const answer = router.ask.bind(router);
+  const answer = router.handleRequest.bind(router);
   const line = vi
-    .spyOn(router, 'ask')
+    .spyOn(router, 'handleRequest')
     .mockImplementation((...question) =>
       question[0] === held ? around(() => answer(...question)) : answer(...question),
     );

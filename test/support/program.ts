@@ -22,10 +22,10 @@ interface TestOptions extends Pick<ProgramOptions, 'pageFolder'> {
  */
 const longestDelay = Number(process.env.LATE_ANSWERS ?? 0);
 if (longestDelay > 0) {
-  const { ask } = Router.prototype;
-  Router.prototype.ask = async function (...question) {
+  const { handleRequest } = Router.prototype;
+  Router.prototype.handleRequest = async function (...question) {
     try {
-      return await ask.apply(this, question);
+      return await handleRequest.apply(this, question);
     } finally {
       await new Promise((resolve) => setTimeout(resolve, Math.random() * longestDelay));
     }

@@ -30,7 +30,7 @@ export function startCrashReporting(router: Router, release: string): CrashRepor
       body: JSON.stringify(report),
     }).catch(() => {});
   };
-  router.hear(crashReports.send, (report) => {
+  router.onMessage(crashReports.send, (report) => {
     const error = { ...report.error, stack: mapStackToSources(report.error.stack) };
     log.error('Unhandled error in a page.', { error });
     send({ ...report, error });

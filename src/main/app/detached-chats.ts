@@ -170,6 +170,6 @@ export function serveDetachedChats(
     await chats.mergeChatToMain(chat);
     return { success: true };
   });
-  router.hear(read, ({ conversationIds }, caller) => chats.setShownChats(caller, conversationIds));
+  router.onMessage(read, ({ conversationIds }, caller) => chats.setShownChats(caller, conversationIds));
   router.answer(listDetached, () => ({ data: chats.detachedConversationIds }));
 }

@@ -167,7 +167,7 @@ export class Program {
       bridgeScript: readFileSync(join(programFolder(), 'dist', 'bridge.js'), 'utf8'),
       bridgeEnvironment: { E2E, E2E_TEST_BUILD, NODE_ENV },
       headers: PAGE_HEADERS,
-      answers: this.router,
+      handler: this.router,
     });
     this.cleanupTasks.push(() => desktop.closeWindows());
     desktop.onEnded(({ exitCode }) => {

@@ -14,7 +14,7 @@ test('writing to a deleted record fails with a clear message', async () => {
   const router = new Router();
   answerData(router, loreEntries.create, (entry) => story.loreEntries.create(entry));
   const create = (novelId: string) =>
-    router.ask(loreEntries.create.channel, { novelId, name: 'Ann' }, {} as Page);
+    router.handleRequest(loreEntries.create.channel, { novelId, name: 'Ann' }, {} as Page);
   await expect(create('novel')).resolves.toMatchObject({ data: { name: 'Ann' } });
   await expect(create('deleted')).rejects.toMatchObject({
     message: 'What this belongs to was deleted meanwhile.',

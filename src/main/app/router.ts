@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ZodError } from 'zod';
-import type { Answers, Page } from '#host';
-import type { AnswerTo, Ask, PayloadOf, Stream, Tell } from '#shared/channels/define';
+import type { Page, PageHandler } from '#host';
+import type { AnswerTo, Message, PayloadOf, Request, Stream } from '#shared/channels/define';
 import { refuseTooDeep } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
 import { isDamageError } from '../storage/damage';
@@ -14,7 +14,7 @@ const log = logger.child('MAIN');
 type Handler = (payload: any, caller: Page) => unknown;
 
 /** Passes the requests and messages of the pages to their handlers. */
-export class Router implements Answers {
+export class Router implements PageHandler {
   private readonly requestHandlers = new Map<string, Handler>();
   private readonly messageHandlers = new Map<string, Handler>();
   /** Whether a request has found damage in the database. The next start checks the whole file then. */
@@ -22,7 +22,7 @@ export class Router implements Answers {
 
   /** `afterwards` does longer work that follows from a write. The reply waits for it. */
   // biome-ignore lint/suspicious/noExplicitAny: any request of the channel map
-  answer<Member extends Ask<any, any, any>>(
+  answer<Member extends Request<any, any, any>>(
     member: Member,
     handler: (payload: PayloadOf<Member>, caller: Page) => AnswerTo<Member>,
     afterwards?: () => Promise<unknown>,
@@ -36,14 +36,14 @@ export class Router implements Answers {
     });
   }
 
-  hear<Payload>(member: Tell<Payload>, handler: (payload: Payload, caller: Page) => void): void;
+  onMessage<Payload>(member: Message<Payload>, handler: (payload: Payload, caller: Page) => void): void;
   // biome-ignore lint/suspicious/noExplicitAny: the message that begins any streamed request
-  hear<Payload>(member: Stream<any, any, any>, handler: (payload: Payload, caller: Page) => void): void;
-  hear(member: { channel: string }, handler: Handler) {
+  onMessage<Payload>(member: Stream<any, any, any>, handler: (payload: Payload, caller: Page) => void): void;
+  onMessage(member: { channel: string }, handler: Handler) {
     this.messageHandlers.set(member.channel, handler);
   }
 
-  async ask(channel: string, payload: unknown, caller: Page) {
+  async handleRequest(channel: string, payload: unknown, caller: Page) {
     const handler = this.requestHandlers.get(channel);
     if (!handler) throw new Error(`No handler serves '${channel}'.`);
     try {
@@ -56,7 +56,7 @@ export class Router implements Answers {
     }
   }
 
-  tell(channel: string, payload: unknown, caller: Page) {
+  handleMessage(channel: string, payload: unknown, caller: Page) {
     try {
       refuseTooDeep(payload);
       this.messageHandlers.get(channel)?.(payload, caller);

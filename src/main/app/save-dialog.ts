@@ -7,7 +7,7 @@ import type { Router } from './router';
 /** Lets a page ask the writer where to save a file. The answer is null when the page closes. */
 export function serveSaveDialog(router: Router): (page: Page) => PathAsker {
   const waiting = new Map<string, (path: string | null) => void>();
-  router.hear(saveDialog.answer, ({ id, path }) => waiting.get(id)?.(path));
+  router.onMessage(saveDialog.answer, ({ id, path }) => waiting.get(id)?.(path));
 
   return (page) => (suggestion) =>
     new Promise((resolve) => {

@@ -40,7 +40,7 @@ export function serveUnsentRequests(router: Router): () => Promise<unknown> {
   const save = async (request: UnsentRequest, page: Page, pauses = RETRY_DELAYS_MS): Promise<void> => {
     const { channel, payload } = request;
     try {
-      await router.ask(channel, payload, page);
+      await router.handleRequest(channel, payload, page);
     } catch (error) {
       const [pause, ...others] = isGone(error) ? [] : pauses;
       if (!pause) return log.error(`What was typed last could not be saved: ${channel}`, error);
@@ -56,16 +56,16 @@ export function serveUnsentRequests(router: Router): () => Promise<unknown> {
     return Promise.all(unsent.map((request) => save(request, page)));
   };
 
-  router.hear(unsentRequests.begin, (_, page) => send(page));
-  router.hear(unsentRequests.keep, ({ key, ...request }, page) => requestsOf(page).set(key, request));
-  router.hear(unsentRequests.change, ({ key, from, to, blocks, isBasedOnLast }, page) => {
+  router.onMessage(unsentRequests.begin, (_, page) => send(page));
+  router.onMessage(unsentRequests.keep, ({ key, ...request }, page) => requestsOf(page).set(key, request));
+  router.onMessage(unsentRequests.change, ({ key, from, to, blocks, isBasedOnLast }, page) => {
     const data = (requestsOf(page).get(key)?.payload as TextUpdate | undefined)?.data;
     if (!data) return;
     const { content } = data;
     if (isBasedOnLast) data.__known = content;
     data.content = { ...content, content: content.content.toSpliced(from, to - from, ...blocks) };
   });
-  router.hear(unsentRequests.forget, (key, page) => requestsOf(page).delete(key));
+  router.onMessage(unsentRequests.forget, (key, page) => requestsOf(page).delete(key));
   return () => {
     const sent = Promise.all([...pages.keys()].map(send));
     hasEnded = true;

@@ -8,7 +8,7 @@ import type {
 } from '../records/ai-requests';
 import type { TokenEstimate } from '../records/chat';
 import type { TextPieces } from '../records/generation';
-import { area, askFor, type One, stream, tell } from './define';
+import { area, message, type One, requestWith, stream } from './define';
 
 const generation = <Request>(verb: string, family: string) =>
   stream<Request, TextPieces, { callId?: string }>(
@@ -19,17 +19,17 @@ const generation = <Request>(verb: string, family: string) =>
   );
 
 export const ai = area('ai', {
-  previewPrompt: askFor<ProseGenerationRequest, One<PromptRenderResult>>(),
+  previewPrompt: requestWith<ProseGenerationRequest, One<PromptRenderResult>>(),
   /** Null when no model is configured or the prompt is empty. */
-  estimateProseTokens: askFor<ProseGenerationRequest, One<TokenEstimate | null>>(),
-  generateSceneSummary: askFor<SceneSummaryRequest, One<SceneSummaryResult>>(),
+  estimateProseTokens: requestWith<ProseGenerationRequest, One<TokenEstimate | null>>(),
+  generateSceneSummary: requestWith<SceneSummaryRequest, One<SceneSummaryResult>>(),
   generateProse: generation<ProseGenerationRequest>('generateProse', 'proseStream'),
   generateTextEnhancement: generation<TextEnhancementRequest>(
     'generateTextEnhancement',
     'textEnhancementStream',
   ),
   generateDialogueLine: generation<DialogueLineRequest>('generateDialogueLine', 'dialogueLineStream'),
-  abortProse: tell<{ callId: string }>('generateProse:abort'),
-  abortTextEnhancement: tell<{ callId: string }>('generateTextEnhancement:abort'),
-  abortDialogueLine: tell<{ callId: string }>('generateDialogueLine:abort'),
+  abortProse: message<{ callId: string }>('generateProse:abort'),
+  abortTextEnhancement: message<{ callId: string }>('generateTextEnhancement:abort'),
+  abortDialogueLine: message<{ callId: string }>('generateDialogueLine:abort'),
 });

@@ -20,7 +20,7 @@ import type { ListResult } from '../records/common';
 import type { AnswerPieces } from '../records/generation';
 import type { ModelConfig, ReasoningEffort } from '../records/models';
 import type { ChatMergeRequest, ChatWindowState } from '../records/windows';
-import { area, ask, askFor, type Done, type One, push, stream, tell } from './define';
+import { area, type Done, message, type One, push, request, requestWith, stream } from './define';
 
 type OfConversation = { conversationId: string };
 type OfBranch = OfConversation & { branchId: string };
@@ -45,40 +45,43 @@ export interface ChatSendRequest extends OfBranch {
 }
 
 export const chat = area('chat', {
-  createConversation: askFor<
+  createConversation: requestWith<
     ChatConversationInput,
     One<{ conversation: ChatConversation; branch: ChatBranch }>
   >(),
-  cloneConversation: askFor<
+  cloneConversation: requestWith<
     OfConversation,
     One<{ conversation: ChatConversation; activeBranchId: string | null }>
   >(),
-  listConversations: askFor<OfNovel, ListResult<ChatConversation>>(),
-  listConversationSummaries: askFor<OfNovel, ListResult<ChatConversationSummary>>(),
-  getConversation: askFor<OfConversation, One<ChatConversation | null>>(),
-  updateConversation: askFor<OfConversation & { data: ChatConversationPatch }, One<ChatConversation>>(),
-  deleteConversation: askFor<OfConversation, One<ChatConversation>>(),
-  getSessionSelection: ask<One<ChatSessionSelection>>(),
-  setSessionSelection: askFor<ChatSessionSelection, One<ChatSessionSelection>>(),
-  listBranches: askFor<OfConversation, ListResult<ChatBranch>>(),
-  listBranchSlots: askFor<OfBranch, ListResult<ChatBranchSlot>>(),
-  listMessages: askFor<OfBranch, ListResult<ChatMessage>>(),
-  listToolInvocations: askFor<{ branchId?: string; messageId?: string }, ListResult<ChatToolInvocation>>(),
-  setActiveBranch: askFor<OfConversation & { branchId?: string | null }, One<ChatConversation>>(),
-  forkFromMessage: askFor<OfMessage, One<ChatBranch>>(),
-  prepareAssistantRegeneration: askFor<OfMessage, One<ChatRegenerationPlan>>(),
-  editMessage: askFor<OfMessage, One<ChatEditMessageResult>>(),
-  updateMessage: askFor<OfMessage & { content: string }, One<ChatMessage>>(),
-  deleteFromMessage: askFor<OfMessage, One<ChatDeleteFromMessageResult>>(),
-  estimateTokens: askFor<ChatTokenEstimateRequest, One<TokenEstimate | null>>(),
-  estimateDraftTokens: askFor<ChatDraftTokenEstimateRequest, One<TokenEstimate | null>>(),
-  openDetached: askFor<OfConversation & { branchId?: string }, Done>(),
-  rebindDetached: askFor<OfConversation, Done>(),
-  closeDetached: askFor<OfConversation, Done>(),
-  mergeToMain: askFor<OfConversation, Done>(),
-  listDetached: ask<One<string[]>>(),
+  listConversations: requestWith<OfNovel, ListResult<ChatConversation>>(),
+  listConversationSummaries: requestWith<OfNovel, ListResult<ChatConversationSummary>>(),
+  getConversation: requestWith<OfConversation, One<ChatConversation | null>>(),
+  updateConversation: requestWith<OfConversation & { data: ChatConversationPatch }, One<ChatConversation>>(),
+  deleteConversation: requestWith<OfConversation, One<ChatConversation>>(),
+  getSessionSelection: request<One<ChatSessionSelection>>(),
+  setSessionSelection: requestWith<ChatSessionSelection, One<ChatSessionSelection>>(),
+  listBranches: requestWith<OfConversation, ListResult<ChatBranch>>(),
+  listBranchSlots: requestWith<OfBranch, ListResult<ChatBranchSlot>>(),
+  listMessages: requestWith<OfBranch, ListResult<ChatMessage>>(),
+  listToolInvocations: requestWith<
+    { branchId?: string; messageId?: string },
+    ListResult<ChatToolInvocation>
+  >(),
+  setActiveBranch: requestWith<OfConversation & { branchId?: string | null }, One<ChatConversation>>(),
+  forkFromMessage: requestWith<OfMessage, One<ChatBranch>>(),
+  prepareAssistantRegeneration: requestWith<OfMessage, One<ChatRegenerationPlan>>(),
+  editMessage: requestWith<OfMessage, One<ChatEditMessageResult>>(),
+  updateMessage: requestWith<OfMessage & { content: string }, One<ChatMessage>>(),
+  deleteFromMessage: requestWith<OfMessage, One<ChatDeleteFromMessageResult>>(),
+  estimateTokens: requestWith<ChatTokenEstimateRequest, One<TokenEstimate | null>>(),
+  estimateDraftTokens: requestWith<ChatDraftTokenEstimateRequest, One<TokenEstimate | null>>(),
+  openDetached: requestWith<OfConversation & { branchId?: string }, Done>(),
+  rebindDetached: requestWith<OfConversation, Done>(),
+  closeDetached: requestWith<OfConversation, Done>(),
+  mergeToMain: requestWith<OfConversation, Done>(),
+  listDetached: request<One<string[]>>(),
   /** The chats that the page shows, or will show when another window closes them. */
-  read: tell<{ conversationIds: string[] }>(),
+  read: message<{ conversationIds: string[] }>(),
   onConversationUpdated: push<{ conversation: ChatConversation }>('chat:conversation:updated'),
   onAutoTitleStatusChanged: push<OfConversation & { isGenerating: boolean }>('chat:auto-title-status'),
   onWindowState: push<ChatWindowState>('chat:window-state'),
@@ -91,8 +94,8 @@ export const chat = area('chat', {
     (request) => request.conversationId || 'unknown',
   ),
   /** Stores a question that waits for its model, so that it is not lost when the page closes. */
-  keepQuestion: askFor<ChatSendRequest, Done>(),
-  abort: tell<OfConversation>(),
+  keepQuestion: requestWith<ChatSendRequest, Done>(),
+  abort: message<OfConversation>(),
   /** Whether a model is answering in the chat, for any window. */
-  isGenerating: askFor<OfConversation, One<boolean>>(),
+  isGenerating: requestWith<OfConversation, One<boolean>>(),
 });

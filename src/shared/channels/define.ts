@@ -7,8 +7,8 @@ import type { ListParams, ListResult } from '../records/common';
  */
 
 /** A request with one answer. `pack` converts the member's arguments to the payload. */
-export interface Ask<Args extends unknown[] = unknown[], Payload = unknown, Reply = unknown> {
-  readonly shape: 'ask';
+export interface Request<Args extends unknown[] = unknown[], Payload = unknown, Reply = unknown> {
+  readonly shape: 'request';
   readonly channel: string;
   readonly pack: (...args: Args) => Payload;
   /** This field only carries a type and is never set. */
@@ -20,13 +20,13 @@ export interface Ask<Args extends unknown[] = unknown[], Payload = unknown, Repl
  * page can create a scene and send its text without waiting in between.
  */
 export interface Write<Args extends unknown[] = unknown[], Payload = unknown, Reply = unknown>
-  extends Ask<Args, Payload, Reply> {
+  extends Request<Args, Payload, Reply> {
   readonly writes: true;
 }
 
 /** A message without an answer. */
-export interface Tell<Payload = unknown> {
-  readonly shape: 'tell';
+export interface Message<Payload = unknown> {
+  readonly shape: 'message';
   readonly channel: string;
   readonly payload?: Payload;
 }
@@ -39,13 +39,13 @@ export interface Push<Payload = unknown> {
 }
 
 /** A request that is answered in pieces. Each kind of piece has a channel of its own, `family:kind:id`. */
-export interface Stream<Request = unknown, Pieces = unknown, Options = unknown> {
+export interface Stream<Payload = unknown, Pieces = unknown, Options = unknown> {
   readonly shape: 'stream';
   readonly channel: string;
   readonly family: string;
   readonly kinds: readonly StreamKind[];
   /** 'call' sends a new id with each request. A function returns an id that the request already has. */
-  readonly id: 'call' | ((request: Request) => string);
+  readonly id: 'call' | ((request: Payload) => string);
   /** These fields only carry types and are never set. */
   readonly pieces?: Pieces;
   readonly options?: Options;
@@ -68,7 +68,7 @@ export type PageCallbacks<Pieces> = Pick<Callbacks<Pieces>, RequiredCallback & k
   Partial<Callbacks<Pieces>>;
 
 // biome-ignore lint/suspicious/noExplicitAny: a member of any payload; `unknown` would refuse them all
-export type Member = Ask<any, any, any> | Tell<any> | Push<any> | Stream<any, any, any>;
+export type Member = Request<any, any, any> | Message<any> | Push<any> | Stream<any, any, any>;
 export type Area = Record<string, Member>;
 
 type Draft<M extends Member> = M & { verb?: string };
@@ -83,47 +83,47 @@ export function area<A extends Area>(prefix: string, members: A): A {
   ) as A;
 }
 
-export function ask<Reply>(verb?: string): Ask<[], undefined, Reply> {
-  return askWith(() => undefined, verb);
+export function request<Reply>(verb?: string): Request<[], undefined, Reply> {
+  return packedRequest(() => undefined, verb);
 }
 
-export function askFor<Payload, Reply>(verb?: string): Ask<[payload: Payload], Payload, Reply> {
-  return askWith((payload: Payload) => payload, verb);
+export function requestWith<Payload, Reply>(verb?: string): Request<[payload: Payload], Payload, Reply> {
+  return packedRequest((payload: Payload) => payload, verb);
 }
 
-export function askWith<Args extends unknown[], Payload, Reply>(
+export function packedRequest<Args extends unknown[], Payload, Reply>(
   pack: (...args: Args) => Payload,
   verb?: string,
-): Ask<Args, Payload, Reply> {
-  return { shape: 'ask', channel: '', pack, verb } as Ask<Args, Payload, Reply>;
+): Request<Args, Payload, Reply> {
+  return { shape: 'request', channel: '', pack, verb } as Request<Args, Payload, Reply>;
 }
 
 export function write<Payload, Reply>(verb?: string): Write<[payload: Payload], Payload, Reply> {
-  return { ...askFor<Payload, Reply>(verb), writes: true };
+  return { ...requestWith<Payload, Reply>(verb), writes: true };
 }
 
 /** A request that changes one record by its id. */
-export function askToChange<Change, Reply>(
+export function changeRequest<Change, Reply>(
   verb?: string,
-): Ask<[id: string, data: Change], { id: string; data: Change }, Reply> {
-  return askWith((id: string, data: Change) => ({ id, data }), verb);
+): Request<[id: string, data: Change], { id: string; data: Change }, Reply> {
+  return packedRequest((id: string, data: Change) => ({ id, data }), verb);
 }
 
-export function tell<Payload>(verb?: string): Tell<Payload> {
-  return { shape: 'tell', channel: '', verb } as Tell<Payload>;
+export function message<Payload>(verb?: string): Message<Payload> {
+  return { shape: 'message', channel: '', verb } as Message<Payload>;
 }
 
 export function push<Payload>(channel: string): Push<Payload> {
   return { shape: 'push', channel };
 }
 
-export function stream<Request, Pieces, Options = undefined>(
+export function stream<Payload, Pieces, Options = undefined>(
   channel: string,
   family: string,
   kinds: readonly (keyof Pieces & StreamKind)[],
-  id: Stream<Request>['id'],
-): Stream<Request, Pieces, Options> {
-  return { shape: 'stream', channel, family, kinds, id } as Stream<Request, Pieces, Options>;
+  id: Stream<Payload>['id'],
+): Stream<Payload, Pieces, Options> {
+  return { shape: 'stream', channel, family, kinds, id } as Stream<Payload, Pieces, Options>;
 }
 
 /** The channel for one kind of piece of one run. */
@@ -136,27 +136,27 @@ export const callbackName = (kind: StreamKind) => `on${kind[0]!.toUpperCase()}${
 
 /** The function that a page calls for a member. */
 export type PageMember<M> =
-  M extends Ask<infer Args, infer _Payload, infer Reply>
+  M extends Request<infer Args, infer _Payload, infer Reply>
     ? (...args: Args) => Promise<Reply>
-    : M extends Tell<infer Payload>
+    : M extends Message<infer Payload>
       ? (payload: Payload) => void
       : M extends Push<infer Payload>
         ? (listener: (payload: Payload) => void) => () => void
-        : M extends Stream<infer Request, infer Pieces, infer Options>
-          ? (request: Request, callbacks: PageCallbacks<Pieces>, options?: Options) => () => void
+        : M extends Stream<infer Payload, infer Pieces, infer Options>
+          ? (request: Payload, callbacks: PageCallbacks<Pieces>, options?: Options) => () => void
           : never;
 
 export type PageArea<A> = { [Name in keyof A]: PageMember<A[Name]> };
 
 export type PayloadOf<M> =
-  M extends Ask<infer _Args, infer Payload, infer _Reply>
+  M extends Request<infer _Args, infer Payload, infer _Reply>
     ? Payload
-    : M extends Tell<infer Payload> | Push<infer Payload>
+    : M extends Message<infer Payload> | Push<infer Payload>
       ? Payload
       : never;
 /** The return type of a member's handler. That of a write is never a promise. */
 export type AnswerTo<M> = M extends Write ? ReplyOf<M> : ReplyOf<M> | Promise<ReplyOf<M>>;
-export type ReplyOf<M> = M extends Ask<infer _Args, infer _Payload, infer Reply> ? Reply : never;
+export type ReplyOf<M> = M extends Request<infer _Args, infer _Payload, infer Reply> ? Reply : never;
 
 export interface One<Row> {
   data: Row;
@@ -168,10 +168,10 @@ export interface Done {
 /** The five members of every area that stores records. */
 export function records<Row, Create, Patch>() {
   return {
-    getList: askFor<ListParams | undefined, ListResult<Row>>(),
-    getOne: askFor<string, One<Row | null>>(),
+    getList: requestWith<ListParams | undefined, ListResult<Row>>(),
+    getOne: requestWith<string, One<Row | null>>(),
     create: write<Create, One<Row>>(),
-    update: { ...askToChange<Patch, One<Row>>(), writes: true as const },
+    update: { ...changeRequest<Patch, One<Row>>(), writes: true as const },
     delete: write<string, One<Row>>(),
   };
 }

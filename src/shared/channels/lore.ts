@@ -17,13 +17,13 @@ import type {
 } from '../records/lore';
 import type { LoreMatch, LoreMatchSyncRequest, LorePassage } from '../records/lore-matches';
 import type { Note, NoteInput, NotePatch } from '../records/notes';
-import { area, askFor, type Done, type One, push, records, write } from './define';
+import { area, type Done, type One, push, records, requestWith, write } from './define';
 
 export const loreGroups = area('lore-groups', records<LoreGroup, LoreGroupInput, LoreGroupPatch>());
 export const loreEntries = area('lore-entries', {
   ...records<LoreEntry, LoreEntryInput, LoreEntryPatch>(),
   /** All entries of a novel and its series, without their long texts. */
-  getOutline: askFor<string, One<LoreEntryOutline[]>>(),
+  getOutline: requestWith<string, One<LoreEntryOutline[]>>(),
 });
 
 export const loreFields = area('lore-fields', {
@@ -37,9 +37,9 @@ export const loreFieldSelectOptions = area(
 );
 
 export const loreMatches = area('lore-matches', {
-  getList: askFor<ListParams<{ loreEntryId?: string }> | undefined, ListResult<LoreMatch>>(),
-  getPassages: askFor<string, One<LorePassage[]>>(),
-  sync: askFor<LoreMatchSyncRequest, One<{ count: number }>>(),
+  getList: requestWith<ListParams<{ loreEntryId?: string }> | undefined, ListResult<LoreMatch>>(),
+  getPassages: requestWith<string, One<LorePassage[]>>(),
+  sync: requestWith<LoreMatchSyncRequest, One<{ count: number }>>(),
 });
 
 export const loreEvents = { onChange: push<LoreChangedEvent>('lore:changed') };

@@ -8,7 +8,7 @@ import type {
 } from '../records/novels';
 import type { NovelPreferences, NovelPreferencesInput } from '../records/preferences';
 import type { Series, SeriesInput, SeriesPatch } from '../records/series';
-import { area, askFor, type One, records } from './define';
+import { area, type One, records, requestWith } from './define';
 
 export type NovelExportReply =
   | { success: true; filePath: string }
@@ -19,22 +19,22 @@ export const novels = area('novels', records<Novel, NovelInput, NovelPatch>());
 export const series = area('series', records<Series, SeriesInput, SeriesPatch>());
 
 export const sampleNovel = area('sample-novel', {
-  importOrOpen: askFor<{ bundleId: string; locale: string }, One<{ novelId: string; created: boolean }>>(
+  importOrOpen: requestWith<{ bundleId: string; locale: string }, One<{ novelId: string; created: boolean }>>(
     'import-or-open',
   ),
 });
 
 export const novelExport = area('novels', {
-  exportNovel: askFor<NovelExportRequest, NovelExportReply>('export'),
-  exportLore: askFor<LoreExportRequest, NovelExportReply>(),
+  exportNovel: requestWith<NovelExportRequest, NovelExportReply>('export'),
+  exportLore: requestWith<LoreExportRequest, NovelExportReply>(),
 });
 
 export const novelViewPositions = area('novel-view-positions', {
-  save: askFor<NovelViewPositionInput, One<NovelViewPosition>>(),
-  get: askFor<string, One<NovelViewPosition | null>>(),
+  save: requestWith<NovelViewPositionInput, One<NovelViewPosition>>(),
+  get: requestWith<string, One<NovelViewPosition | null>>(),
 });
 
 export const novelPreferences = area('novel-preferences', {
-  get: askFor<string, One<NovelPreferences | null>>(),
-  save: askFor<NovelPreferencesInput, One<NovelPreferences>>(),
+  get: requestWith<string, One<NovelPreferences | null>>(),
+  save: requestWith<NovelPreferencesInput, One<NovelPreferences>>(),
 });

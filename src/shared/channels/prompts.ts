@@ -16,20 +16,20 @@ import type {
   PromptPatch,
   PromptPayload,
 } from '../records/prompts';
-import { area, askFor, type Done, type One, push, records, write } from './define';
+import { area, type Done, type One, push, records, requestWith, write } from './define';
 
 export const promptLibrary = area('prompt-library', {
-  getList: askFor<ListParams | undefined, ListResult<LibraryPrompt>>(),
-  getOne: askFor<string, One<LibraryPrompt | null>>(),
+  getList: requestWith<ListParams | undefined, ListResult<LibraryPrompt>>(),
+  getOne: requestWith<string, One<LibraryPrompt | null>>(),
   addToMyPrompts: write<string, One<Prompt>>(),
 });
 
 export const prompts = area('prompts', {
   ...records<Prompt, PromptPayload, PromptPatch>(),
   duplicate: write<string, One<Prompt>>(),
-  getMissingComponents: askFor<string, One<string[]>>(),
-  getUntold: askFor<string, One<PromptNeed[]>>(),
-  exportToEncoded: askFor<string, One<{ encoded: string }>>(),
+  getMissingComponents: requestWith<string, One<string[]>>(),
+  getUntold: requestWith<string, One<PromptNeed[]>>(),
+  exportToEncoded: requestWith<string, One<{ encoded: string }>>(),
   importFromEncoded: write<string | { encoded: string }, One<Prompt>>(),
   onChange: push<PromptChangedEvent>('prompts:changed'),
 });

@@ -1,10 +1,10 @@
-import { area, ask, askFor, type Done } from './define';
+import { area, type Done, request, requestWith } from './define';
 
 /** Test functions, which exist only in a scripted run. */
 export const e2e = area('e2e', {
-  resetDb: ask<Done>('reset-db'),
-  seedDb: ask<Done>('seed-db'),
-  seedGlobalSearch: askFor<
+  resetDb: request<Done>('reset-db'),
+  seedDb: request<Done>('seed-db'),
+  seedGlobalSearch: requestWith<
     { novelId: string },
     Done & {
       data?: {

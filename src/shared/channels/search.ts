@@ -5,18 +5,18 @@ import type {
   NovelSearchResult,
   SearchIndexStatus,
 } from '../records/search';
-import { area, ask, askFor, type Done, type One, push } from './define';
+import { area, type Done, type One, push, request, requestWith } from './define';
 
 export const searchIndex = area('search-index', {
-  getStatus: ask<SearchIndexStatus>(),
-  retryStartupRebuild: ask<Done>(),
+  getStatus: request<SearchIndexStatus>(),
+  retryStartupRebuild: request<Done>(),
   onStatus: push<SearchIndexStatus>('search-index:status'),
 });
 
 export const novelSearch = area('novel-search', {
-  search: askFor<NovelSearchRequest, One<NovelSearchResult>>(),
+  search: requestWith<NovelSearchRequest, One<NovelSearchResult>>(),
 });
 
 export const entitySearch = area('entity-search', {
-  search: askFor<EntitySearchRequest, One<EntitySearchResult>>(),
+  search: requestWith<EntitySearchRequest, One<EntitySearchResult>>(),
 });

@@ -22,7 +22,17 @@ import type {
   SceneLoreLink,
   ScenePatch,
 } from '../records/structure';
-import { area, ask, askFor, askWith, type Done, type One, push, records, write } from './define';
+import {
+  area,
+  type Done,
+  type One,
+  packedRequest,
+  push,
+  records,
+  request,
+  requestWith,
+  write,
+} from './define';
 
 /** A move gives the complete new order of both parents. */
 interface Move {
@@ -44,13 +54,13 @@ export type SceneLinkId = string;
 
 export const story = area('story', {
   /** A counter of all writes. While it stays the same, everything that a page has read is current. */
-  countWrites: ask<number>(),
+  countWrites: request<number>(),
 });
 
 export const acts = area('acts', {
   ...records<Act, ActInput, ActPatch>(),
   /** All acts with chapters and scenes, but without the texts, which `scenes.getTexts` returns. */
-  getOutline: askFor<string, One<Act[]>>(),
+  getOutline: requestWith<string, One<Act[]>>(),
   reorder: write<{ novelId: string; actOrder: string[] }, Done>(),
 });
 
@@ -62,28 +72,28 @@ export const chapters = area('chapters', {
 
 export const scenes = area('scenes', {
   ...records<Scene, SceneInput, ScenePatch>(),
-  getTexts: askFor<string[], One<SceneText[]>>(),
+  getTexts: requestWith<string[], One<SceneText[]>>(),
   reorder: write<{ chapterId: string; sceneOrder: string[] }, Done>(),
   move: write<SceneMove, Done>(),
 });
 
 export const sceneRevisions = area('scene-revisions', {
-  getList: askFor<ListParams | undefined, ListResult<SceneRevision>>(),
-  getOne: askFor<string, One<SceneRevision | null>>(),
-  getMany: askFor<string[], One<SceneRevision[]>>(),
+  getList: requestWith<ListParams | undefined, ListResult<SceneRevision>>(),
+  getOne: requestWith<string, One<SceneRevision | null>>(),
+  getMany: requestWith<string[], One<SceneRevision[]>>(),
   create: write<SceneRevisionCreateInput, One<SceneRevision>>(),
   /** Stores the text typed so far as revisions. The program also does this before any other change of the story. */
-  keepTyped: { ...ask<Done>(), writes: true as const },
+  keepTyped: { ...request<Done>(), writes: true as const },
 });
 
 export const novelRevisions = area('novel-revisions', {
-  getList: askFor<ListParams | undefined, ListResult<NovelRevision>>(),
-  getHistory: askWith<
+  getList: requestWith<ListParams | undefined, ListResult<NovelRevision>>(),
+  getHistory: packedRequest<
     [novelId: string, reach?: RevisionFilter],
     RevisionFilter & { novelId: string },
     One<RevisionEntry[]>
   >((novelId, reach) => ({ novelId, ...reach })),
-  getOne: askFor<string, One<NovelRevision | null>>(),
+  getOne: requestWith<string, One<NovelRevision | null>>(),
   create: write<NovelRevisionCreateInput, One<NovelRevision>>(),
 });
 

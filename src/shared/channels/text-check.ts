@@ -8,28 +8,28 @@ import type {
   NgramStatus,
   SceneTextCheckResult,
 } from '../records/textcheck';
-import { area, ask, askFor, type Done, type One, push } from './define';
+import { area, type Done, type One, push, request, requestWith } from './define';
 
 type ForLanguage = { language: string };
 
 export const textCheck = area('text-check', {
-  getScene: askFor<string, One<SceneTextCheckResult>>(),
-  getScenes: askFor<string[], One<SceneTextCheckResult[]>>(),
-  checkDraft: askFor<DraftTextCheckRequest, One<SceneTextCheckResult>>(),
-  getNgramStatus: askFor<{ novelId?: string | null } | undefined, One<NgramStatus>>(),
-  getLanguageAssetInfo: askFor<ForLanguage, One<LanguageAssetInfo>>(),
-  prepareLanguageAssetInstall: askFor<ForLanguage, One<LanguageAssetInstallPlan>>(),
-  installLanguageAssets: askFor<ForLanguage, Done>(),
-  getLanguageAssetInstallStatus: ask<One<LanguageAssetInstallStatus>>(),
-  cancelLanguageAssetInstall: ask<Done>(),
-  removeLanguageAssets: askFor<ForLanguage, One<{ affectedNovelIds: string[] }>>(),
+  getScene: requestWith<string, One<SceneTextCheckResult>>(),
+  getScenes: requestWith<string[], One<SceneTextCheckResult[]>>(),
+  checkDraft: requestWith<DraftTextCheckRequest, One<SceneTextCheckResult>>(),
+  getNgramStatus: requestWith<{ novelId?: string | null } | undefined, One<NgramStatus>>(),
+  getLanguageAssetInfo: requestWith<ForLanguage, One<LanguageAssetInfo>>(),
+  prepareLanguageAssetInstall: requestWith<ForLanguage, One<LanguageAssetInstallPlan>>(),
+  installLanguageAssets: requestWith<ForLanguage, Done>(),
+  getLanguageAssetInstallStatus: request<One<LanguageAssetInstallStatus>>(),
+  cancelLanguageAssetInstall: request<Done>(),
+  removeLanguageAssets: requestWith<ForLanguage, One<{ affectedNovelIds: string[] }>>(),
   onLanguageAssetInstallStatus: push<LanguageAssetInstallStatus>('text-check:languageAssetInstallStatus'),
   onUpdated: push<SceneTextCheckResult>('text-check:updated'),
 });
 
 export const ignoredGrammarOccurrences = area('ignored-grammar-occurrences', {
-  list: askFor<{ novelId: string }, ListResult<IgnoredGrammarOccurrence>>(),
-  create: askFor<IgnoredGrammarOccurrenceInput, One<IgnoredGrammarOccurrence>>(),
-  delete: askFor<{ id: string }, One<IgnoredGrammarOccurrence | null>>(),
-  clearForNovel: askFor<{ novelId: string }, ListResult<IgnoredGrammarOccurrence>>(),
+  list: requestWith<{ novelId: string }, ListResult<IgnoredGrammarOccurrence>>(),
+  create: requestWith<IgnoredGrammarOccurrenceInput, One<IgnoredGrammarOccurrence>>(),
+  delete: requestWith<{ id: string }, One<IgnoredGrammarOccurrence | null>>(),
+  clearForNovel: requestWith<{ novelId: string }, ListResult<IgnoredGrammarOccurrence>>(),
 });

@@ -1,5 +1,5 @@
 import type { DocumentNode } from '../documents/document';
-import { area, tell } from './define';
+import { area, message } from './define';
 
 /** A save that a page will send at the next pause in typing. */
 export interface UnsentRequest {
@@ -19,9 +19,9 @@ export interface ChangedBlocks {
 /** Copies of saves that pages have not sent yet. If a page crashes, the program saves them itself. */
 export const unsentRequests = area('last-words', {
   /** Tells that the page has loaded again and has no unsent requests. */
-  begin: tell<void>(),
-  keep: tell<UnsentRequest & { key: string }>(),
-  change: tell<ChangedBlocks & { key: string }>(),
+  begin: message<void>(),
+  keep: message<UnsentRequest & { key: string }>(),
+  change: message<ChangedBlocks & { key: string }>(),
   /** Removes a request that was sent or is no longer wanted. */
-  forget: tell<string>(),
+  forget: message<string>(),
 });

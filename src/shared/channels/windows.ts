@@ -12,33 +12,33 @@ import type {
   UpdateStatus,
   WindowState,
 } from '../records/windows';
-import { area, ask, askFor, type Done, push, tell } from './define';
+import { area, type Done, message, push, request, requestWith } from './define';
 
-export const appInfo = area('app', { getInfo: ask<AppInfo>() });
+export const appInfo = area('app', { getInfo: request<AppInfo>() });
 
 /** Errors in a page. The program forwards them if an address for reports is configured. */
-export const crashReports = area('crash-reports', { send: tell<CrashReport>() });
+export const crashReports = area('crash-reports', { send: message<CrashReport>() });
 
 export const updates = area('updates', {
-  getStatus: ask<UpdateStatus>(),
-  download: ask<Done & { error?: string }>(),
-  cancel: ask<Done>(),
-  quitAndInstall: ask<Done>(),
+  getStatus: request<UpdateStatus>(),
+  download: request<Done & { error?: string }>(),
+  cancel: request<Done>(),
+  quitAndInstall: request<Done>(),
   onStatus: push<UpdateStatus>('updates:status'),
 });
 
 export const windowControls = area('window', {
-  minimize: ask<void>(),
-  toggleMaximize: ask<WindowState>(),
-  close: ask<void>(),
-  confirmClose: ask<void>('confirm-close'),
+  minimize: request<void>(),
+  toggleMaximize: request<WindowState>(),
+  close: request<void>(),
+  confirmClose: request<void>('confirm-close'),
   /** Keeps the window open after the page failed to save. */
-  declineClose: ask<void>('decline-close'),
-  getState: ask<WindowState>(),
-  edit: askFor<EditCommand, void>(),
-  press: askFor<BrowserKey, void>(),
+  declineClose: request<void>('decline-close'),
+  getState: request<WindowState>(),
+  edit: requestWith<EditCommand, void>(),
+  press: requestWith<BrowserKey, void>(),
   /** Opens a web page in the writer's own browser. */
-  openInBrowser: askFor<string, void>(),
+  openInBrowser: requestWith<string, void>(),
   onMaximizeChange: push<boolean>('window:maximize-changed'),
   onCloseRequest: push<void>('window:close-request'),
 });
@@ -46,20 +46,20 @@ export const windowControls = area('window', {
 /** Questions for the path of a new file, on systems without a save dialog. */
 export const saveDialog = area('save-dialog', {
   onQuestion: push<PathQuestion>('save-dialog:question'),
-  answer: tell<{ id: string; path: string | null }>(),
+  answer: message<{ id: string; path: string | null }>(),
 });
 
 export const floaterOverlay = area('floater-overlay', {
-  getState: ask<FloaterOverlayState>(),
-  getDialogueState: ask<FloaterDialogueState>(),
-  getPinnedSources: ask<{ sourceIds: string[] }>(),
-  updateState: askFor<Partial<FloaterOverlayState>, Done>(),
-  updateDialogueState: askFor<Partial<FloaterDialogueState>, Done>(),
-  requestDialogueLine: askFor<{ sourceId: string }, Done>(),
-  setPinnedSource: askFor<Partial<FloaterSpawn> & { pinned: boolean }, Done & { pinned: boolean }>(),
-  setMousePassthrough: askFor<{ ignore: boolean; lock: boolean }, Done>(),
-  updateHitTargets: askFor<{ safeTop: number; floaters: FloaterHitTarget[] }, Done>(),
-  syncPinnedSources: askFor<{ sourceIds: string[] }, Done>(),
+  getState: request<FloaterOverlayState>(),
+  getDialogueState: request<FloaterDialogueState>(),
+  getPinnedSources: request<{ sourceIds: string[] }>(),
+  updateState: requestWith<Partial<FloaterOverlayState>, Done>(),
+  updateDialogueState: requestWith<Partial<FloaterDialogueState>, Done>(),
+  requestDialogueLine: requestWith<{ sourceId: string }, Done>(),
+  setPinnedSource: requestWith<Partial<FloaterSpawn> & { pinned: boolean }, Done & { pinned: boolean }>(),
+  setMousePassthrough: requestWith<{ ignore: boolean; lock: boolean }, Done>(),
+  updateHitTargets: requestWith<{ safeTop: number; floaters: FloaterHitTarget[] }, Done>(),
+  syncPinnedSources: requestWith<{ sourceIds: string[] }, Done>(),
   onState: push<FloaterOverlayState>('floater-overlay:state'),
   onSpawn: push<FloaterSpawn>('floater-overlay:spawn'),
   onHover: push<FloaterHover>('floater-overlay:hover'),

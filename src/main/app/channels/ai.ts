@@ -1,4 +1,4 @@
-import type { Stream, Tell } from '#shared/channels/define';
+import type { Message, Stream } from '#shared/channels/define';
 import * as channels from '#shared/channels/index';
 import type { TextChunk, TextPieces } from '#shared/records/generation';
 import type { AiOrchestrator } from '../../prompts/orchestrator';
@@ -19,7 +19,7 @@ export function registerAi(router: Router, { orchestrator }: Services): void {
 
   const serve = <Request>(
     stream: Stream<Request, TextPieces, unknown>,
-    abort: Tell<{ callId: string }>,
+    abort: Message<{ callId: string }>,
     subject: string,
     generate: AiOrchestrator['generateProse'],
   ) =>

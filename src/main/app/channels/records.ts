@@ -1,10 +1,10 @@
-import type { Ask, One, Write } from '#shared/channels/define';
+import type { One, Request, Write } from '#shared/channels/define';
 import type { ListParams, ListResult } from '#shared/records/common';
 import type { Router } from '../router';
 
 interface RecordArea<Row, Create, Patch> {
-  getList: Ask<[ListParams | undefined], ListParams | undefined, ListResult<Row>>;
-  getOne: Ask<[string], string, One<Row | null>>;
+  getList: Request<[ListParams | undefined], ListParams | undefined, ListResult<Row>>;
+  getOne: Request<[string], string, One<Row | null>>;
   create: Write<[Create], Create, One<Row>>;
   update: Write<[string, Patch], { id: string; data: Patch }, One<Row>>;
   delete: Write<[string], string, One<Row>>;
@@ -55,12 +55,12 @@ export function answerData<Payload, Result>(
 export function answerData<Payload, Result>(
   router: Router,
   // biome-ignore lint/suspicious/noExplicitAny: the page's arguments do not matter on this side
-  member: Ask<any, Payload, One<Result>> & { writes?: never },
+  member: Request<any, Payload, One<Result>> & { writes?: never },
   operation: (payload: Payload) => Result | Promise<Result>,
 ): void;
 export function answerData(
   router: Router,
-  member: Ask<never, unknown, One<unknown>>,
+  member: Request<never, unknown, One<unknown>>,
   operation: (payload: unknown) => unknown,
 ): void {
   router.answer(member, async (payload) => ({ data: await operation(payload) }));

@@ -1,11 +1,11 @@
 import type { Page } from '#host';
 import {
   callbackName,
+  type Message,
   pieceChannel,
   type RunCallbacks,
   type Stream,
   type StreamKind,
-  type Tell,
 } from '#shared/channels/define';
 import { serializeIpcError } from '#shared/errors';
 import type { Router } from '../router';
@@ -27,7 +27,7 @@ interface Served<Request, Pieces> {
   stream: Stream<Request, Pieces, any>;
   /** The message that cancels a run. It contains the same id as the request. */
   // biome-ignore lint/suspicious/noExplicitAny: the id is found like that of a request
-  abort: Tell<any>;
+  abort: Message<any>;
   /** Does the work and calls the callbacks. An error that it throws also ends the run. */
   run: (request: Request, callbacks: RunCallbacks<Pieces>, options: RunOptions) => unknown;
   /** Wraps the callbacks to reduce the number of messages. */
@@ -49,14 +49,14 @@ export function serveStream<Request, Pieces>(router: Router, served: Served<Requ
   const idOf = (message: { callId: string }) =>
     stream.id === 'call' ? message.callId : stream.id(message as Request);
 
-  router.hear(served.abort, (message, page) => {
+  router.onMessage(served.abort, (message, page) => {
     const id = idOf(message);
     const run = running.get(id);
     // The page may already be listening to its next run with the same id, so this one must send nothing more.
     if (stream.id !== 'call' && run?.page === page) run.stopSending();
     run?.abort();
   });
-  router.hear(stream, (message: { payload: Request; callId: string }, page) => {
+  router.onMessage(stream, (message: { payload: Request; callId: string }, page) => {
     const id = idOf(message);
     // Two runs with the same id would use the same channels.
     if (running.get(id)?.page === page) running.get(id)!.stopSending();

@@ -1,4 +1,4 @@
-import type { Ask } from '#shared/channels/define';
+import type { Request } from '#shared/channels/define';
 import type { ChangedBlocks, UnsentRequest } from '#shared/channels/unsent-requests';
 import type { DocumentNode } from '#shared/documents/index';
 import { bridge } from '../bridge';
@@ -9,7 +9,7 @@ const kept = new Map<string, UnsentRequest>();
 /** `requestOf(scenes.update, id, { summary })`: the request that the bridge would send. */
 export const requestOf = <Args extends unknown[]>(
   // biome-ignore lint/suspicious/noExplicitAny: any payload and any answer
-  { channel, pack }: Ask<Args, any, any>,
+  { channel, pack }: Request<Args, any, any>,
   ...args: Args
 ): UnsentRequest => ({ channel, payload: pack(...args) });
 
