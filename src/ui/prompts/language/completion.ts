@@ -1,5 +1,4 @@
 import type { Completion, CompletionContext, CompletionSource } from '@codemirror/autocomplete';
-import { syntaxTree } from '@codemirror/language';
 import type { EditorView } from '@codemirror/view';
 import type { SyntaxNode } from '@lezer/common';
 import { builtInFunctionCompletions } from './functions';
@@ -11,6 +10,7 @@ import {
   type Variables,
   variableOf,
 } from './schema';
+import { parsedTree } from './template-language';
 
 /** Completes tags, names, and the members of a name after a dot. */
 export function tamberPromptCompletionSource(
@@ -24,7 +24,7 @@ export function tamberPromptCompletionSource(
   const names = [...variables, ...documented];
   const keywords = keywordCompletions(translate);
   return (context) => {
-    const node = syntaxTree(context.state).resolveInner(context.pos, -1);
+    const node = parsedTree(context.state, context.pos).resolveInner(context.pos, -1);
     if (isInExpression(node)) {
       if (isInString(node, context)) return null;
       if (context.matchBefore(/\.\s*\w*/)) return completeMember(schema.variables, context);

@@ -1,6 +1,6 @@
 import { CompletionContext, type CompletionResult } from '@codemirror/autocomplete';
 import { EditorState } from '@codemirror/state';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { PromptInput } from '#shared/records/prompts';
 import { createTexts } from '../../i18n';
 import { tamberPromptCompletionSource } from './completion';
@@ -48,6 +48,19 @@ test.each([
   '{constructor.|}',
 ])('at %j nothing is offered', (text) => {
   expect(complete(text)).toBeNull();
+});
+
+test('names are also offered when the machine is too busy to parse with each key', () => {
+  const { create } = EditorState;
+  let now = Date.now();
+  const creating = vi.spyOn(EditorState, 'create').mockImplementation((config) => {
+    const clock = vi.spyOn(Date, 'now').mockImplementation(() => (now += 50));
+    const state = create(config);
+    clock.mockRestore();
+    return state;
+  });
+  onTestFinished(() => creating.mockRestore());
+  expect(complete('Before: {scene.prev|')?.labels).toContain('previous');
 });
 
 test('in a tag it offers every function, every part of the story and every input, each once', () => {

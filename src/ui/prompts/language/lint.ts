@@ -1,4 +1,3 @@
-import { ensureSyntaxTree, syntaxTree } from '@codemirror/language';
 import type { Diagnostic } from '@codemirror/lint';
 import type { EditorState } from '@codemirror/state';
 import { IterMode, type SyntaxNode } from '@lezer/common';
@@ -6,9 +5,7 @@ import { ExpressionParser } from '#shared/prompts/language/expression-parser';
 import { translateFailure } from '../../i18n/failures';
 import { knownTamberPromptFunctions } from './functions';
 import { isVariables, type TamberPromptEditorSchema, type Translate, variableOf } from './schema';
-
-/** The time limit for parsing in milliseconds. A template that takes longer is checked again when it is parsed. */
-const PARSE_TIMEOUT_MS = 100;
+import { parsedTree } from './template-language';
 
 /** Finds syntax errors and unknown names in a template. */
 export function findProblems(
@@ -67,8 +64,7 @@ export function findProblems(
     }
   };
 
-  const tree = ensureSyntaxTree(state, state.doc.length, PARSE_TIMEOUT_MS) ?? syntaxTree(state);
-  tree.iterate({
+  parsedTree(state).iterate({
     mode: IterMode.IgnoreMounts | IterMode.IgnoreOverlays,
     enter: ({ type, name, node }) => {
       if (type.isError) {

@@ -1,6 +1,7 @@
 /// <reference path="./grammar.d.ts" />
-import { foldInside, foldNodeProp, LRLanguage } from '@codemirror/language';
-import { parseMixed } from '@lezer/common';
+import { ensureSyntaxTree, foldInside, foldNodeProp, LRLanguage, syntaxTree } from '@codemirror/language';
+import type { EditorState } from '@codemirror/state';
+import { parseMixed, type Tree } from '@lezer/common';
 import { styleTags, tags } from '@lezer/highlight';
 import { parser as markupParser } from '@lezer/html';
 import { parser } from './template.grammar';
@@ -31,6 +32,13 @@ export const tamberPromptLanguage = LRLanguage.define({
     wrap: withMarkup,
   }),
 });
+
+/** In milliseconds. A template that takes longer is read again when it is parsed. */
+const longestParsing = 100;
+
+/** On a busy machine a key is drawn before what it has changed is parsed. The rest is parsed here. */
+export const parsedTree = (state: EditorState, upTo = state.doc.length): Tree =>
+  ensureSyntaxTree(state, upTo, longestParsing) ?? syntaxTree(state);
 
 /** Settings for the whole document, including the HTML in it. */
 export const tamberPromptLanguageData = {
