@@ -4,7 +4,6 @@ import { useTranslate } from 'react-admin';
 import { messageOf } from '../kit/errors';
 import { TagsInput } from '../kit/fields/TagsInput';
 import { useFocusedName } from '../kit/keys/focus-name';
-import { afterKeys } from '../kit/keys/key-queue';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { selectDefaultTitle } from '../novel/heading-title';
 import { useOpenRecord } from '../novel/open-record';
@@ -101,11 +100,7 @@ function EntryTabs({ menu }: { menu: React.ReactNode }) {
       <Box
         sx={{ display: 'flex', alignItems: 'center', px: 2, pt: 1, borderBottom: 1, borderColor: 'divider' }}
       >
-        <Tabs
-          value={chosen}
-          onChange={(_, next) => afterKeys(() => setChosen(next))}
-          sx={{ border: 0, flexGrow: 1 }}
-        >
+        <Tabs value={chosen} onChange={(_, next) => setChosen(next)} sx={{ border: 0, flexGrow: 1 }}>
           {tabs.map(({ label }, index) => (
             <Tab
               key={label}

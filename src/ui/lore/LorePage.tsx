@@ -2,7 +2,6 @@ import { Box, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
-import { afterKeys } from '../kit/keys/key-queue';
 import { focusList } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
 import { LoreSidebarList } from './LoreSidebarList';
@@ -12,7 +11,6 @@ export function LorePage() {
   const translate = useTranslate();
   const [entryId, setEntryId] = useState<string | null>(null);
   const list = useRef<HTMLDivElement>(null);
-  const select = (id: string | null) => afterKeys(() => setEntryId(id));
   const leave = () => {
     setEntryId(null);
     focusList(list.current);
@@ -31,7 +29,7 @@ export function LorePage() {
       </Typography>
       <Box sx={{ display: 'flex', gap: 2, height: '100%', [oneColumn]: { flexDirection: 'column' } }}>
         <Box ref={list} sx={{ ...scrolled, flex: '1 1 33%', minWidth: 260, p: 2 }}>
-          <LoreSidebarList activeEntryId={entryId} onSelectEntry={select} />
+          <LoreSidebarList activeEntryId={entryId} onSelectEntry={setEntryId} />
         </Box>
         <Box sx={{ ...scrolled, flex: '2 1 67%', minWidth: 0 }}>
           {entryId ? <LoreEntryDetail activeEntryId={entryId} onClose={leave} /> : <NothingChosen />}

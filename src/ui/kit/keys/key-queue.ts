@@ -4,7 +4,7 @@ import { type WritingPlace, writingPlace } from './writing-place';
 
 /**
  * The queue of keys. While an undo, a page change or a new field is under way, the writer already types for the result.
- * These keys wait here, with the clicks that must come after them, and are then replayed in order.
+ * These keys wait here, with the clicks during an undo, and are then replayed in order.
  *
  * Every key is offered to the queue first, then to the shortcuts for undo and redo, then to the page.
  */
@@ -13,6 +13,7 @@ interface Task {
   act: () => unknown;
   waits: Set<Wait>;
   key?: KeyboardEvent;
+  isClick?: boolean;
   /** The field that the key is for. Set only when the writer has moved to another field since. */
   place?: WritingPlace;
 }
@@ -62,10 +63,7 @@ export function holdKeys(reason: Reason, hasArrived = () => false): Wait {
   return wait;
 }
 
-/**
- * Runs the work of a click after an undo under way and all keys that wait for it. Later keys wait until the promise of
- * `act` settles.
- */
+/** Runs `act` after an undo under way and all that waits for it. Later keys wait until its promise settles. */
 export function afterKeys(act: () => unknown) {
   const underWay = waits.get('task');
   if (isRunningTask || !underWay) run(act);
@@ -154,7 +152,9 @@ function onKeyDown(event: KeyboardEvent) {
   if (awaited.length) {
     event.preventDefault();
     event.stopImmediatePropagation();
-    tasks.push({ key: event, act: () => shortcuts(event) || replayKey(event), waits: new Set(awaited) });
+    // The target of a key after a waiting click is only the clicked button. The key is for what the click brings.
+    const key = tasks.some(({ isClick }) => isClick) ? new KeyboardEvent('keydown', event) : event;
+    tasks.push({ key, act: () => shortcuts(key) || replayKey(key), waits: new Set(awaited) });
   } else if (shortcuts(event)) event.preventDefault();
   else hasTyped = (event.key.length === 1 || event.key === 'Backspace') && !event.ctrlKey && !event.metaKey;
 }
@@ -172,5 +172,17 @@ function onMouseDown(event: MouseEvent) {
   for (const wait of waits.values()) wait.isAbandoned = wait !== underWay;
 }
 
+/** Clicks during an undo wait for it. Otherwise their changes would be the newest, and the undo would miss its own. */
+function onClick(event: MouseEvent) {
+  const { target } = event;
+  const underWay = waits.get('task');
+  if (isRunningTask || !underWay) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  const act = () => flushSync(() => target!.dispatchEvent(new MouseEvent('click', event)));
+  tasks.push({ act, isClick: true, waits: new Set([underWay]) });
+}
+
+globalThis.window?.addEventListener('click', onClick, true);
 globalThis.window?.addEventListener('keydown', onKeyDown, true);
 globalThis.window?.addEventListener('mousedown', onMouseDown, true);

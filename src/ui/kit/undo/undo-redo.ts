@@ -91,10 +91,8 @@ export class UndoRedo {
   readonly registerRedoAnchor = (element: HTMLElement | null) => {
     this.anchors.redo = element;
   };
-  readonly openUndoMenu = (anchor?: HTMLElement | null) =>
-    afterKeys(() => void this.openWholeMenu('undo', anchor));
-  readonly openRedoMenu = (anchor?: HTMLElement | null) =>
-    afterKeys(() => void this.openWholeMenu('redo', anchor));
+  readonly openUndoMenu = (anchor?: HTMLElement | null) => void this.openWholeMenu('undo', anchor);
+  readonly openRedoMenu = (anchor?: HTMLElement | null) => void this.openWholeMenu('redo', anchor);
   readonly closeMenu = () => this.set({ menu: null });
 
   /** Receives every key and mouse press before the page. Returns true for the shortcuts of undo and redo. */
@@ -130,8 +128,10 @@ export class UndoRedo {
     return false;
   }
 
-  readonly handleUndoRequest = (request?: UndoRequest) => this.requestByClick('undo', request);
-  readonly handleRedoRequest = (request?: UndoRequest) => this.requestByClick('redo', request);
+  readonly handleUndoRequest = (request?: UndoRequest) =>
+    this.request('undo', document.activeElement, request);
+  readonly handleRedoRequest = (request?: UndoRequest) =>
+    this.request('redo', document.activeElement, request);
   /** Undoes a chosen step. `shown` resolves when the page shows the place of the change. Keys wait for that too. */
   readonly undoById = (id: string, shown?: Promise<unknown>) => this.stepById('undo', id, shown);
   readonly redoById = (id: string, shown?: Promise<unknown>) => this.stepById('redo', id, shown);
@@ -226,10 +226,6 @@ export class UndoRedo {
         if (this.state.underWay && !this.stepping) this.set({ underWay: null });
       });
     });
-  }
-
-  private requestByClick(direction: Direction, request?: UndoRequest) {
-    afterKeys(() => this.request(direction, document.activeElement, request));
   }
 
   /** Handles an undo or redo. `asked` is the element that had the focus when the writer asked for it. */
