@@ -3,7 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest
 import type { ChatConversation } from '#shared/records/chat';
 import { startModels } from './support/models';
 import { callMember, startProgram } from './support/program';
-import { eventually, patience } from './support/waiting';
+import { eventually, holdsText, patience } from './support/waiting';
 
 let models: Awaited<ReturnType<typeof startModels>>;
 let running: Awaited<ReturnType<typeof startProgram>>;
@@ -46,8 +46,7 @@ const type = async (page: Page, text: string) => {
 };
 const shows = (page: Page, title: string) =>
   page.waitForSelector(`aside [role=combobox]::-p-text(${title}), h1::-p-text(${title})`);
-const finds = (page: Page, text: string) =>
-  eventually(async () => expect(await page.$eval(field, ({ textContent }) => textContent)).toBe(text));
+const finds = (page: Page, text: string) => holdsText(page, field, text);
 const choose = async (page: Page, title: string) => {
   await page.locator('[role=combobox]').click();
   await page.locator(`[role=option]::-p-text(${title})`).click();
@@ -129,7 +128,7 @@ test('a message that is being changed goes with its chat from window to window',
   await press(main, 'Edit this reply');
   await main.keyboard.type(' So');
   const edited = '[role=textbox][aria-label="Editing assistant reply"]';
-  const isEdited = (page: Page, text: string) => page.waitForSelector(`${edited}::-p-text(${text})`);
+  const isEdited = (page: Page, text: string) => holdsText(page, edited, text);
   await isEdited(main, 'The ferryman did. So');
   const window = await detach('Plot');
   await isEdited(window, 'The ferryman did. So');
@@ -147,7 +146,7 @@ test('a question that waits does not go along to a chat where a message is being
   await press(main, 'Edit this reply');
   await main.keyboard.type(' So');
   const edited = '[role=textbox][aria-label="Editing assistant reply"]';
-  await main.waitForSelector(`${edited}::-p-text(So)`);
+  await holdsText(main, edited, 'The ferryman did. So');
   await press(main, 'Open chat in separate window');
   await shows(main, 'Names');
   await type(main, 'Is he called');

@@ -10,7 +10,7 @@ import { inspectPage, untilCalm } from './support/inspect-page';
 import { storeLongTalk } from './support/long-talk';
 import { startModels } from './support/models';
 import { startProgram } from './support/program';
-import { eventually, patience } from './support/waiting';
+import { eventually, holdsText, patience } from './support/waiting';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-chats-'));
 let models: Awaited<ReturnType<typeof startModels>>;
@@ -67,6 +67,7 @@ const answerAnew = async (answer: string) => {
   await page.waitForFunction((text) => document.body.textContent.includes(text), {}, answer);
   await isOver();
 };
+const editedReply = '[role=textbox][aria-label="Editing assistant reply"]';
 const later = () => new Promise((resolve) => setTimeout(resolve, 700));
 /** The first answer on this channel waits until it is called for, which ends when the page has it. */
 const holdFirstAnswer = (held: string) => {
@@ -298,7 +299,7 @@ test('a reply that has just come is changed as a whole, however late the page re
   await beginWith('The first answer.');
   await press('Edit this reply');
   await page.keyboard.type(' Or was it?');
-  await page.waitForSelector('aside [role=textbox]::-p-text(The first answer. Or was it?)');
+  await holdsText(page, editedReply, 'The first answer. Or was it?');
   line.mockRestore();
   await pressText('Save');
   await page.waitForSelector('article::-p-text(Or was it?)');
@@ -308,11 +309,10 @@ test('a message that is being changed waits for the writer, who is asked before 
   await beginWith('The second answer.');
   await press('Edit this reply');
   await page.keyboard.type(' Or was it?');
-  await page.waitForSelector('aside [role=textbox]::-p-text(Or was it?)');
+  await holdsText(page, editedReply, 'The second answer. Or was it?');
   await pressTab('Note Book');
   await pressTab('Chat');
-  const field = () => page.$eval('aside [role=textbox]', ({ textContent }) => textContent);
-  await eventually(async () => expect(await field()).toBe('The second answer. Or was it?'));
+  await holdsText(page, editedReply, 'The second answer. Or was it?');
   // The key closes one thing at a time.
   await press('Search chat');
   await page.waitForSelector('[role=search] input:focus');

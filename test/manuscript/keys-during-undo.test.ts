@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { scenes, undoHistory } from '#shared/channels/index';
+import type { Act } from '#shared/records/structure';
 import { holdBack } from '../support/hold-back';
 import { eventually } from '../support/waiting';
 import {
@@ -32,6 +33,27 @@ test('letters that are typed in another scene during a slow undo stand where the
   await eventually(async () =>
     expect([await shown(page, one), await shown(page, two)]).toEqual(['One. More.', 'Two. Less.']),
   );
+});
+
+test('an undo is for what was typed before it, though the writer goes on with something new at once', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  holdBack(program, undoHistory.list.channel, () => new Promise((resolve) => setTimeout(resolve, 500)));
+  const add = async (part: string, title: string) => {
+    await page.locator(`.add-buttons button ::-p-text(New ${part})`).click();
+    await page.keyboard.type(title);
+  };
+  await add('Chapter', 'Fog');
+  await press(page, 'z');
+  await add('Act', 'Rain');
+  await press(page, 'z');
+  await add('Act', 'Low water');
+  await eventually(async () => {
+    const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
+    expect(acts.map(({ title }) => title)).toEqual(['Untitled Act', 'Untitled Act', 'Low water']);
+    expect(acts[0]!.chapters!.map(({ title }) => title)).toEqual(['Untitled Chapter', 'Untitled Chapter']);
+  });
 });
 
 test('the keys that move the caret and mark words wait for an undo too', async () => {
