@@ -49,7 +49,11 @@ test('an undo is for what was typed before it, though the writer goes on with so
   await add('Act', 'Rain');
   await press(page, 'z');
   await add('Act', 'Low water');
+  await page.click(textIn(sceneIds[0]!));
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Two.');
   await eventually(async () => {
+    expect(await shown(page, sceneIds[0]!)).toBe('One. Two.');
     const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
     expect(acts.map(({ title }) => title)).toEqual(['Untitled Act', 'Untitled Act', 'Low water']);
     expect(acts[0]!.chapters!.map(({ title }) => title)).toEqual(['Untitled Chapter', 'Untitled Chapter']);

@@ -179,7 +179,12 @@ function onClick(event: MouseEvent) {
   if (isRunningTask || !underWay) return;
   event.preventDefault();
   event.stopImmediatePropagation();
-  const act = () => flushSync(() => target!.dispatchEvent(new MouseEvent('click', event)));
+  // What was clicked before may have taken the focus again, from the text that this click is in.
+  const place = writingPlace();
+  const act = () => {
+    place?.enter();
+    flushSync(() => target!.dispatchEvent(new MouseEvent('click', event)));
+  };
   tasks.push({ act, isClick: true, waits: new Set([underWay]) });
 }
 
