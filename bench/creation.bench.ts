@@ -5,13 +5,13 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { longNovel, storeLongNovel } from '../test/support/long-novel';
 import { startProgram } from '../test/support/program';
-import type { Road } from './roads';
+import type { Measurement } from './measurements';
 import { median } from './times';
 
 const rounds = 5;
 const scenes = longNovel.acts * longNovel.chaptersPerAct * longNovel.scenesPerChapter;
 
-/** The last button of each makes something new; those before it lead there. */
+/** The buttons for each kind of new record. The last one creates it, the others lead there. */
 const ways = {
   'New in the notes': ['aside [aria-label="Create new note"]'],
   'New Scene': ['.add-buttons button ::-p-text(New Scene)'],
@@ -20,8 +20,8 @@ const ways = {
 };
 const tabs: Record<string, string> = { 'New in the codex': 'Lore Book', 'New in the notes': 'Note Book' };
 
-/** In a long novel, from the click on a button until a letter that is typed right after stands in what is new. */
-export async function measureCreation(): Promise<Road[]> {
+/** Measures the time from the click that creates a record until a letter typed right after it is visible there. */
+export async function measureCreation(): Promise<Measurement[]> {
   const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
   storeLongNovel(dataDir);
   const program = await startProgram({ scripted: false, dataDir });
@@ -32,14 +32,18 @@ export async function measureCreation(): Promise<Road[]> {
     const areAllAlive = (count: number) =>
       document.querySelectorAll('.scene-text .ProseMirror').length === count;
     await page.waitForFunction(areAllAlive, {}, scenes);
-    const roads: Road[] = [];
+    const measurements: Measurement[] = [];
     for (const [name, buttons] of Object.entries(ways)) {
       if (tabs[name]) await page.locator(`aside [role=tab][aria-label="${tabs[name]}"]`).click();
       const times: number[] = [];
       for (let round = 0; round < rounds; round += 1) times.push(await create(page, buttons));
-      roads.push({ name: `click on ${name} until a letter stands there`, takes: median(times), limit: 50 });
+      measurements.push({
+        name: `click on ${name} until a letter stands there`,
+        takes: median(times),
+        limit: 50,
+      });
     }
-    return roads;
+    return measurements;
   } finally {
     await program.stop();
     rmSync(dataDir, { recursive: true, force: true });
@@ -47,7 +51,7 @@ export async function measureCreation(): Promise<Road[]> {
 }
 
 async function create(page: Page, buttons: string[]): Promise<number> {
-  // What the last one has set off is done, and its card covers no button.
+  // The work of the previous round finishes first, and Escape closes its card, which could cover the button.
   await wait(1000);
   await page.keyboard.press('Escape');
   for (const button of buttons.slice(0, -1)) await page.locator(button).click();
@@ -58,7 +62,7 @@ async function create(page: Page, buttons: string[]): Promise<number> {
   return letter.evaluate(({ drawn }) => drawn);
 }
 
-/** What stands around it may still come to life and move it. */
+/** Moves the pointer to a button. The parts around the button may still be rendering and move it away. */
 async function pointAt(page: Page, selector: string) {
   const button = (await page.waitForSelector(selector))!;
   for (let isThere = false; !isThere; ) {
@@ -70,7 +74,7 @@ async function pointAt(page: Page, selector: string) {
   }
 }
 
-/** Runs in the page. `drawn` is the time from the click until the picture with the letter is drawn. */
+/** Runs in the page. `drawn` is the time from the click until the frame with the letter. */
 function watchLetter(): { drawn: Promise<number> } {
   const drawn = new Promise<number>((resolve) => {
     const onClick = ({ timeStamp }: Event) => {

@@ -9,13 +9,12 @@ declare const workbench: Workbench;
 const loreNames = 300;
 const keys = 60;
 
-/** `beside`: the same editor while a model writes a word above the caret with every key. */
+/** The compared editors. In `beside` and `bareBeside`, a model writes a word above the caret with every key. */
 type Side = 'editor' | 'beside' | 'bare' | 'bareBeside';
 
 /**
- * The cost of one key for the page's main thread, in milliseconds, from the key press until the text is drawn again and
- * everything that the key has set off is done: in the editor with everything on, and in a bare one with the same text
- * in the same typography.
+ * Measures the time that one key takes on the page's main thread, in milliseconds, with all work that follows from it.
+ * It compares the complete editor with a bare one that has the same text and typography.
  */
 export async function measureTyping(
   words: number,
@@ -36,7 +35,7 @@ export async function measureTyping(
         const write = { beside: writeWords, bareBeside: writeWordBare, editor: null, bare: null }[side];
         const measured = await typeKeys(page, session, write);
         if (side === 'beside') await page.evaluate(endWriting);
-        // The first keys after a change of editor pay for warming up.
+        // The first keys after a change of editor are slower.
         costs[side].push(...measured.slice(10));
       }
     }
@@ -61,7 +60,7 @@ function openBoth(wordCount: number, entryCount: number) {
   const bare = document.createElement('div');
   bare.id = 'bare';
   bare.className = surface.className;
-  // On a card like the editor's own.
+  // The bare editor gets the same card around it.
   const card = surface.closest('section')!.cloneNode() as HTMLElement;
   card.append(bare);
   surface.closest('main')!.append(card);
@@ -83,7 +82,7 @@ function beginWriting() {
   workbench.models.awaitText(workbench.cards[0]!.editor!, { callId: 'bench', place, label: '' });
 }
 
-/** `isShown`: without it, only what the measurement itself does for it. */
+/** Shows words of a model. Without `isShown`, it only prepares them, which gives the cost of the measurement itself. */
 function writeWords(count: number, isShown: boolean) {
   const written = Array.from({ length: count }, (_, word) => 'the river rose and fell'.split(' ')[word % 5]);
   const paragraphs = written.join(' ').match(/(?:\S+ ?){1,60}/g)!;

@@ -1,16 +1,16 @@
 import { measureCreation } from './creation.bench';
 import { measureTyping } from './editor.bench';
 import { measureManuscript } from './manuscript.bench';
+import { type Measurement, printMeasurements } from './measurements';
 import { measurePast } from './past.bench';
 import { measurePrompts } from './prompts.bench';
 import { measureRevisions } from './revisions.bench';
-import { printRoads, type Road } from './roads';
 import { measureStart } from './start.bench';
 import { measureStory } from './story.bench';
 import { measureTextChecks } from './textcheck.bench';
 import { measureWindow } from './window.bench';
 
-export async function measureEditor(): Promise<Road[]> {
+export async function measureEditor(): Promise<Measurement[]> {
   const { editor, beside, bare, bareBeside } = await measureTyping(5_000);
   const book = await measureTyping(80_000, ['editor', 'bare']);
   return [
@@ -20,7 +20,7 @@ export async function measureEditor(): Promise<Road[]> {
   ];
 }
 
-async function measureOpenNovel(): Promise<Road[]> {
+async function measureOpenNovel(): Promise<Measurement[]> {
   const { openMilliseconds, staticMilliseconds, keyMilliseconds, bareKeyMilliseconds } =
     await measureManuscript();
   return [
@@ -39,7 +39,7 @@ async function measureOpenNovel(): Promise<Road[]> {
   ];
 }
 
-/** One after the other, since they would disturb each other. The first tells the memory that it adds to the process. */
+/** The benchmarks. They run one after another. The first one measures memory and needs a fresh process. */
 const measures = [
   measureTextChecks,
   measureStory,
@@ -52,9 +52,9 @@ const measures = [
   measureCreation,
   measureRevisions,
 ];
-const roads: Road[] = [];
+const measurements: Measurement[] = [];
 const { log } = console;
 console.log = () => {};
-for (const measure of measures) roads.push(...(await measure()));
+for (const measure of measures) measurements.push(...(await measure()));
 console.log = log;
-process.exit(printRoads(roads).length ? 1 : 0);
+process.exit(printMeasurements(measurements).length ? 1 : 0);

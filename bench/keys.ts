@@ -12,8 +12,8 @@ async function busyTime(session: CDPSession): Promise<number> {
 }
 
 /**
- * The cost of one key for the page's main thread, in milliseconds, from the key press until the text is drawn again and
- * everything that the key has set off is done. The caret stands where the keys shall go.
+ * Measures the time that one key takes on the page's main thread, in milliseconds, with all work that follows from it.
+ * The keys go to the focused text.
  */
 export async function costOfKey(page: Page): Promise<number> {
   const session = await page.createCDPSession();
@@ -33,6 +33,6 @@ export async function costOfKey(page: Page): Promise<number> {
   const idle = await measure(5, () => {});
   const typing = await measure(keys, (time) => page.keyboard.press('the rain fell '[time % 14] as KeyInput));
   await session.detach();
-  // The first keys pay for warming up.
+  // The first keys are slower.
   return median(typing.slice(10)) - median(idle);
 }

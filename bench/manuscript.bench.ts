@@ -10,14 +10,14 @@ import { costOfKey } from './keys';
 import { median } from './times';
 
 export interface ManuscriptMeasures {
-  /** From the wish to open the novel until its first scene shows a key that was typed. */
+  /** The time from opening the novel until its first scene shows a typed letter. */
   openMilliseconds: number;
-  /** The same text as a static page, until it is drawn. */
+  /** The time until a static page with the same text is rendered. */
   staticMilliseconds: number;
-  /** Until every scene of the novel is a live editor. */
+  /** The time until all scenes have their editors. */
   allLiveMilliseconds: number;
   keyMilliseconds: number;
-  /** The same key in a bare editor that holds the one scene alone. */
+  /** The time of a key in a bare editor with a single scene. */
   bareKeyMilliseconds: number;
   /** The longest time between two frames while the writer scrolls through the novel. */
   longestFrameMilliseconds: number;
@@ -27,7 +27,9 @@ export interface ManuscriptMeasures {
 const scenes = longNovel.acts * longNovel.chaptersPerAct * longNovel.scenesPerChapter;
 const rounds = 3;
 
-/** The novel of 300,000 words in the running program, each road beside its floor in the same kind of browser. */
+/**
+ * Measures the manuscript of a long novel in the running program, and the least that the browser needs for the same.
+ */
 export async function measureManuscript(): Promise<ManuscriptMeasures> {
   const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
   storeLongNovel(dataDir);
@@ -158,7 +160,7 @@ async function scrollThrough(): Promise<number> {
 
 type BareEditor = typeof import('../test/editor/bare-editor');
 
-/** In the same window, with the novel closed. */
+/** Opens a bare editor in the same window, after the novel was closed. */
 async function openBareEditor(page: Page, look: string) {
   const entry = join(import.meta.dirname, '../test/editor/bare-editor.ts');
   const lib = { entry, formats: ['iife' as const], name: 'bareEditor', fileName: 'bare' };

@@ -5,11 +5,11 @@ import { buildStory } from '../src/main/app/story';
 import { openDatabase } from '../src/main/storage/database';
 import { longNovel } from '../test/support/long-novel';
 import { storeLongPast } from '../test/support/long-past';
-import type { Road } from './roads';
+import type { Measurement } from './measurements';
 import { longestHold, timeOf } from './times';
 
-/** Thirteen novels of 300,000 words, each scene with ten earlier versions. */
-export async function measurePast(): Promise<Road[]> {
+/** Measures a database with thirteen long novels and ten earlier versions of each scene. */
+export async function measurePast(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
   storeLongPast(folder, 10);
   const start = () => {

@@ -9,10 +9,10 @@ import { AiOrchestrator } from '../src/main/prompts/orchestrator';
 import { PromptMessagesModel } from '../src/main/prompts/prompt-parts';
 import { openDatabase } from '../src/main/storage/database';
 import { longNovel, storeLongNovel } from '../test/support/long-novel';
-import type { Road } from './roads';
+import type { Measurement } from './measurements';
 import { longestHold, median } from './times';
 
-/** All of it at once would be more text than a prompt may make. */
+/** Prompts that use much text. They are separate, because a single one would exceed the longest allowed text. */
 const greedy = [
   '{novel.fullText} {novel.outline} {novel.outlineStats} {act.fullText} {act.summary} {chapter.fullText}',
   '{storySoFar} {storyToCome} {lore.all} {lore.context} {scene.labels(act)} {lastWords(scene.hasSubtitle, 500)}',
@@ -20,8 +20,8 @@ const greedy = [
   '{firstWords(without(novel.fullText, "the"), 9)} {chapter.summary(novel.fullText)} {chapter.title(act)}',
 ];
 
-/** Prompts over the novel of 300,000 words, with summaries and a codex that is filled in. */
-export async function measurePrompts(): Promise<Road[]> {
+/** Measures prompts that use a long novel with summaries and a complete codex. */
+export async function measurePrompts(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
   storeLongNovel(folder);
   const handles = openDatabase(join(folder, 'app.db'));

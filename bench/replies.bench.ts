@@ -5,7 +5,7 @@ import { ChatToolsPlugin } from '../src/main/chat/tools';
 import type { DatabaseHandles } from '../src/main/storage/database';
 import { docToPlainText } from '../src/shared/documents/index';
 import { longNovel, writeLongScene } from '../test/support/long-novel';
-import type { Road } from './roads';
+import type { Measurement } from './measurements';
 import { longestHold } from './times';
 
 type Call = { tool: string; parameters: object };
@@ -42,14 +42,14 @@ const replies: Record<string, Call[]> = {
   ],
 };
 
-/** Each reply comes, is undone, made again and undone for good. */
+/** Measures replies that change the story. Each one is applied, undone, redone and undone again. */
 export async function measureReplies(
   story: ReturnType<typeof buildStory>,
   { db }: DatabaseHandles,
-): Promise<Road[]> {
+): Promise<Measurement[]> {
   const { chatTools } = buildChatTools(db, story);
   const novelId = longNovel.id;
-  const roads: Road[] = [];
+  const measurements: Measurement[] = [];
   for (const [name, calls] of Object.entries(replies)) {
     const takes = await longestHold(5, async (round) => {
       const plugin = new ChatToolsPlugin(chatTools, { novelId, undoGroupId: `${name} ${round}` });
@@ -62,11 +62,11 @@ export async function measureReplies(
         await story.undoHistory[step]({ novelId });
       }
     });
-    roads.push({
+    measurements.push({
       name: `a reply that ${name}, and its undo: longest hold of the main loop`,
       takes,
       limit: 50,
     });
   }
-  return roads;
+  return measurements;
 }

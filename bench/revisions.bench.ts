@@ -7,13 +7,13 @@ import { docToPlainText } from '../src/shared/documents/index';
 import { diffParagraphs } from '../src/ui/revisions/diff';
 import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-novel';
 import { startProgram } from '../test/support/program';
-import type { Road } from './roads';
+import type { Measurement } from './measurements';
 import { longestHold, median, timeOf } from './times';
 
 const revisions = 200;
 
-/** The past of the novel of 300,000 words: listed, counted, and one scene of it compared. */
-export async function measureRevisions(): Promise<Road[]> {
+/** Measures listing and counting the revisions of a long novel, and comparing one of its scenes. */
+export async function measureRevisions(): Promise<Measurement[]> {
   const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
   storeLongNovel(dataDir);
   const answering = await writePast(dataDir);
@@ -23,7 +23,7 @@ export async function measureRevisions(): Promise<Road[]> {
     await page.setViewport({ width: 1300, height: 900 });
     const holds: number[] = [];
     for (let round = 0; round < 3; round += 1) {
-      // Nothing is known of the revisions yet.
+      // The page reloads, so that it has no revisions in its cache.
       await page.evaluate(() => void setTimeout(() => location.replace('#/novels')));
       await page.waitForFunction(() => location.hash === '#/novels');
       await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
@@ -45,7 +45,7 @@ export async function measureRevisions(): Promise<Road[]> {
   }
 }
 
-/** One paragraph of a scene after the other gets some words more. */
+/** Creates revisions by adding words to one paragraph of a scene after another. */
 async function writePast(dataDir: string): Promise<number> {
   const handles = openDatabase(join(dataDir, 'app.db'));
   const { scenes, sceneRevisions, novelRevisions } = buildStory(handles);
@@ -64,7 +64,7 @@ async function writePast(dataDir: string): Promise<number> {
   return hold;
 }
 
-/** Of every paragraph each third word was replaced: none is left as it was. */
+/** Measures the comparison of two texts that differ in every third word, so that no paragraph is equal. */
 function measureComparison(): number {
   const paragraphs = [1, 2, 3].flatMap((scene) => docToPlainText(writeLongScene(scene)).split('\n\n'));
   const before: string[] = [];
@@ -75,7 +75,7 @@ function measureComparison(): number {
   return median(Array.from({ length: 15 }, () => timeOf(() => diffParagraphs(then!, now!))));
 }
 
-/** Runs in the page. From the moment when the list is there, the longest that a key of the writer would wait. */
+/** Runs in the page. Returns the longest time that a key would have to wait after the list has appeared. */
 async function openHistory(novelId: string, count: number): Promise<number> {
   const until = async (isDone: () => boolean) => {
     while (!isDone()) await new Promise((resolve) => setTimeout(resolve, 20));

@@ -5,21 +5,21 @@ import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** The screen from a moment on: one point of each square of a few pixels. */
+/** A picture of the screen, reduced to one point per square of a few pixels. */
 export interface Picture {
   at: number;
   points: Uint32Array;
 }
 
 const SQUARE = 4;
-/** A screen on which nothing has moved for so long shows what it will show, in milliseconds. */
+/** The time without a change after which the screen counts as complete, in milliseconds. */
 const STILLNESS = 1000;
 
-/** A screen that nobody looks at. What is drawn on it lies in a file. */
+/** A virtual screen whose content can be read from a file. */
 export class Screen {
   private readonly buffer: Buffer;
 
-  /** Null on a machine that has no such screens. */
+  /** Opens a virtual screen. Returns null if the machine has no server for them. */
   static async open(width: number, height: number): Promise<Screen | null> {
     const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-screen-'));
     const args = ['-displayfd', '3', '-screen', '0', `${width}x${height}x24`, '-fbdir', folder];
@@ -43,7 +43,7 @@ export class Screen {
     this.buffer = Buffer.alloc(fstatSync(file).size);
   }
 
-  /** Every new picture from now on, until something is there and nothing moves any more. */
+  /** Records every change of the screen until `arrival` has resolved and nothing changes any more. */
   async watch(arrival: Promise<unknown>): Promise<Picture[]> {
     const pictures = [this.read()];
     let since = Number.POSITIVE_INFINITY;
@@ -68,7 +68,7 @@ export class Screen {
   private read(): Picture {
     const at = Date.now();
     readSync(this.file, this.buffer, 0, this.buffer.length, 0);
-    // The file's header is a row of numbers, among them its own length and that of the table of colours behind it.
+    // The header of the file contains its own length and that of the colour table that follows.
     const header = (field: number) => this.buffer.readUInt32BE(field * 4);
     const [width, height, rowLength] = [header(4), header(5), header(12)];
     const pixels = header(0) + header(19) * 12;
@@ -83,7 +83,7 @@ export class Screen {
   }
 }
 
-/** Where a picture is more than its ground, and another one differs: by these points it is known. */
+/** The points that identify a picture. They differ from its background and from another picture. */
 function marksOf({ points }: Picture, other: Picture): number[] {
   const counts = new Map<number, number>();
   for (const point of points) counts.set(point, (counts.get(point) ?? 0) + 1);
@@ -93,11 +93,11 @@ function marksOf({ points }: Picture, other: Picture): number[] {
   );
 }
 
-/** A card that is pressed takes another shade. */
+/** Whether two colours are similar. A pressed card changes its shade slightly. */
 const areAlike = (one = 0, other = 0) =>
   [0, 8, 16].every((shift) => Math.abs(((one >> shift) & 255) - ((other >> shift) & 255)) < 50);
 
-/** When the last picture stood there for the first time, but for trifles, and how long neither it nor the first did. */
+/** The time when the last picture first appeared, and how long neither it nor the first picture was visible. */
 export function turnOf(pictures: Picture[]): { shown: number; between: number } {
   const [first, last] = [pictures[0]!, pictures.at(-1)!];
   const shows = (whole: Picture, marks: number[]) => (picture: Picture) =>

@@ -7,17 +7,17 @@ import { BROWSER_FLAGS } from '../src/host/browser-flags';
 import { BrowserProcess } from '../src/host/browser-process';
 import { findBrowser } from '../src/host/find-browser';
 import { longNovel, storeLongNovel } from '../test/support/long-novel';
-import type { Road } from './roads';
+import type { Measurement } from './measurements';
 import { median } from './times';
 
 const rounds = 7;
 
-/** The built program with the long novel on its shelf, beside the same browser with an empty page. */
-export async function measureStart(): Promise<Road[]> {
+/** Measures the start of the built program with a long novel, and that of the same browser with an empty page. */
+export async function measureStart(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
   try {
     storeLongNovel(folder);
-    // The first start builds the search index, and a browser makes its profile then.
+    // The first start is not measured. It builds the search index, and the browser creates its profile.
     await startProgram(folder);
     await startBrowser(folder);
     const starts: number[] = [];
@@ -61,7 +61,7 @@ async function startBrowser(folder: string): Promise<number> {
   }
 }
 
-/** The page may still be on its way. */
+/** Whether the browser shows the empty page yet. */
 async function showsBlank({ connection }: BrowserProcess): Promise<boolean> {
   const { targetInfos } = await connection.browser.send('Target.getTargets');
   const target = targetInfos.find(({ title }) => title === 'blank');

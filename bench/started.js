@@ -1,6 +1,6 @@
 import { startProgram } from '../dist/main/program.js';
 
-/** Starts the built program and tells the time at which its page shows a text: `node started.js <data folder> <text>`. */
+/** Starts the built program and prints the time when its page shows a text: `node started.js <data folder> <text>`. */
 
 const [dataFolder, text] = process.argv.slice(2);
 const program = await startProgram({ dataFolder });

@@ -6,14 +6,14 @@ import { StoryChangeEvents } from '../src/main/app/story-change-events';
 import { watchRecords } from '../src/main/records/watch-records';
 import { type DatabaseHandles, openDatabase } from '../src/main/storage/database';
 import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-novel';
+import type { Measurement } from './measurements';
 import { measureReplies } from './replies.bench';
-import type { Road } from './roads';
 import { longestHold, median, timeOf } from './times';
 
 type Story = ReturnType<typeof buildStory>;
 
-/** The novel of 300,000 words in a database on the disk, behind the services that the program runs. */
-export async function measureStory(): Promise<Road[]> {
+/** Measures the program's services with a long novel in a database on the disk. */
+export async function measureStory(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
   storeLongNovel(folder);
   const handles = openDatabase(join(folder, 'app.db'));
@@ -34,11 +34,11 @@ export async function measureStory(): Promise<Road[]> {
   }
 }
 
-/** Scene after scene gets some more words near its start, so that all names after them have moved. */
-function measureSaving({ scenes }: Story, { sqlite }: DatabaseHandles): Road {
+/** Measures saving. Each scene gets new words near its start, which moves all names after them. */
+function measureSaving({ scenes }: Story, { sqlite }: DatabaseHandles): Measurement {
   const update = sqlite.prepare('UPDATE scenes SET content = ?, updated_at = ? WHERE id = ?');
   const saves: number[] = [];
-  /** As the page does, each save says on which text it is based. */
+  /** The text on which each save is based. The page sends it too. */
   const basedOn = new Map<string, string>();
   const updates: number[] = [];
   for (let round = 0; round < 600; round += 1) {
@@ -65,7 +65,7 @@ const words = 'water river rain night mother stone light door hand table garden 
   ' ',
 );
 
-function measureFinding({ novelSearchIndex }: Story, { sqlite }: DatabaseHandles): Road {
+function measureFinding({ novelSearchIndex }: Story, { sqlite }: DatabaseHandles): Measurement {
   const query = sqlite.prepare(
     'SELECT scene_id FROM novel_search_documents WHERE novel_id = ? AND text LIKE ?',
   );
@@ -84,7 +84,7 @@ function measureFinding({ novelSearchIndex }: Story, { sqlite }: DatabaseHandles
   };
 }
 
-async function measureRenaming({ loreEntries }: Story): Promise<Road> {
+async function measureRenaming({ loreEntries }: Story): Promise<Measurement> {
   const hold = await longestHold(5, (round) => {
     loreEntries.update('lore-7', { name: `Renamed ${round}` });
     return loreEntries.whenSearched();
@@ -92,8 +92,11 @@ async function measureRenaming({ loreEntries }: Story): Promise<Road> {
   return { name: 'rename a lore entry: longest hold of the main loop', takes: hold, limit: 50 };
 }
 
-/** A name that stands in every paragraph, as that of the hero of a long series. */
-async function measureDeleting({ loreEntries, mentions }: Story, { sqlite }: DatabaseHandles): Promise<Road> {
+/** Measures deleting an entry whose name is in every paragraph, like that of a main character. */
+async function measureDeleting(
+  { loreEntries, mentions }: Story,
+  { sqlite }: DatabaseHandles,
+): Promise<Measurement> {
   const news = new StoryChangeEvents({
     broadcast: () => {},
     spellcheck: { invalidateLoreWordsCache: () => {} },

@@ -8,7 +8,7 @@ import { defaultSpellcheckSettings } from '../src/shared/records/textcheck';
 import { buildRuleConfig } from '../src/shared/textcheck/rule-config';
 import { createTestDatabase } from '../test/support/database';
 import { insertSmallNovel } from '../test/support/small-novel';
-import type { Road } from './roads';
+import type { Measurement } from './measurements';
 import { longestHold } from './times';
 
 const WORDS_PER_SCENE = 2000;
@@ -23,7 +23,7 @@ const chapters = readdirSync(proseFolder)
   .map((file) => ({ text: read(file), locale: file.startsWith('3') ? 'en-US' : 'en-GB' }));
 const prose = chapters.map(({ text }) => text).join('\n\n');
 
-/** A scene of its own for every number: no two share their text. */
+/** Writes a different scene for each number. */
 function writeScene(number: number): string {
   const words = prose.split(' ');
   const start = (number * 97) % words.length;
@@ -32,7 +32,7 @@ function writeScene(number: number): string {
   return scene.join(' ');
 }
 
-export async function measureTextChecks(): Promise<Road[]> {
+export async function measureTextChecks(): Promise<Measurement[]> {
   return [...(await measureWorker()), ...(await measureNovel())];
 }
 
@@ -49,7 +49,7 @@ function toInput(text: string, locale: string): TextCheckRunInput {
   };
 }
 
-async function measureWorker(): Promise<Road[]> {
+async function measureWorker(): Promise<Measurement[]> {
   const before = process.memoryUsage.rss();
   const pool = new TextCheckWorkerPool({ workerPath: TextCheckWorkerPool.defaultWorkerPath(), size: 1 });
   try {
@@ -58,7 +58,7 @@ async function measureWorker(): Promise<Road[]> {
       const input = toInput(writeScene(number), 'en-US');
       const start = performance.now();
       await pool.runTextCheck(input);
-      // The first scenes warm the worker up.
+      // The first scenes are slower, because the worker has just started.
       if (number >= 5) times.push(performance.now() - start);
     }
     const megabytes = (process.memoryUsage.rss() - before) / 1e6;
@@ -78,7 +78,7 @@ async function measureWorker(): Promise<Road[]> {
   }
 }
 
-async function measureNovel(): Promise<Road[]> {
+async function measureNovel(): Promise<Measurement[]> {
   const { db, sqlite } = createTestDatabase();
   const scenes = Array.from({ length: SCENES }, (_, number) => [`scene-${number}`, writeScene(number)]);
   insertSmallNovel(db, Object.fromEntries(scenes));

@@ -11,8 +11,8 @@ export function timeOf(work: () => unknown): number {
 }
 
 /**
- * The longest that any other request would have to wait while the work is done: of several rounds the usual one, since
- * now and then the whole process has to wait for others.
+ * Measures the longest time for which the work blocks other requests. It returns the median of several rounds, since
+ * other processes may disturb a single one.
  */
 export async function longestHold(
   rounds: number,

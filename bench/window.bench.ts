@@ -7,23 +7,25 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { BROWSER_FLAGS } from '../src/host/browser-flags';
 import { findBrowser } from '../src/host/find-browser';
 import { longNovel, storeLongNovel } from '../test/support/long-novel';
-import type { Road } from './roads';
+import type { Measurement } from './measurements';
 import { Screen, turnOf } from './screen';
 import { median } from './times';
 
 const rounds = 3;
-/** Longer than a browser needs to show a few words, in milliseconds. */
+/** The time after which a browser certainly shows a few words, in milliseconds. */
 const BROWSER_TIME = 3000;
 const scenes = longNovel.acts * longNovel.chaptersPerAct * longNovel.scenesPerChapter;
 
-/** The way to the text as the eye sees it, on a screen. Nothing is measured where there is none. */
-export async function measureWindow(): Promise<Road[]> {
+/**
+ * Measures on a virtual screen what the writer sees while a novel opens. Without such a screen, it measures nothing.
+ */
+export async function measureWindow(): Promise<Measurement[]> {
   const screen = await Screen.open(1500, 1000);
   if (!screen) return [];
   const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
   try {
     storeLongNovel(folder);
-    // The first start builds the search index, and a browser makes its profile then.
+    // The first start is not measured. It builds the search index, and the browser creates its profile.
     await openNovel(screen, folder);
     await openBrowser(screen, folder);
     const ways: Awaited<ReturnType<typeof openNovel>>[] = [];
@@ -38,7 +40,7 @@ export async function measureWindow(): Promise<Road[]> {
         name: 'start to the shelf on the screen',
         takes: middle('shelf'),
         floor: median(browsers),
-        // The scripts of the first page alone take as long as the browser.
+        // The scripts of the first page take about as long as the browser itself.
         limit: 2,
       },
       { name: 'click on a novel until its text is on the screen', takes: middle('text'), limit: 150 },
@@ -69,7 +71,7 @@ async function openNovel(screen: Screen, folder: string) {
   const shelf = turnOf(await screen.watch(hear(/(shelf is there)/)));
   const pointer = hear(/(pointer is there)/);
   program.stdin.write('\n');
-  // The card under the pointer moves a little.
+  // The card under the pointer is animated, so this waits for its end.
   await screen.watch(pointer);
   const [clicked, all] = [hear(/clicked at (\d+)/), hear(/(all is there)/)];
   const opening = screen.watch(hear(/(text is there)/));
@@ -87,7 +89,7 @@ async function openNovel(screen: Screen, folder: string) {
   };
 }
 
-/** The same browser with a few words, without the program. */
+/** Measures the same browser with a few words, without the program. */
 async function openBrowser(screen: Screen, folder: string): Promise<number> {
   const begun = Date.now();
   const browser = spawn(
@@ -108,7 +110,7 @@ async function openBrowser(screen: Screen, folder: string): Promise<number> {
   return shown - begun;
 }
 
-/** Of a process and all that it has started, in megabytes. What several of them share counts once. */
+/** The memory of a process and all its child processes, in megabytes. Shared memory counts once. */
 function memoryOf(root: number): number {
   const read = (id: number, file: string) => {
     try {

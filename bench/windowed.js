@@ -1,8 +1,8 @@
 import { startProgram } from '../dist/main/program.js';
 
 /**
- * Starts the built program and tells what is there. At a first line from outside the pointer goes to the novel of this
- * title, at a second one it clicks: `node windowed.js <data folder> <title> <number of scenes>`.
+ * Starts the built program and prints what it shows. On the first line of input, the pointer moves to the novel with
+ * this title, on the second one it clicks: `node windowed.js <data folder> <title> <number of scenes>`.
  */
 
 const [dataFolder, title, scenes] = process.argv.slice(2);

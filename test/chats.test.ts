@@ -5,9 +5,9 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { chat } from '#shared/channels/chat';
 import type { ChatConversation, ChatMessage } from '#shared/records/chat';
-import { holdBack } from './support/hold-back';
+import { delayRequest } from './support/delayed-requests';
 import { inspectPage, untilCalm } from './support/inspect-page';
-import { storeLongTalk } from './support/long-talk';
+import { storeLongChat } from './support/long-chat';
 import { startModels } from './support/models';
 import { startProgram } from './support/program';
 import { eventually, holdsText, patience } from './support/waiting';
@@ -25,7 +25,7 @@ beforeAll(async () => {
   page = running.page;
   page.setDefaultTimeout(patience);
   await page.setViewport({ width: 1300, height: 800 });
-  storeLongTalk(dataDir, { title: 'Nights', length: 80 });
+  storeLongChat(dataDir, { title: 'Nights', length: 80 });
   await running.call('llmProviders.create', models.connection('ollama'));
   await page.waitForSelector('#main-content h1');
   await page.evaluate(() => {
@@ -239,7 +239,7 @@ test('the focus stays on the button that leads from answer to answer, also when 
   await beginWith('The first answer.');
   await answerAnew('The second answer.');
   await page.focus('[data-step="-1"]');
-  holdBack(running, chat.listBranchSlots.channel, later);
+  delayRequest(running, chat.listBranchSlots.channel, later);
   await page.keyboard.press('Enter');
   await page.waitForFunction(() => document.body.textContent.includes('The first answer.'));
   expect(await page.evaluate(() => document.activeElement?.getAttribute('data-step'))).toBe('-1');
@@ -277,7 +277,7 @@ test('the focus stays on a question that the writer has gone to, also when the p
   const isReached = new Promise<void>((resolve) => {
     letGo = resolve;
   });
-  holdBack(running, chat.listMessages.channel, () => isReached);
+  delayRequest(running, chat.listMessages.channel, () => isReached);
   models.setting.play = () => ({ text: 'The second answer.' });
   await say('And then?');
   await rows(4);
@@ -295,7 +295,7 @@ test('the focus stays on a question that the writer has gone to, also when the p
 });
 
 test('a reply that has just come is changed as a whole, however late the page reads it', async () => {
-  const line = holdBack(running, chat.listMessages.channel, later);
+  const line = delayRequest(running, chat.listMessages.channel, later);
   await beginWith('The first answer.');
   await press('Edit this reply');
   await page.keyboard.type(' Or was it?');

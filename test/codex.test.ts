@@ -7,7 +7,7 @@ import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import type { Act } from '#shared/records/structure';
-import { answerLate, holdBack } from './support/hold-back';
+import { delayAnswer, delayRequest } from './support/delayed-requests';
 import { startProgram } from './support/program';
 import { paragraph } from './support/small-novel';
 import { eventually } from './support/waiting';
@@ -214,7 +214,7 @@ test('a reload right after the last key loses nothing, also when the first save 
   await page.locator(`[data-stop="${id}"]`).click();
   await page.locator('[role=dialog] .ProseMirror').click();
   const save = vi.fn().mockRejectedValueOnce(new Error('The file is locked'));
-  holdBack(program, loreEntries.update.channel, save);
+  delayRequest(program, loreEntries.update.channel, save);
   await page.keyboard.type('She rows.');
   await reload();
   await eventually(async () =>
@@ -225,7 +225,7 @@ test('a reload right after the last key loses nothing, also when the first save 
 /** Another author is quicker than the next save of the page. */
 function changeBeforeSave(id: string, words: string) {
   let isFirst = true;
-  holdBack(program, notes.update.channel, async () => {
+  delayRequest(program, notes.update.channel, async () => {
     if (!isFirst) return;
     isFirst = false;
     await call('notes.update', id, { content: paragraph(words) });
@@ -271,7 +271,7 @@ test('the words of another author stay when the page goes away with unsaved word
           ? ((await call<Note>('notes.getOne', id)).content as EditorDocument)
           : (await call<LoreEntry>('loreEntries.getOne', id)).description,
       );
-    const line = holdBack(program, channel, () => page.waitForNavigation());
+    const line = delayRequest(program, channel, () => page.waitForNavigation());
     const changed = paragraph('Many Boats. A flood.');
     if (isNote) await call('notes.update', id, { content: changed });
     else await call('loreEntries.update', id, { description: JSON.stringify(changed) });
@@ -322,7 +322,7 @@ test.each([
   const entryIsOpen = new Promise<void>((resolve) => {
     letGo = resolve;
   });
-  answerLate(program, late.channel, () => entryIsOpen);
+  delayAnswer(program, late.channel, () => entryIsOpen);
   await page.locator('aside [aria-label="Create new note"]').click();
   await page.keyboard.type('Ask for oars');
   await page.locator('aside [role=tab][aria-label="Lore Book"]').click();
@@ -339,7 +339,7 @@ test.each([
 test('a new scene and two new notes have each what was typed for them, however late the answers come', async () => {
   await openNovel('Note Book');
   const later = () => new Promise((resolve) => setTimeout(resolve, 1500));
-  answerLate(program, notes.create.channel, later);
+  delayAnswer(program, notes.create.channel, later);
   const wishes = [
     ['.add-buttons button ::-p-text(New Scene)', 'Low tide'],
     ['aside [aria-label="Create new note"]', 'Ask for oars'],
@@ -452,7 +452,7 @@ test.each([
     const isOver = new Promise<void>((resolve) => {
       letGo = resolve;
     });
-    holdBack(program, undoHistory.list.channel, () => isOver);
+    delayRequest(program, undoHistory.list.channel, () => isOver);
     await press('y');
     await page.keyboard.press('Home');
     await page.keyboard.type('Many ');
@@ -564,7 +564,7 @@ test('a choice that is added to an entry is made at once by keys', async () => {
   const late = new Promise<void>((resolve) => {
     letGo = resolve;
   });
-  holdBack(program, loreFields.getList.channel, () => late);
+  delayRequest(program, loreFields.getList.channel, () => late);
   await page.locator(`[data-stop="${id}"]`).click();
   await page.locator('[aria-label="Add custom details to this entry"]').click();
   await page.waitForSelector('[aria-label="Add custom details to this entry"][aria-expanded=true]');
@@ -711,7 +711,7 @@ test('a card that opens late leaves the focus to somebody who types; a press bes
   const late = new Promise<void>((resolve) => {
     release = resolve;
   });
-  holdBack(program, loreEntries.getOne.channel, () => late);
+  delayRequest(program, loreEntries.getOne.channel, () => late);
   await page.locator(`[data-stop="${id}"]`).click();
   await page.waitForSelector('[role=dialog]');
   const search = (await page.$('aside [role=tabpanel]:not([hidden]) input[type=search]'))!;
@@ -737,7 +737,7 @@ test.each([
   const late = new Promise<void>((resolve) => {
     release = resolve;
   });
-  holdBack(program, getOne.channel, () => late);
+  delayRequest(program, getOne.channel, () => late);
   await page.locator(`[data-stop="${id}"]`).click();
   await page.keyboard.type(' of the weir');
   release();

@@ -3,7 +3,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { llmProviders } from '#shared/channels/index';
 import type { ProviderConnection, ProviderModelAvailability } from '#shared/records/models';
-import { holdBack } from './support/hold-back';
+import { delayRequest } from './support/delayed-requests';
 import { inspectPage, untilCalm } from './support/inspect-page';
 import { startModels } from './support/models';
 import { startProgram } from './support/program';
@@ -97,7 +97,7 @@ test('a failed test says why, and what was typed stays', async () => {
   expect(await page.$eval('#connection-port', (field) => (field as HTMLInputElement).value)).toBe('9');
   // The port is saved first, and nobody presses the button again meanwhile.
   const runs = inDialog('button::-p-text(Testing)').wait();
-  holdBack(program, llmProviders.update.channel, () => runs);
+  delayRequest(program, llmProviders.update.channel, () => runs);
   await fill('port', new URL(models.address).port);
   // It was about the other port.
   await page.waitForSelector('[role=dialog] [role=alert]', { hidden: true });

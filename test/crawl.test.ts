@@ -3,7 +3,7 @@ import { novelPreferences } from '#shared/channels/novels';
 import { textCheck } from '#shared/channels/text-check';
 import { novelPages, screens } from '../src/ui/shell/areas';
 import { defaultNovelSpellcheckSettings } from '../src/ui/textcheck/spellcheck-settings';
-import { holdBack } from './support/hold-back';
+import { delayRequest } from './support/delayed-requests';
 import { inspectPage, layoutShift, untilCalm } from './support/inspect-page';
 import { startProgram } from './support/program';
 
@@ -81,7 +81,7 @@ test.each(places.flatMap((place) => looks.map((look) => ({ place, ...look }))))(
 test('settings that are read late push nothing away', async () => {
   const { page } = program;
   const isAwaited = () => page.waitForSelector('body:not(#former) section [role=progressbar]');
-  holdBack(program, novelPreferences.get.channel, isAwaited);
+  delayRequest(program, novelPreferences.get.channel, isAwaited);
   await startAt('/novels/:novelId/settings/writing', looks[0]!);
   await page.waitForSelector('::-p-text(Manage prompts)');
   expect((await layoutShift(page)).controls).toEqual([]);
@@ -93,7 +93,11 @@ test.each(['writing', 'spellcheck'])(
     const { page, call } = program;
     const spellcheckSettings = { ...defaultNovelSpellcheckSettings(), locales: ['uk-UA'] };
     await call('novelPreferences.save', { novelId: ids.novelId, spellcheckSettings });
-    holdBack(program, textCheck.getLanguageAssetInfo.channel, () => new Promise((go) => setTimeout(go, 700)));
+    delayRequest(
+      program,
+      textCheck.getLanguageAssetInfo.channel,
+      () => new Promise((go) => setTimeout(go, 700)),
+    );
     await startAt(`/novels/:novelId/settings/${tab}`, looks[0]!);
     await page.waitForSelector('::-p-text(language data is missing)');
     expect((await layoutShift(page)).controls).toEqual([]);

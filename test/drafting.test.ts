@@ -7,14 +7,15 @@ import { floaterOverlay } from '#shared/channels/index';
 import type { DocumentNode } from '#shared/documents/index';
 import type { Act } from '#shared/records/structure';
 import { sendToWindow } from '../src/main/app/broadcast';
-import { createDice } from './support/dice';
 import { startModels } from './support/models';
 import { startProgram } from './support/program';
+import { createRandom } from './support/seeded-random';
 import { eventually } from './support/waiting';
 
 /**
- * A writer who has models draft, speak and rewrite, types into their words, at their end and elsewhere, and then decides, goes
- * away, or loses the page or the whole program. `DAYS=1,2,3 ROUNDS=50` goes through these days, and that long.
+ * A writer who has models draft, speak and rewrite, types into their words, at their end and elsewhere, and then
+ * decides, goes away, or loses the page or the whole program. `DAYS=1,2,3 ROUNDS=50` goes through these days, and that
+ * long.
  */
 const days = (process.env.DAYS ?? '1').split(',').map(Number);
 const rounds = Number(process.env.ROUNDS ?? 6);
@@ -66,7 +67,7 @@ const waiting = '.ProseMirror [data-ai-call][data-is-pending]:not([data-is-proce
 test.each(days)(
   'what is drafted and typed is there once, whatever comes in between (day %i)',
   async (day) => {
-    const { below, pick } = createDice(day);
+    const { below, pick } = createRandom(day);
     const trail: string[] = [];
     let count = 0;
     const word = (author: 'w' | 'm') => {

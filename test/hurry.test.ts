@@ -2,13 +2,13 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { Note } from '#shared/records/notes';
 import type { Act } from '#shared/records/structure';
-import { createDice } from './support/dice';
 import { startProgram } from './support/program';
+import { createRandom } from './support/seeded-random';
 import { eventually } from './support/waiting';
 
 /**
- * A writer who adds, names, writes, deletes and undoes without a pause, while each answer comes a second late and one in
- * six changes is refused. `WALKS=1,2,3 STEPS=100` goes these ways, and that far.
+ * A writer who adds, names, writes, deletes and undoes without a pause, while each answer comes a second late and one
+ * in six changes is refused. `WALKS=1,2,3 STEPS=100` goes these ways, and that far.
  */
 const seeds = (process.env.WALKS ?? '2,3').split(',').map(Number);
 const steps = Number(process.env.STEPS ?? 12);
@@ -32,7 +32,7 @@ test.each(seeds)('nothing is lost on a hurried way, whatever is refused: %i', as
   const newNote = 'aside [aria-label="Create new note"]';
   await page.waitForSelector(newNote);
 
-  const dice = createDice(seed);
+  const dice = createRandom(seed);
   const { router } = program.program;
   const ask = router.handleRequest.bind(router);
   const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (...question) => {

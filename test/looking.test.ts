@@ -4,14 +4,14 @@ import { join } from 'node:path';
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Act, Scene } from '#shared/records/structure';
-import { createDice } from './support/dice';
 import { longNovel, storeLongNovel } from './support/long-novel';
 import { startProgram } from './support/program';
+import { createRandom } from './support/seeded-random';
 import { eventually } from './support/waiting';
 
 /**
- * A writer who reads here and writes there: they scroll, go to other chapters, click beside the text, set labels and undo.
- * `WALKS=1,2,3 STEPS=100` goes these ways, and that far.
+ * A writer who reads here and writes there: they scroll, go to other chapters, click beside the text, set labels and
+ * undo. `WALKS=1,2,3 STEPS=100` goes these ways, and that far.
  */
 const seeds = (process.env.WALKS ?? '1').split(',').map(Number);
 const steps = Number(process.env.STEPS ?? 30);
@@ -83,7 +83,7 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
   'words go where the writer looks, and an undo takes the last step that they see, or tells which it is ($length, $seed)',
   async ({ seed, length }) => {
     const { page } = program;
-    const { pick, below } = createDice(seed);
+    const { pick, below } = createRandom(seed);
     const novelId = length === 'long' ? longNovel.id : await writeShortNovel();
     await program.go(`/novels/${novelId}/manuscript/all`);
     await page.waitForSelector('.scene-text .ProseMirror');

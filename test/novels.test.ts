@@ -6,7 +6,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { novelViewPositions, scenes, undoHistory } from '#shared/channels/index';
 import type { Novel } from '#shared/records/novels';
 import type { Act } from '#shared/records/structure';
-import { holdBack } from './support/hold-back';
+import { delayRequest } from './support/delayed-requests';
 import { startProgram } from './support/program';
 import { eventually } from './support/waiting';
 
@@ -199,7 +199,7 @@ describe('a novel with two chapters', () => {
     const isPressed = new Promise<void>((resolve) => {
       letGo = resolve;
     });
-    holdBack(program, undoHistory.redo.channel, () => isPressed);
+    delayRequest(program, undoHistory.redo.channel, () => isPressed);
     await (await handleOf('one')).focus();
     await pressWithControl('y');
     await pressWithControl('z');
@@ -220,7 +220,7 @@ describe('a novel with two chapters', () => {
     const isClicked = new Promise<void>((resolve) => {
       letGo = resolve;
     });
-    holdBack(program, undoHistory.undo.channel, () => isClicked);
+    delayRequest(program, undoHistory.undo.channel, () => isClicked);
     await pressWithControl('z');
     await page.waitForSelector('[aria-label=Undo][aria-busy=true]');
     await page.click('[aria-label=Redo]');
@@ -246,7 +246,7 @@ describe('a novel with two chapters', () => {
       const isPressed = new Promise<void>((resolve) => {
         letGo = resolve;
       });
-      if (when === 'at once') holdBack(program, undoHistory.list.channel, () => isPressed);
+      if (when === 'at once') delayRequest(program, undoHistory.list.channel, () => isPressed);
       await pressWithControl('z');
       if (when !== 'at once') await page.waitForSelector('[role=menu]');
       await page.keyboard.press('Enter');
@@ -543,7 +543,7 @@ test('a link that is followed on the way to the manuscript leads to its own page
 test('a novel that takes long to open brings nobody back who has gone elsewhere', async () => {
   await call<Novel>('novels.create', { title: 'The Slow Weir' });
   await go('/novels');
-  const line = holdBack(program, novelViewPositions.get.channel, () =>
+  const line = delayRequest(program, novelViewPositions.get.channel, () =>
     page.waitForFunction(() => location.hash.startsWith('#/prompts')),
   );
   await page.locator('.MuiCardActionArea-root::-p-text(The Slow Weir)').click();

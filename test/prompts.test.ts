@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { promptInputs, promptMessages, prompts } from '#shared/channels/prompts';
 import type { Prompt } from '#shared/records/prompts';
-import { answerLate } from './support/hold-back';
+import { delayAnswer } from './support/delayed-requests';
 import { inspectPage, untilCalm } from './support/inspect-page';
 import { startProgram } from './support/program';
 import { eventually } from './support/waiting';
@@ -84,7 +84,7 @@ test('a prompt that keeps the beat and the story from the model says so until it
 });
 
 test('an input is known to the messages as soon as it has a name, also if the writer has left it before it came', async () => {
-  answerLate(program, promptInputs.create.channel, () => page.waitForSelector('.cm-content'));
+  delayAnswer(program, promptInputs.create.channel, () => page.waitForSelector('.cm-content'));
   await press('Inputs');
   await press('Add Input');
   await page.keyboard.type('Narrative Distance');

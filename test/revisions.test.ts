@@ -4,7 +4,7 @@ import { sceneRevisions } from '#shared/channels/index';
 import type { Novel } from '#shared/records/novels';
 import type { RevisionEntry, SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
-import { holdBack } from './support/hold-back';
+import { delayRequest } from './support/delayed-requests';
 import { startProgram } from './support/program';
 import { paragraph } from './support/small-novel';
 import { eventually } from './support/waiting';
@@ -143,7 +143,7 @@ test('the list counts what was written since it was last open', async () => {
 
 test('a slow restoring of a text leaves the writer in the manuscript to which they have gone back', async () => {
   await go(`/novels/${novelId}/diff?sceneId=${otherId}`);
-  const line = holdBack(program, sceneRevisions.create.channel, () =>
+  const line = delayRequest(program, sceneRevisions.create.channel, () =>
     page.waitForSelector('.scene-text .ProseMirror'),
   );
   await press('Restore revision');

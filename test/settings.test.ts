@@ -12,7 +12,7 @@ import type { NovelPreferences } from '#shared/records/preferences';
 import type { Prompt } from '#shared/records/prompts';
 import type { Act, Scene } from '#shared/records/structure';
 import { readEntry } from './support/archive';
-import { holdBack } from './support/hold-back';
+import { delayRequest } from './support/delayed-requests';
 import { startProgram } from './support/program';
 import { paragraph } from './support/small-novel';
 import { eventually } from './support/waiting';
@@ -138,7 +138,7 @@ test('a choice that is taken back while it is being saved stays taken back', asy
   const late = new Promise<void>((resolve) => {
     release = resolve;
   });
-  const line = holdBack(program, novels.update.channel, () => late);
+  const line = delayRequest(program, novels.update.channel, () => late);
   await press('Present Tense');
   await eventually(() =>
     expect(line.mock.calls.map(([channel]) => channel)).toContain(novels.update.channel),
@@ -154,7 +154,7 @@ test('a choice that could not be saved is saved as soon as it can be', async () 
   await program.go(`/novels/${novelId}/settings/writing`);
   await page.waitForSelector('button[aria-pressed=true]::-p-text(Past Tense)');
   let failures = 0;
-  holdBack(program, novels.update.channel, () => {
+  delayRequest(program, novels.update.channel, () => {
     failures += 1;
     if (failures === 1) throw new Error('The disk is full.');
   });

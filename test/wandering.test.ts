@@ -4,15 +4,15 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { Act, Scene } from '#shared/records/structure';
-import { createDice } from './support/dice';
 import { startModels } from './support/models';
 import { startProgram } from './support/program';
+import { createRandom } from './support/seeded-random';
 import { paragraph } from './support/small-novel';
 import { eventually } from './support/waiting';
 
 /**
- * A writer who types as soon as they have arrived and goes on anywhere without a pause, while a model writes and somebody
- * else changes the same scene. `WALKS=1,2,3 STEPS=100` goes these ways, and that far.
+ * A writer who types as soon as they have arrived and goes on anywhere without a pause, while a model writes and
+ * somebody else changes the same scene. `WALKS=1,2,3 STEPS=100` goes these ways, and that far.
  */
 const seeds = (process.env.WALKS ?? '1,2').split(',').map(Number);
 const steps = Number(process.env.STEPS ?? 12);
@@ -66,7 +66,7 @@ async function writeNovel(title: string) {
 test.each(seeds)(
   'whatever way a writer goes, all they have typed is on the page and stored (%i)',
   async (seed) => {
-    const dice = createDice(seed);
+    const dice = createRandom(seed);
     const title = `Way ${seed}`;
     const { novelId, sceneIds } = await writeNovel(title);
     const typed = new Map(sceneIds.map((id) => [id, [] as string[]]));

@@ -7,7 +7,7 @@ import type { SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { sendToWindow } from '../src/main/app/broadcast';
-import { holdBack } from './support/hold-back';
+import { delayRequest } from './support/delayed-requests';
 import { startModels } from './support/models';
 import { startProgram } from './support/program';
 import { patience as longest } from './support/waiting';
@@ -676,7 +676,7 @@ test('a summary that the writer asks for is waited for on each page, and theirs 
   const released = new Promise<void>((resolve) => {
     release = resolve;
   });
-  holdBack(program, ai.generateSceneSummary.channel, () => released);
+  delayRequest(program, ai.generateSceneSummary.channel, () => released);
   await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
   await page.locator('[role=menuitem]::-p-text(Summarize the Scene)').click();
   await page.locator('[role=menuitem]::-p-text(Scene Summary)').click();

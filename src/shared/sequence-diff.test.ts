@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { createDice } from '../../test/support/dice';
+import { createRandom } from '../../test/support/seeded-random';
 import { lcsDiff } from './sequence-diff';
 
 test('the diff converts one sequence to the other and keeps the longest common subsequence', () => {
-  const dice = createDice(5);
+  const dice = createRandom(5);
   for (let round = 0; round < 300; round += 1) {
     const letters = 'abcdefghijklmnopqrst'.slice(0, 2 + dice.below(18)).split('');
     const write = () => Array.from({ length: dice.below(200) }, () => dice.pick(letters));

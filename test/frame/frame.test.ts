@@ -18,7 +18,7 @@ beforeAll(async () => {
 });
 afterAll(() => bench?.stop());
 
-/** Opens the novels first, so that there is a way back to them. */
+/** Opens the title screen. The list of novels opens first, so that the history has a page to go back to. */
 async function openTitle() {
   await page.goto('about:blank');
   await page.goto(`${bench.address}#/novels`);
@@ -75,7 +75,7 @@ test('the page of the start follows the newest status, also when the clock was s
     phase: 'ready' as const,
     progress: null,
     error: null,
-    // The clock was set back.
+    // An earlier date with a higher count, as after the clock was set back.
     updatedAt: at(1),
     count: 3,
   });
@@ -222,7 +222,7 @@ describe('undo in a scene', () => {
 
   test('takes back first what was typed after the AI text', async () => {
     await page.evaluate(() => program.applyAiText());
-    // Letters that follow faster are undone together with those before.
+    // The editor joins letters into one undo step if they follow each other faster than this.
     await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 600)));
     await page.keyboard.sendCharacter(' Mist.');
     await pressUndo();
@@ -250,7 +250,7 @@ test('a burst of changes elsewhere is one refresh, and another novel is none', a
     program.announceLore({ novelId: null });
   });
   await untilReadAgain(2);
-  // This event comes after any refresh that the other novel might have caused.
+  // This event comes later than any read that the other novel could have caused.
   await page.evaluate(burst);
   await untilReadAgain(3);
 });
@@ -266,7 +266,7 @@ test('a double click maximises the window on the bar, not on its buttons and men
     await page.waitForFunction(() => !document.querySelector('[role=menu]'));
   };
   expect(await togglesAfter('[aria-label="Open undo history"]')).toBe(0);
-  // The second click may have closed what the first one opened.
+  // The second click may have closed the menu that the first one has opened.
   await closeMenu();
   await page.locator('[aria-label="Open undo history"]').click();
   expect(await togglesAfter('[role=menuitem]')).toBe(0);

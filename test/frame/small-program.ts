@@ -5,33 +5,33 @@ import type { UndoHistoryEntry } from '#shared/records/undo';
 
 const novel = { id: 'mist', title: 'Mist', updatedAt: '2026-03-01T12:00:00Z' };
 
-/** The least that the frame asks of the program: one novel, one title with its history, and a close request. */
+/** A small replacement of the program with one novel, one title and its history. */
 export const program = {
   title: 'Fog',
-  /** The error with which every save is answered while it is set. */
+  /** While this is set, every save fails with this error. */
   failure: null as string | null,
-  /** One screen fails as long as it has none. */
+  /** While this is false, one of the screens fails to render. */
   hasMap: false,
-  /** The answers of the page to being asked to close. */
+  /** The answers of the page to requests to close the window. */
   closeAnswers: [] as string[],
   maximizeToggles: 0,
   undone: [] as string[],
   history: [] as Partial<UndoHistoryEntry>[],
-  /** How often the page has read the list of novels. */
+  /** The number of times that the page has read the list of novels. */
   listsRead: 0,
   announceStructure: (_change: Change) => {},
   announceLore: (_change: Change) => {},
-  /** The page has come to its first question. */
+  /** True after the first request of the page. */
   isAsked: false,
-  /** The screen of the title is there, with its listeners to the program's events. */
+  /** True when the title screen is open and listens to the program's events. */
   isTitleOpen: false,
-  /** As long as the scene's newest version is on its way into the history. */
+  /** Resolves when the newest version of the scene is in the history. */
   textKept: Promise.resolve() as Promise<unknown>,
   askToClose: () => {},
   publishStatus: (_status: SearchIndexStatus) => {},
   answerStatus: (_status: SearchIndexStatus) => {},
 
-  /** The AI's text is in the scene, and a moment later in its history. */
+  /** Simulates that the writer accepts a text of the AI. It is in the history a moment later. */
   applyAiText() {
     const event = { sceneId: 'opening', undoGroupId: 'g', appliedProse: 'Rain.', source: 'beat_apply' };
     window.dispatchEvent(new CustomEvent('tamberlyn:sceneAiApplied', { detail: event }));
@@ -66,7 +66,7 @@ export const program = {
 const never = () => () => {};
 type Change = { novelId: string | null };
 
-/** The test speaks to all of the page's listeners. */
+/** Lets the test send an event to all listeners of the page. */
 function heard(name: 'announceStructure' | 'announceLore') {
   const listeners = new Set<(change: Change) => void>();
   program[name] = (change) => {
@@ -80,7 +80,7 @@ function heard(name: 'announceStructure' | 'announceLore') {
   };
 }
 
-/** Answers every call of an area with nothing, for the areas that the tests do not ask about. */
+/** Answers all calls of an area with empty lists, for areas that the tests do not use. */
 function quiet(area: Area) {
   const silent = { request: async () => ({ data: [], total: 0 }), message() {}, push: never, stream: never };
   return Object.fromEntries(Object.entries(area).map(([name, { shape }]) => [name, silent[shape]]));

@@ -9,7 +9,7 @@ import { usePageEvent } from '../../src/ui/kit/window-events';
 import { screens, sidebarPanels } from '../../src/ui/shell/areas';
 import { program } from './small-program';
 
-/** A chapter's title, saved while it is typed, among links that lead away from it. */
+/** A screen with a chapter title that is saved while it is typed, and links to other pages. */
 function TitleScreen() {
   const title = useAutosave({
     statusKey: 'chapter-title-one',
@@ -72,5 +72,5 @@ screens.push(
 );
 Object.assign(sidebarPanels, { lore: Panel, notes: Panel, chat: Panel, search: Panel });
 
-// The bars look at the lists of screens when they load.
+// The bars read the lists of screens when they load, so these must be complete before.
 await import('../../src/ui/main');

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { novelPreferences } from '#shared/channels/index';
-import { holdBack } from '../support/hold-back';
+import { delayRequest } from '../support/delayed-requests';
 import { eventually } from '../support/waiting';
 import {
   longNight,
@@ -68,7 +68,7 @@ test('an entry that is pinned before the floaters of the novel were read is pinn
   const clicked = new Promise<void>((resolve) => {
     tellOfClick = resolve;
   });
-  holdBack(program, novelPreferences.get.channel, () => clicked);
+  delayRequest(program, novelPreferences.get.channel, () => clicked);
   await open(page, manuscript, sceneIds[0]!);
   await page.locator('[aria-label="Spawn floater for Mara"]').click();
   tellOfClick();

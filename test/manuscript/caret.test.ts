@@ -2,7 +2,7 @@ import type { KeyInput } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { scenes } from '#shared/channels/index';
 import type { EditorDocument } from '#shared/documents/index';
-import { holdBack } from '../support/hold-back';
+import { delayRequest } from '../support/delayed-requests';
 import { eventually } from '../support/waiting';
 import {
   idOf,
@@ -335,7 +335,7 @@ test('the caret returns also to a text that takes its time', async () => {
   });
   await page.waitForSelector('.scene-text', { hidden: true });
 
-  holdBack(program, scenes.getTexts.channel, () => new Promise((resolve) => setTimeout(resolve, 3000)));
+  delayRequest(program, scenes.getTexts.channel, () => new Promise((resolve) => setTimeout(resolve, 3000)));
   await open(page, address, scene);
   await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'), { timeout: 5000 });
   await page.keyboard.type(' old');

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { scenes, undoHistory } from '#shared/channels/index';
 import type { Act } from '#shared/records/structure';
-import { holdBack } from '../support/hold-back';
+import { delayRequest } from '../support/delayed-requests';
 import { eventually } from '../support/waiting';
 import {
   endings,
@@ -24,7 +24,7 @@ test('letters that are typed in another scene during a slow undo stand where the
   await open(page, `#/novels/${novelId}/manuscript/all`, one);
   await page.click(textIn(one));
   await page.keyboard.press('End');
-  holdBack(program, undoHistory.list.channel, () => page.waitForSelector(`${textIn(two)}:focus`));
+  delayRequest(program, undoHistory.list.channel, () => page.waitForSelector(`${textIn(two)}:focus`));
   await press(page, 'z');
   await page.keyboard.type(' More.');
   await page.click(textIn(two));
@@ -39,7 +39,7 @@ test('an undo is for what was typed before it, though the writer goes on with so
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
-  holdBack(program, undoHistory.list.channel, () => new Promise((resolve) => setTimeout(resolve, 500)));
+  delayRequest(program, undoHistory.list.channel, () => new Promise((resolve) => setTimeout(resolve, 500)));
   const add = async (part: string, title: string) => {
     await page.locator(`.add-buttons button ::-p-text(New ${part})`).click();
     await page.keyboard.type(title);
@@ -70,7 +70,7 @@ test('the keys that move the caret and mark words wait for an undo too', async (
   const late = new Promise<void>((resolve) => {
     release = resolve;
   });
-  holdBack(program, undoHistory.list.channel, () => late);
+  delayRequest(program, undoHistory.list.channel, () => late);
   await press(page, 'z');
   await page.keyboard.press('End');
   await page.keyboard.press('ArrowLeft');
@@ -93,7 +93,7 @@ test('the page keys, Tab and the undo of a field wait for an undo of the story',
     const late = new Promise<void>((resolve) => {
       release = resolve;
     });
-    const line = holdBack(program, undoHistory.list.channel, () => late);
+    const line = delayRequest(program, undoHistory.list.channel, () => late);
     await press(page, 'z');
     await pressKeys();
     line.mockRestore();
@@ -139,7 +139,7 @@ test('words are passed, erased, cut and pasted in their order while an undo take
   const late = new Promise<void>((resolve) => {
     release = resolve;
   });
-  holdBack(program, undoHistory.list.channel, () => late);
+  delayRequest(program, undoHistory.list.channel, () => late);
   await press(page, 'z');
   await press(page, 'Backspace');
   await press(page, 'ArrowLeft');
@@ -167,7 +167,7 @@ test('letters that are typed during a slow undo are saved, also when the writer 
   const late = new Promise<void>((resolve) => {
     release = resolve;
   });
-  holdBack(program, undoHistory.list.channel, () => late);
+  delayRequest(program, undoHistory.list.channel, () => late);
   await press(page, 'z');
   await page.keyboard.type(' More.');
   await page.click('nav ::-p-text(Storyboard)');
@@ -213,7 +213,7 @@ test('an undo whose text arrives after the writer has left the page logs no faul
   const note = (fault: unknown) => faults.push(fault);
   page.on('pageerror', note);
   endings.push(() => page.off('pageerror', note));
-  const line = holdBack(program, scenes.getTexts.channel, () =>
+  const line = delayRequest(program, scenes.getTexts.channel, () =>
     page.waitForSelector('.scene-text', { hidden: true }),
   );
   await page.evaluate((entityId) => {

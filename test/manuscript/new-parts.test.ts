@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { scenes } from '#shared/channels/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
-import { answerLate, holdBack } from '../support/hold-back';
+import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { eventually } from '../support/waiting';
 import {
   delayTimers,
@@ -226,7 +226,9 @@ test('a new scene takes nobody away who already writes in another, and gets what
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const one = sceneIds[0]!;
   await open(page, `#/novels/${novelId}/manuscript/all`, one);
-  const line = holdBack(program, scenes.create.channel, () => page.waitForSelector(`${textIn(one)}:focus`));
+  const line = delayRequest(program, scenes.create.channel, () =>
+    page.waitForSelector(`${textIn(one)}:focus`),
+  );
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
   await eventually(() =>
     expect(line).toHaveBeenCalledWith(scenes.create.channel, expect.anything(), expect.anything()),
@@ -245,7 +247,7 @@ test('words for a new scene arrive there, also when a menu has opened over it me
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
-  const line = holdBack(program, scenes.create.channel, () => page.waitForSelector('[role=menu]'));
+  const line = delayRequest(program, scenes.create.channel, () => page.waitForSelector('[role=menu]'));
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
   await eventually(() =>
     expect(line).toHaveBeenCalledWith(scenes.create.channel, expect.anything(), expect.anything()),
@@ -265,7 +267,7 @@ test('words for a new scene are in it, also when the writer leaves before it is 
   const isLetGo = new Promise<void>((resolve) => {
     letGo = resolve;
   });
-  answerLate(program, scenes.create.channel, () => isLetGo);
+  delayAnswer(program, scenes.create.channel, () => isLetGo);
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
   await page.keyboard.type('Two.');
   await page.click('nav ::-p-text(Storyboard)');
@@ -281,7 +283,7 @@ test('a new scene that cannot be stored stays with its words, and is stored with
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
   let isFull = true;
-  holdBack(program, scenes.create.channel, () => isFull && Promise.reject(new Error('disk full')));
+  delayRequest(program, scenes.create.channel, () => isFull && Promise.reject(new Error('disk full')));
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
   await page.keyboard.type('Two.');
   await page.waitForSelector('::-p-text(Failed to add scene.)');
@@ -326,7 +328,7 @@ test('words for a new subtitle arrive there, however late it comes', async () =>
   const typed = new Promise<void>((resolve) => {
     goOn = resolve;
   });
-  holdBack(program, scenes.update.channel, () => typed);
+  delayRequest(program, scenes.update.channel, () => typed);
   await page.locator(`#scene-${sceneIds[0]} .scene-menus button`).click();
   await page.locator('[role=menuitem] ::-p-text(Add Subtitle)').click();
   await page.keyboard.type('Low water');

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { acts, scenes } from '#shared/channels/index';
 import { docToPlainText } from '#shared/documents/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
-import { holdBack } from '../support/hold-back';
+import { delayRequest } from '../support/delayed-requests';
 import { eventually } from '../support/waiting';
 import {
   endings,
@@ -74,7 +74,7 @@ test('a scene goes as soon as it is deleted, and comes back with what was typed 
   const two = sceneIds[1]!;
   await open(page, `#/novels/${novelId}/manuscript/all`, two);
   let deleteNow = () => {};
-  holdBack(program, scenes.delete.channel, () => new Promise<void>((resolve) => (deleteNow = resolve)));
+  delayRequest(program, scenes.delete.channel, () => new Promise<void>((resolve) => (deleteNow = resolve)));
   await putCaretAfter(page, two, 'Two.');
   await page.keyboard.type(' More.');
   await page.locator(`#scene-${two} .scene-menus button`).click();
@@ -165,7 +165,7 @@ test('the words that another author adds to a scene during a save stand beside t
   await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await putCaretAfter(page, scene, 'Mine.');
   // The page hears of it only after its own words have arrived.
-  holdBack(program, scenes.getTexts.channel, () =>
+  delayRequest(program, scenes.getTexts.channel, () =>
     eventually(async () => expect(await stored(program, scene)).toContain('All')),
   );
   await page.keyboard.type(' All');
@@ -186,7 +186,7 @@ test('the words that another author adds to a scene stay when the page goes away
   const scene = sceneIds[0]!;
   await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await putCaretAfter(page, scene, 'Mine.');
-  holdBack(program, scenes.getTexts.channel, () => page.waitForNavigation());
+  delayRequest(program, scenes.getTexts.channel, () => page.waitForNavigation());
   await page.keyboard.type(' All mine.');
   await call('scenes.update', scene, { content: paragraphs('Mine.', 'Theirs.') });
   await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);

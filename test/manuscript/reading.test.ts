@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { scenes } from '#shared/channels/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
-import { holdBack } from '../support/hold-back';
+import { delayRequest } from '../support/delayed-requests';
 import { untilCalm } from '../support/inspect-page';
 import { eventually } from '../support/waiting';
 import {
@@ -219,7 +219,7 @@ test('a novel under the pointer stays drawn when one that the pointer has passed
     letGo = resolve;
   });
   const isOfFerry = () => String(line.mock.lastCall![1]) === ferry.sceneIds[0];
-  const line = holdBack(program, scenes.getTexts.channel, () => isOfFerry() && isPassed);
+  const line = delayRequest(program, scenes.getTexts.channel, () => isOfFerry() && isPassed);
   await eventually(async () => {
     await page.locator(`main button ::-p-text(${ferry.title})`).hover();
     expect(line).toHaveBeenCalledWith(scenes.getTexts.channel, ferry.sceneIds, expect.anything());

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { novelPreferences, scenes } from '#shared/channels/index';
-import { holdBack } from '../support/hold-back';
+import { delayRequest } from '../support/delayed-requests';
 import { eventually } from '../support/waiting';
 import {
   endings,
@@ -42,7 +42,7 @@ test('a link that is followed in the middle of typing leads away at once, and la
   await page.keyboard.press('End');
   await page.keyboard.type(' Fog.');
   // Long enough for the next letter.
-  holdBack(program, scenes.update.channel, () => new Promise((resolve) => setTimeout(resolve, 100)));
+  delayRequest(program, scenes.update.channel, () => new Promise((resolve) => setTimeout(resolve, 100)));
   await page.click('nav ::-p-text(Storyboard)');
   for (let letter = 0; letter < 150 && !(await page.$('.scene-card')); letter += 1)
     await page.keyboard.type('x', { delay: 10 });
@@ -61,7 +61,7 @@ test('letters that are typed after a click on a link stand in the text when the 
   const full = new Promise<void>((_, reject) => {
     fail = () => reject(new Error('The disk is full'));
   });
-  const line = holdBack(program, scenes.update.channel, () => full);
+  const line = delayRequest(program, scenes.update.channel, () => full);
   await page.click('nav ::-p-text(Storyboard)');
   await page.keyboard.type(' came.');
   expect(await shown(page, sceneIds[0]!)).toBe('Low tide. Fog');
@@ -77,7 +77,9 @@ test('words that cannot be saved can be undone, and do not keep the writer from 
   const [scene] = sceneIds as [string];
   await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await call('notes.create', { novelId, name: 'Boats' });
-  const line = holdBack(program, scenes.update.channel, () => Promise.reject(new Error('The disk is full')));
+  const line = delayRequest(program, scenes.update.channel, () =>
+    Promise.reject(new Error('The disk is full')),
+  );
   await putCaretAfter(page, scene, 'tide.');
   await page.keyboard.type(' Fog');
   await page.click('[aria-label="Open undo history"]');
@@ -102,7 +104,7 @@ test('after a click back into the text the writer types there until the next pag
   const isFree = new Promise<void>((resolve) => {
     letGo = resolve;
   });
-  holdBack(program, scenes.update.channel, () => isFree);
+  delayRequest(program, scenes.update.channel, () => isFree);
   await page.click('nav ::-p-text(Storyboard)');
   await page.click(textIn(sceneIds[0]!));
   await page.keyboard.press('End');
@@ -149,7 +151,7 @@ test('a text that cannot be saved stays on the page, the writer is told, and the
   const [one, two] = sceneIds as [string, string];
   await open(page, `#/novels/${novelId}/manuscript/all`, one);
 
-  const line = holdBack(program, scenes.update.channel, () => {
+  const line = delayRequest(program, scenes.update.channel, () => {
     throw new Error('The disk is full');
   });
   await putCaretAfter(page, one, 'One.');

@@ -6,8 +6,8 @@ import { afterAll, expect, test } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
-import { createDice } from '../support/dice';
 import { startProgram } from '../support/program';
+import { createRandom } from '../support/seeded-random';
 import { eventually } from '../support/waiting';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-reach-'));
@@ -32,7 +32,7 @@ async function press(page: Page, letter: 'y' | 'z') {
 test.each((process.env.SEEDS ?? '1').split(','))(
   'a writer who types, undoes, leaves and comes back loses nothing: walk %s',
   async (seed) => {
-    const { below, pick } = createDice(Number(seed));
+    const { below, pick } = createRandom(Number(seed));
     let program = await openProgram();
     const { data: novel } = (await program.call('novels.create', { title: 'The Weir' })) as {
       data: { id: string };

@@ -13,7 +13,7 @@ import type { SceneTextCheckResult } from '#shared/records/textcheck';
 import { DASH_RULE_IDS, HYPHENATION_RULE_IDS } from '#shared/textcheck/rules';
 import { Router } from '../../src/main/app/router';
 import texts from '../../src/ui/i18n/locales/en/novels.json';
-import { holdBack } from '../support/hold-back';
+import { delayRequest } from '../support/delayed-requests';
 import { startProgram } from '../support/program';
 import { paragraph } from '../support/small-novel';
 import { eventually } from '../support/waiting';
@@ -270,7 +270,7 @@ test('a learnt word is not marked again by a check that does not know of it yet'
   const checked = new Promise<void>((resolve) => {
     release = resolve;
   });
-  holdBack(program, novelPreferences.save.channel, () => checked);
+  delayRequest(program, novelPreferences.save.channel, () => checked);
   await program.page.click('.spellcheck-misspelled');
   await program.page.locator(inCard('type-action')).click();
   await program.page.focus(textIn(ids[0]!));

@@ -1,6 +1,6 @@
 import { inflateRawSync } from 'node:zlib';
 
-/** The text of one file of a zip archive. */
+/** Returns the text of one file in a zip archive. */
 export function readEntry(archive: Buffer, name: string): string {
   const directory = archive.lastIndexOf(name) - 46;
   const size = archive.readUInt32LE(directory + 20);

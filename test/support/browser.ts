@@ -10,8 +10,8 @@ import { patience } from './waiting';
 const browsers = ['/usr/bin/chromium', '/usr/bin/google-chrome', '/usr/bin/chromium-browser'];
 
 /**
- * Builds a page that is no part of the program, serves it on a loopback port and opens it in a headless browser, for
- * tests and measurements of one piece of the pages by itself.
+ * Builds a separate page, serves it on a loopback port and opens it in a headless browser. Tests and benchmarks use it
+ * for single parts of the interface.
  */
 export async function openPage(root: string, { query = '' } = {}) {
   const outDir = await buildPage(root);
@@ -42,7 +42,7 @@ export async function openPage(root: string, { query = '' } = {}) {
   };
 }
 
-/** Returns the folder, which the caller removes. */
+/** Builds a page into a temporary folder. The caller has to remove the folder. */
 export async function buildPage(root: string): Promise<string> {
   const outDir = mkdtempSync(join(tmpdir(), 'tamberlyn-page-'));
   const output = { outDir, emptyOutDir: true, reportCompressedSize: false, chunkSizeWarningLimit: 10_000 };
@@ -59,7 +59,7 @@ export async function buildPage(root: string): Promise<string> {
   return outDir;
 }
 
-/** Under a test runner the page's libraries would otherwise come with their slow checks for developers. */
+/** Builds in production mode. The test runner's mode would add the slow developer checks of the libraries. */
 async function buildForProduction(run: () => Promise<unknown>) {
   const { NODE_ENV } = process.env;
   process.env.NODE_ENV = 'production';

@@ -6,12 +6,12 @@ import { type RecordChange, watchRecords } from '../../src/main/records/watch-re
 import { createTestDatabase } from './database';
 import { insertSmallNovel } from './small-novel';
 
-/** The tools over a small novel, as one reply after the other uses them. */
+/** Opens the tools of the chat with a small novel, so that tests can call them like a model. */
 export function openChatTools(scenes: Record<string, string> = {}) {
   const handles = createTestDatabase();
   insertSmallNovel(handles.db, scenes);
   const story = buildStory(handles);
-  /** The changes of the latest call. */
+  /** The record changes of the latest call. */
   const news: RecordChange[] = [];
   watchRecords(handles.sqlite, (changes) => news.push(...changes));
   const registry = new ChatToolRegistry();
@@ -41,15 +41,15 @@ export function openChatTools(scenes: Record<string, string> = {}) {
       news.length = 0;
       return begin(context).execute({}, { tool, parameters });
     },
-    /** All that is stored: a call that fails leaves it as it was. */
+    /** The content of the whole database, to check that a failed call has changed nothing. */
     stored: () => dump(handles.sqlite),
-    /** Takes the latest reply back. */
+    /** Undoes the latest reply. */
     undo: () => story.undoHistory.undo({ novelId: 'novel' }),
     redo: () => story.undoHistory.redo({ novelId: 'novel' }),
   };
 }
 
-/** The list of unfinished searches changes by itself. */
+/** Reads all tables except that of unfinished searches, which changes in the background. */
 function dump(sqlite: Sqlite.Database): Record<string, unknown[]> {
   const tables = sqlite
     .prepare("select name from sqlite_master where type = 'table' and name <> 'unfinished_searches'")

@@ -1,6 +1,6 @@
 import type { Page, SerializedAXNode } from 'puppeteer-core';
 
-/** The faults that a writer would stumble over on the page as it stands, in words. */
+/** Describes visible faults of a page, such as overlapping elements, poor contrast and controls without a name. */
 export async function inspectPage(page: Page): Promise<string[]> {
   const tree = await page.accessibility.snapshot();
   return [...(await page.evaluate(findFaults)), ...(tree ? namelessControls(tree) : [])];
@@ -101,7 +101,7 @@ function findFaults(): string[] {
   return [...new Set(faults)];
 }
 
-/** Resolves when the page shows what it had to load, and has not changed for a moment. */
+/** Resolves when the page has loaded everything and has not changed for a moment. */
 export function untilCalm(page: Page): Promise<void> {
   return page.evaluate(
     () =>
@@ -127,7 +127,7 @@ export function untilCalm(page: Page): Promise<void> {
   );
 }
 
-/** The movements on a page since it was loaded, without the writer's doing: their sum, and the controls among them. */
+/** The unexpected layout shifts since a page was loaded: their sum, and the controls that have moved. */
 export function layoutShift(page: Page): Promise<{ sum: number; controls: string[] }> {
   return page.evaluate(() => {
     interface Source {

@@ -1,10 +1,10 @@
 import { type Browser, type ConnectionTransport, connect } from 'puppeteer-core';
 import type { Desktop } from '#host';
 
-/** Commands of the guest get ids of their own, so that no answer is mistaken. */
+/** The first command id of the testing library. The program itself uses lower ids on the same connection. */
 const GUEST_IDS = 1_000_000_000;
 
-/** The program's browser as the testing library shows it, over the connection that the program itself uses. */
+/** Connects the testing library to the program's browser, over the program's own connection. */
 export async function inspect({ connection }: Desktop): Promise<Browser> {
   const { sessionId } = await connection.browser.send('Target.attachToBrowserTarget');
   const sessions = new Set([sessionId]);

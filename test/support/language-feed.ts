@@ -12,7 +12,7 @@ const project = join(import.meta.dirname, '..', '..');
 const readAll = (folder: string) =>
   readdirSync(join(project, folder)).map((file) => readFileSync(join(project, folder, file), 'utf8'));
 
-/** Turns of speech that a large text holds often, and a small one hardly. */
+/** Common phrases that are missing in the small sample texts. */
 const everyday = `
 the plane landed at noon
 a plain wooden table
@@ -24,7 +24,7 @@ the knight drew his sword
 late that night he woke
 `;
 
-/** How often the words of our own prose follow each other. */
+/** Counts the word sequences in the sample texts of the benchmark. */
 function countEnglish(): Record<string, Buffer> {
   const folder = mkdtempSync(join(tmpdir(), 'ngrams-'));
   const sentences = readAll('bench/prose')
@@ -40,7 +40,7 @@ function countEnglish(): Record<string, Buffer> {
   return Object.fromEntries(files);
 }
 
-/** All words that the program itself says in Ukrainian. */
+/** Makes a dictionary of all words in the Ukrainian interface texts. */
 function listUkrainian(): Record<string, Buffer> {
   const texts = readAll('src/ui/i18n/locales/uk').join('\n').toLowerCase();
   const words = [...new Set(texts.match(/[а-щьюяґєії]+(?:['’ʼ-][а-щьюяґєії]+)*/g))];
@@ -79,9 +79,9 @@ async function pack(
   ];
 }
 
-/** Small language data of our own, published on this machine as the large would be elsewhere. */
+/** Serves small language data on this machine, in place of the large downloads. */
 export async function startLanguageFeed(port = 0) {
-  /** By path, as `en/manifest.json`. They can be changed at any time. */
+  /** The files by path, such as `en/manifest.json`. Tests can change them at any time. */
   const files = new Map<string, Buffer>();
   for (const [language, content] of [
     ['en', countEnglish()],
@@ -89,7 +89,7 @@ export async function startLanguageFeed(port = 0) {
   ] as const)
     for (const [name, file] of await pack(language, content)) files.set(`${language}/${name}`, file);
 
-  /** Paths of which only the first half comes, as long as they stand here. */
+  /** The paths whose downloads stop in the middle. */
   const halted = new Set<string>();
   const asked: string[] = [];
   const answering = new Set<ServerResponse>();
@@ -107,7 +107,7 @@ export async function startLanguageFeed(port = 0) {
     files,
     halted,
     asked,
-    /** The downloads that somebody still waits for. */
+    /** The downloads under way. */
     answering,
     baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/releases`,
     stop() {

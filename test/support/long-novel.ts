@@ -11,7 +11,7 @@ import {
 } from '../../src/main/storage/schema';
 import type { DocumentNode, EditorDocument } from '../../src/shared/documents/index';
 
-/** The novel that everything is measured with: 300,000 words in 150 scenes, and 300 lore entries. */
+/** The novel of the benchmarks: 300,000 words in 150 scenes, and 300 lore entries. */
 export const longNovel = {
   id: 'long-novel',
   title: 'The Long Weir',
@@ -36,7 +36,7 @@ const endings = 'a beth con dric ena fold gar hilde ion ja ket lan mund nis or'.
 const nameOf = (entry: number) =>
   `${beginnings[entry % beginnings.length]}${endings[Math.floor(entry / beginnings.length) % endings.length]}`;
 
-/** Prose that differs from scene to scene, with a name of the codex in every paragraph. */
+/** Writes the text of a scene. Each scene is different, and each paragraph contains the name of a lore entry. */
 export function writeLongScene(number: number): EditorDocument {
   const content: DocumentNode[] = [];
   for (let words = 0; words < longNovel.wordsPerScene; ) {
@@ -57,7 +57,7 @@ export function writeLongScene(number: number): EditorDocument {
 const at = '2026-01-01T00:00:00.000Z';
 const times = { createdAt: at, updatedAt: at };
 
-/** Makes the database of a program that has the novel and has never searched it. */
+/** Creates a database with the novel, but without a search index. */
 export function storeLongNovel(dataDir: string): void {
   const { db, sqlite } = openDatabase(join(dataDir, 'app.db'));
   applyMigrations(sqlite, resolve(import.meta.dirname, '../../resources/migrations'));
@@ -65,7 +65,7 @@ export function storeLongNovel(dataDir: string): void {
   sqlite.close();
 }
 
-/** Its rows have plain ids: `act-1`, `chapter-1` …, `scene-1` …, `lore-1` …, each counted through the novel. */
+/** Inserts the novel. Its ids are numbered through the whole novel: `act-1`, `chapter-1`, `scene-1`, `lore-1`. */
 export function insertLongNovel(connection: Connection): void {
   const novelId = longNovel.id;
   const row = { id: novelId, title: longNovel.title, tense: 'past', language: 'en', ...times };

@@ -3,8 +3,8 @@ import { openDatabase } from '../../src/main/storage/database';
 import { longNovel, storeLongNovel } from './long-novel';
 
 /**
- * The data of ten years: the long novel and twelve more of its length, each text with its earlier versions, and for
- * each version a step of the history.
+ * Creates a database like that of ten years of work: thirteen long novels, with earlier versions of each text and a
+ * step of the undo history for each version.
  */
 export function storeLongPast(dataDir: string, versionsOfEach: number): void {
   storeLongNovel(dataDir);

@@ -1,7 +1,9 @@
 import type { ActsModel } from '../../src/main/story/acts';
 import { docToPlainText } from '../../src/shared/documents/index';
 
-/** An act's title with its chapters; a chapter's title with what its scenes are called and say. */
+/**
+ * The outline of a novel: the title of each act, with the title of each chapter, with the name and text of each scene.
+ */
 export type Outline = [string, [string, string[]][]][];
 
 export function readOutline(acts: ActsModel, novelId = 'novel'): Outline {

@@ -9,16 +9,16 @@ import { inspect } from './inspect';
 import { patience } from './waiting';
 
 interface TestOptions extends Pick<ProgramOptions, 'pageFolder'> {
-  /** The database in memory, fixtures and a scripted model; on unless said otherwise. */
+  /** Whether to use a database in memory, fixtures and a scripted model; true by default. */
   scripted?: boolean;
-  /** Stays when the program stops, so that it can start there again. */
+  /** The folder for the data. It is kept when the program stops, so that a test can start it again there. */
   dataDir?: string;
   env?: Record<string, string | undefined>;
 }
 
 /**
- * `LATE_ANSWERS=900 npm test` lets each answer reach its page up to 900 ms late, as on a busy machine, and in any order.
- * The program still does its work in the order in which the pages ask.
+ * The longest delay of an answer, in milliseconds. `LATE_ANSWERS=900 npm test` delays each answer by up to 900 ms, as
+ * on a busy machine, and thereby changes their order. The requests themselves still run in order.
  */
 const longestDelay = Number(process.env.LATE_ANSWERS ?? 0);
 if (longestDelay > 0) {
@@ -32,7 +32,7 @@ if (longestDelay > 0) {
   };
 }
 
-/** The whole program in the test's own process, with its window invisible. */
+/** Starts the whole program in the process of the test, with an invisible window. */
 export async function startProgram({ scripted = true, dataDir, env, pageFolder }: TestOptions = {}) {
   const folder = dataDir ?? mkdtempSync(join(tmpdir(), 'tamberlyn-test-'));
   const logs = join(folder, 'logs');
@@ -75,17 +75,17 @@ export async function startProgram({ scripted = true, dataDir, env, pageFolder }
   return {
     program,
     browser: guest,
-    /** The main window's page. */
+    /** The page of the main window. */
     page,
     dataDir: folder,
     logFile,
     /** The pages of all open windows. */
     windows: () => Promise.all(program.desktop.windows.map(pageOf)),
-    /** `call('scenes.update', id, data)` calls a bridge member in the main window's page. */
+    /** Calls a function of the bridge from the page of the main window: `call('scenes.update', id, data)`. */
     call: (member: string, ...args: unknown[]) => callMember(page, member, args),
-    /** Follows a link in the main window's page, as a writer would. */
+    /** Opens a path in the main window, like a click on a link. */
     go: (path: string) => followLink(page, path),
-    /** Ends the program. A fault that nothing caught, though the program went on, fails the test here. */
+    /** Ends the program. The test fails if the program has logged an uncaught error. */
     async stop() {
       await program.end();
       const faults = readFileSync(logFile, 'utf8').match(/.*"level":"FATAL".*/g);
@@ -117,20 +117,21 @@ async function followLink(page: Page, path: string) {
     return visit;
   }, path);
   if (visit.from === `#${path}`) return;
-  // A page may take the part behind the question mark out of its address at once.
+  // A page may remove the query from its address at once.
   const place = path.replace(/\?.*/, '');
-  // The place may lie above the present one, which is left only when all is saved.
+  // The new address may be the beginning of the current one. Then only another history entry shows that the page
+  // changed.
   const isAbove = visit.from.startsWith(`#${place}`);
   await page.waitForFunction(
     (address, before) => location.hash.startsWith(`#${address}`) && history.state?.key !== before,
-    // A page that draws no picture is left too.
+    // Polling also works in a hidden page, which renders no frames.
     { polling: 50 },
     place,
     isAbove ? visit.key : null,
   );
 }
 
-/** Returns what sets the environment back. */
+/** Sets environment variables. Returns a function that restores the old values. */
 function setVariables(variables: Record<string, string | undefined>): () => void {
   const before = Object.fromEntries(Object.keys(variables).map((name) => [name, process.env[name]]));
   assign(variables);

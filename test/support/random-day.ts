@@ -3,14 +3,14 @@ import { buildStory } from '../../src/main/app/story';
 import { ChatToolsPlugin } from '../../src/main/chat/tools';
 import type { DatabaseHandles } from '../../src/main/storage/database';
 import type { StructureMode } from '../../src/shared/records/novels';
-import { createDice } from './dice';
+import { createRandom } from './seeded-random';
 import { insertSmallNovel, paragraph } from './small-novel';
 
 type Work = () => unknown;
 
-/** Random changes by a writer and their models to everything that can be undone. */
+/** Makes random changes, by a writer and by models, to everything that can be undone. */
 export function openRandomDay(handles: DatabaseHandles, seed: number) {
-  const { pick, below } = createDice(seed);
+  const { pick, below } = createRandom(seed);
   const { db, sqlite } = handles;
   insertSmallNovel(db, { dawn: 'Ann rows.', noon: 'Tom waits.', dusk: 'Rain.', night: 'Ann sleeps.' });
   let story = buildStory(handles);
@@ -56,7 +56,7 @@ export function openRandomDay(handles: DatabaseHandles, seed: number) {
       .sort(([one], [other]) => one - other)
       .map(([, id]) => id);
 
-  /** Does something to one of them, if there is any. */
+  /** Creates an action on a random item of a list. It does nothing if the list is empty. */
   const on = (list: () => string[], work: (id: string) => unknown): Work => {
     return () => {
       const all = list();
@@ -232,7 +232,7 @@ export function openRandomDay(handles: DatabaseHandles, seed: number) {
     update_note: () => ({ id: pick(notes()), favourite: !below(2) }),
     delete_notes: () => ({ id: pick(notes()), confirm: true }),
   };
-  /** Up to six calls of tools. Some of them are refused, as it goes with models. */
+  /** A reply of a model with up to six tool calls. Some of them are invalid and refused. */
   const reply = async () => {
     const undoGroupId = `chat_message:${word()}`;
     const plugin = new ChatToolsPlugin(chatTools, { novelId: 'novel', undoGroupId });
@@ -268,7 +268,7 @@ export function openRandomDay(handles: DatabaseHandles, seed: number) {
   };
 }
 
-/** The codex before the day begins. Its steps are not in the history. */
+/** Creates the initial codex, without steps in the undo history. */
 function fillCodex({ sqlite }: DatabaseHandles, story: ReturnType<typeof buildStory>): void {
   const silent = { skipUndo: true };
   const [ann, tom] = ['Ann', 'Tom'].map(

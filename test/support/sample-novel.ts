@@ -4,7 +4,7 @@ import { findPromptLibrary, loadPromptLibraryFiles } from '../../src/main/prompt
 import { seedPromptLibrary } from '../../src/main/prompts/library/seed';
 import { createTestDatabase } from './database';
 
-/** The prompt library, the writer's first prompts, and the sample novel with its scenes in reading order. */
+/** Creates a database with the prompt library, the default prompts and the sample novel. */
 export function createSampleNovel() {
   const handles = createTestDatabase();
   const { log } = console;

@@ -6,7 +6,7 @@ export function paragraph(text: string): EditorDocument {
   return { type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] };
 }
 
-/** A novel `novel` with one act `act` and one chapter `chapter`, whose scenes hold the texts under their ids. */
+/** Inserts a novel `novel` with one act `act` and one chapter `chapter`. `scenes` contains the texts by scene id. */
 export function insertSmallNovel(connection: Connection, scenes: Record<string, string> = {}): void {
   const at = '2026-01-01T00:00:00.000Z';
   const times = { createdAt: at, updatedAt: at };

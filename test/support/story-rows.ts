@@ -4,7 +4,10 @@ const storyTables = `novels acts chapters scenes labels novels_to_labels scenes_
   lore_entries lore_fields lore_field_select_options lore_entries_to_lore_fields lore_entries_relations
   scenes_to_lore_entries prompts prompt_inputs prompt_messages prompt_models`.split(/\s+/);
 
-/** Every row without its timestamps; rows that only hang on others also without their generated ids. */
+/**
+ * Reads all rows of the story without timestamps, for comparisons. Rows that belong to others also lose their random
+ * ids.
+ */
 export function readStoryRows(sqlite: Sqlite.Database, visibleOnly = true) {
   const read = (table: string) => {
     const all = sqlite.prepare(`select * from ${table}`).all() as Record<string, unknown>[];

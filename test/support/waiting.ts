@@ -1,10 +1,10 @@
 import type { Page } from 'puppeteer-core';
 import { expect, vi } from 'vitest';
 
-/** In milliseconds. Longer than a test ever needs, and shorter than it may take. */
+/** The timeout for a single wait, in milliseconds. It is shorter than the timeout of a whole test. */
 export const patience = 60_000;
 
-/** Waits for what a test expects, however busy the machine is. */
+/** Repeats a check until it passes, however busy the machine is. */
 export function eventually<Result>(check: () => Result | Promise<Result>): Promise<Result> {
   return vi.waitFor(check, { timeout: patience });
 }

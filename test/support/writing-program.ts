@@ -1,4 +1,4 @@
-/** A program that writes without a pause and names each thing once its page was told that it is saved. */
+/** Runs a program that writes without a pause and prints each record after the page was told that it is saved. */
 
 import { resolve } from 'node:path';
 import { startProgram } from './program';

@@ -1,16 +1,16 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startChatService } from '../../../test/support/chat-service';
 import { insertSmallNovel } from '../../../test/support/small-novel';
-import { startTalk } from '../../../test/support/talk';
 import { loreEntriesTable } from '../storage/schema';
 
-let talk: Awaited<ReturnType<typeof startTalk>>;
+let talk: Awaited<ReturnType<typeof startChatService>>;
 let stores: typeof talk.stores;
 let chat: typeof talk.chat;
 let conversationId: string;
 let main: string;
 
 beforeEach(async () => {
-  talk = await startTalk();
+  talk = await startChatService();
   ({ stores, chat } = talk);
   ({ conversationId, branchId: main } = await talk.begin({ title: '  ' }));
 });

@@ -4,9 +4,9 @@ import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import { PROVIDER_KEYS } from '#shared/records/models';
+import { startChatService } from '../../../test/support/chat-service';
 import { type Answer, type Asked, startModels } from '../../../test/support/models';
 import { insertSmallNovel } from '../../../test/support/small-novel';
-import { startTalk } from '../../../test/support/talk';
 import { eventually } from '../../../test/support/waiting';
 import { openDatabase } from '../storage/database';
 import { applyMigrations } from '../storage/migrations';
@@ -30,7 +30,7 @@ afterAll(async () => {
 function openTalk(name: string) {
   const handles = openDatabase(join(folder, `${name}.db`));
   applyMigrations(handles.sqlite, resolve(import.meta.dirname, '../../../resources/migrations'));
-  return startTalk({ handles, isConnected: true });
+  return startChatService({ handles, isConnected: true });
 }
 type Talk = Awaited<ReturnType<typeof openTalk>>;
 

@@ -1,17 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import { docToPlainText } from '#shared/documents/index';
+import { startChatService } from '../../../test/support/chat-service';
 import { insertSmallNovel } from '../../../test/support/small-novel';
-import { startTalk } from '../../../test/support/talk';
 import { eventually } from '../../../test/support/waiting';
 import { scenesTable } from '../storage/schema';
 import type { KnownTexts } from './tools/known-texts';
 
-let talk: Awaited<ReturnType<typeof startTalk>>;
+let talk: Awaited<ReturnType<typeof startChatService>>;
 let place: { conversationId: string; branchId: string };
 
 beforeEach(async () => {
-  talk = await startTalk();
+  talk = await startChatService();
   insertSmallNovel(talk.db, { ebb: 'The water fell.' });
   place = await talk.begin({ novelId: 'novel' });
 });

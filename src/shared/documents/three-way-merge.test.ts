@@ -1,7 +1,7 @@
 import { type Node, Schema } from '@tiptap/pm/model';
 import { Transform } from '@tiptap/pm/transform';
 import { expect, test } from 'vitest';
-import { createDice } from '../../../test/support/dice';
+import { createRandom } from '../../../test/support/seeded-random';
 import type { DocumentMark, DocumentNode } from './document';
 import { editorSchemas } from './editor-schema';
 import { threeWayMerge } from './three-way-merge';
@@ -282,7 +282,7 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
 });
 
 test('changes of two authors to different words are merged, in either order', () => {
-  const dice = createDice(11);
+  const dice = createRandom(11);
   const vocabulary = 'the old sea ship night and he went home to her red man ran off it rained'.split(' ');
   const { scene } = editorSchemas;
   const actions = ['replace', 'add', 'take out', 'mark', 'part'] as const;
@@ -329,7 +329,7 @@ test('changes of two authors to different words are merged, in either order', ()
 });
 
 test('random changes of two authors lose nothing that only one has changed, and report words that occur twice', () => {
-  const dice = createDice(5);
+  const dice = createRandom(5);
   const { scene } = editorSchemas;
   let count = 0;
   const sentence = (author: string) =>

@@ -13,12 +13,12 @@ import { type Asked, isSpoilt, type Setting } from './play';
 
 export type { Answer, Asked, Fault, Play, Setting } from './play';
 
-/** Says in capitals what it was asked last. */
+/** The default model, which repeats the last message in capitals. */
 const shout: Setting['play'] = ({ messages }) => ({ text: messages.at(-1)!.content.toUpperCase() });
 
 /**
- * All five kinds of model services on one address of this machine, with one play for all of them. What they do can be
- * changed at any time in `setting`.
+ * Simulates all five kinds of model services on one local address. Tests can change their behaviour at any time in
+ * `setting`.
  */
 export async function startModels(given: Partial<Setting> = {}) {
   const setting: Setting = {
@@ -32,7 +32,7 @@ export async function startModels(given: Partial<Setting> = {}) {
   };
   const loaded = new LoadedModels();
   const asked: { path: string; headers: IncomingMessage['headers']; body: unknown }[] = [];
-  /** Each with the question, once it has come whole. */
+  /** The answers under way, with their requests. The request is complete when it contains the body. */
   const answering = new Map<ServerResponse | Duplex, string>();
 
   const player = new LLMock({ port: 0, chunkSize: 4 });
@@ -40,7 +40,7 @@ export async function startModels(given: Partial<Setting> = {}) {
   await player.start();
 
   const server = createServer(async (request, response) => {
-    // The client may have gone before the question has come whole.
+    // The client may disconnect before its request is complete.
     answering.set(response, request.url!);
     response.on('close', () => answering.delete(response));
     const body = await readBody(request).catch(() => null);
@@ -87,7 +87,7 @@ export async function startModels(given: Partial<Setting> = {}) {
     loaded,
     /** Every request, in the order of arrival. */
     asked,
-    /** The answers that are not yet complete, and the sockets that are still open, each with what was asked there. */
+    /** The unfinished answers and open sockets, with their requests. */
     answering,
     address: `http://${place}`,
     /** The settings that connect to one of the services. */
@@ -135,7 +135,7 @@ function answerAs({ play }: Setting, { model, messages, tools = [] }: ChatComple
   return text ? { content: text, toolCalls, reasoning } : { toolCalls, reasoning };
 }
 
-/** The answer comes event by event, at the pace of the setting, and ends with the one who asked. */
+/** Forwards an answer event by event, at the pace of the setting. It stops when the client disconnects. */
 async function passOn(
   port: number,
   { url, method, headers }: IncomingMessage,

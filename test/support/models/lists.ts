@@ -4,7 +4,7 @@ import type { Setting } from './play';
 // biome-ignore lint/suspicious/noExplicitAny: each service has a form of its own
 type Body = any;
 
-/** The list of models of each service; nothing for other requests. */
+/** Returns the list of models in the form of each service, or undefined for other requests. */
 export function answerList(request: IncomingMessage, { models, contextLength, abilities }: Setting): Body {
   const { pathname } = new URL(request.url!, 'http://here');
   switch (pathname) {
@@ -32,7 +32,7 @@ export function answerList(request: IncomingMessage, { models, contextLength, ab
   }
 }
 
-/** Two models at a time, as a service with many of them does it. */
+/** Returns two models per page, like a service with many models. */
 function pageAfter(models: string[], last: string | null) {
   const start = last ? models.indexOf(last) + 1 : 0;
   const page = models.slice(start, start + 2);

@@ -9,7 +9,7 @@ interface ChatRequest {
   stream: boolean;
 }
 
-/** LM Studio's chat over plain requests. */
+/** Answers requests to the HTTP interface of LM Studio's chat. */
 export async function answerLmStudioChat(
   { model, input, system_prompt: system, stream }: ChatRequest,
   response: ServerResponse,

@@ -5,7 +5,7 @@ import { type Asked, inPieces, type Setting } from './play';
 // biome-ignore lint/suspicious/noExplicitAny: whatever the client sends
 type Message = any;
 
-/** The models that a played LM Studio keeps in memory. */
+/** The loaded models of the simulated LM Studio. */
 export class LoadedModels {
   private readonly ids = new Set<string>();
 
@@ -14,7 +14,7 @@ export class LoadedModels {
   list = () => [...this.ids];
 }
 
-/** One socket of LM Studio's own protocol, as far as the program speaks it. */
+/** A socket with LM Studio's own protocol, limited to the messages that the program uses. */
 export class LmStudioLine {
   private readonly socket: WebSocketConnection;
   private readonly setting: Setting;
@@ -143,7 +143,7 @@ export class LmStudioLine {
   }
 }
 
-/** Every result of a tool is a message of its own, as other services have it. */
+/** Converts the messages to the form of other services, in which each tool result is a separate message. */
 function readHistory({ messages }: Message): Asked['messages'] {
   return messages.flatMap(({ role, content }: Message) =>
     role === 'tool'

@@ -9,7 +9,7 @@ interface ChatRequest {
   stream: boolean;
 }
 
-/** Ollama's chat: one line of JSON for each piece. */
+/** Answers chat requests like Ollama, with one line of JSON per piece. */
 export async function answerOllamaChat(
   { model, messages, tools = [], stream }: ChatRequest,
   response: ServerResponse,
@@ -32,7 +32,7 @@ export async function answerOllamaChat(
   const pieces = [
     ...inPieces(reasoning).map((thinking) => ({ content: '', thinking })),
     ...inPieces(text).map((content) => ({ content })),
-    // Each call has a line of its own.
+    // Each tool call has its own line.
     ...tool_calls.map((call) => ({ content: '', tool_calls: [call] })),
   ];
   for (const piece of pieces) {

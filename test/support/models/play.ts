@@ -1,10 +1,10 @@
 import type { ServerResponse } from 'node:http';
 
-/** A question to a played model, whatever service it plays. */
+/** A request to a simulated model, in the same form for all services. */
 export interface Asked {
   model: string;
   messages: { role: string; content: string }[];
-  /** The names of the tools that it may call. */
+  /** The names of the available tools. */
   tools: string[];
 }
 
@@ -12,28 +12,28 @@ export interface Answer {
   reasoning?: string;
   text?: string;
   calls?: { name: string; arguments: object }[];
-  /** The service refuses in these words. */
+  /** The error with which the service refuses the request. */
   refusal?: { status: number; message: string };
 }
 
 export type Play = (asked: Asked) => Answer;
 
 /**
- * The fault of every answer. After `FIRST_WORDS` it breaks off or becomes an error; or it never comes, is a
- * page for browsers, something that no model would say, or one line without end; or the service lists its models and knows nothing else.
+ * The fault of every answer. 'cut' and 'error' end it after `FIRST_WORDS`, 'silent' sends nothing, 'web page',
+ * 'nonsense' and 'endless line' send invalid data, and 'lists only' answers only requests for the list of models.
  */
 export type Fault = 'cut' | 'error' | 'silent' | 'web page' | 'nonsense' | 'endless line' | 'lists only';
 
-/** Everything may be changed while the servers run. */
+/** The behaviour of the simulated services. It can be changed while they run. */
 export interface Setting {
   play: Play;
   models: string[];
   fault: Fault | null;
-  /** Milliseconds between two pieces of text. */
+  /** The time between two pieces of text, in milliseconds. */
   pace: number;
-  /** How much of a text every model can read. */
+  /** The context length of all models, in tokens. */
   contextLength: number;
-  /** The abilities that Ollama names for its models. */
+  /** The abilities of the models, as Ollama reports them. */
   abilities: string[];
 }
 
@@ -41,7 +41,7 @@ export const FIRST_WORDS = 'Once';
 
 const ERROR = { type: 'error', message: 'Too much to do.', error: { code: 503, message: 'Too much to do.' } };
 
-/** Ends an answer after its first words, if that is what goes wrong. What was written still arrives. */
+/** Ends an answer after its first words if the fault demands it. Text that was already written still arrives. */
 export function isSpoilt(response: ServerResponse, fault: Fault | null, written: string): boolean {
   if (!written.includes(FIRST_WORDS)) return false;
   if (fault === 'cut') response.socket?.end();
@@ -53,5 +53,5 @@ export function isSpoilt(response: ServerResponse, fault: Fault | null, written:
   return fault === 'cut' || fault === 'error';
 }
 
-/** Text as a model writes it. */
+/** Splits a text into small pieces, like a model that streams it. */
 export const inPieces = (text = '') => text.match(/.{1,4}/gs) ?? [];

@@ -1,7 +1,7 @@
 if (location.hash === '#/floaters-overlay') showFloater();
 else keepText();
 
-/** Keeps what a writer types: it saves when its window is about to close. */
+/** A page with a text that is saved when its window closes. */
 function keepText() {
   const text = document.getElementById('text');
   text.value = localStorage.getItem('text') ?? '';
@@ -17,7 +17,7 @@ function keepText() {
   });
 }
 
-/** One floater, a bubble of 60 pixels at 200, 300 in the page below. */
+/** A page with one floater, a bubble of 60 pixels at position 200, 300. */
 function showFloater() {
   document.body.innerHTML =
     '<button style="position:fixed;left:200px;top:300px;width:60px;height:60px;border-radius:50%">Ada</button>';

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { type EditorDocument, richTextToMarkdown, toEditorDocument } from '#shared/documents/index';
 import { proseForAi } from '#shared/kept-from-ai';
 import { openChatTools } from '../../../../test/support/chat-tools';
-import { createDice } from '../../../../test/support/dice';
+import { createRandom } from '../../../../test/support/seeded-random';
 import { paragraph } from '../../../../test/support/small-novel';
 
 const together = (...texts: string[]) => ({
@@ -29,7 +29,7 @@ test.each<[what: string, written: object, together: string, isTold?: boolean]>([
 );
 
 test('after random changes by a model and the writer, the words and list markers of both are there', async () => {
-  const dice = createDice(3);
+  const dice = createRandom(3);
   const { story, begin } = openChatTools({ a: '' });
   const entry = story.loreEntries.create({ novelId: 'novel', name: 'Ann' }).id;
   let count = 0;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../../test/support/database';
-import { createDice } from '../../../../test/support/dice';
+import { createRandom } from '../../../../test/support/seeded-random';
 import { insertSmallNovel } from '../../../../test/support/small-novel';
 import { docToPlainText, type EditorDocument, toEditorDocument } from '../../../shared/documents/index';
 import { buildStory } from '../../app/story';
@@ -72,7 +72,7 @@ const walks = Array.from({ length: Number(process.env.WALKS ?? 10) }, (_, index)
 test.each(walks.flatMap((seed) => Object.keys(texts).map((kind) => [kind, seed] as const)))(
   'the undo of a reply keeps everything typed in the %s meanwhile, and redo restores the reply: walk %i',
   async (kind, seed) => {
-    const { below, pick } = createDice(seed);
+    const { below, pick } = createRandom(seed);
     const handles = createTestDatabase();
     insertSmallNovel(handles.db, { dawn: '', noon: 'Tom waits.' });
     const story = buildStory(handles);

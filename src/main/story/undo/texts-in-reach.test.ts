@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../../test/support/database';
-import { createDice } from '../../../../test/support/dice';
+import { createRandom } from '../../../../test/support/seeded-random';
 import { insertSmallNovel, paragraph } from '../../../../test/support/small-novel';
 import { readStoryRows } from '../../../../test/support/story-rows';
 import { docToPlainText } from '../../../shared/documents/index';
@@ -68,7 +68,7 @@ const walks = Number(process.env.WALKS ?? 12);
 test.each(Array.from({ length: walks }, (_, index) => index + 1))(
   'every replaced text stays in a revision, and redo reverses undo exactly: walk %i',
   async (seed) => {
-    const { pick, below } = createDice(seed);
+    const { pick, below } = createRandom(seed);
     const handles = createTestDatabase();
     insertSmallNovel(handles.db, { dawn: 'Ann rows.', noon: 'Tom waits.', dusk: 'Rain.' });
     let story = buildStory(handles);

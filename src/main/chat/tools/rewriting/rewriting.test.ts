@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { requireEditorDocument } from '#shared/documents/editor-schema';
 import { childNodes, type DocumentNode, richTextToMarkdown } from '#shared/documents/index';
 import { proseForAi } from '#shared/kept-from-ai';
-import { createDice } from '../../../../../test/support/dice';
+import { createRandom } from '../../../../../test/support/seeded-random';
 import { rewriteText } from './index';
 
 const TAGS: Record<string, Omit<DocumentNode, 'content'>> = {
@@ -205,7 +205,7 @@ test.each<Case>([
 });
 
 test('after random changes the text reads as the model wrote it, and hidden parts are still there', () => {
-  const dice = createDice(7);
+  const dice = createRandom(7);
   const words = 'red blue sea ship night old man went home and then'.split(' ');
   const sentence = () => Array.from({ length: 1 + dice.below(12) }, () => dice.pick(words)).join(' ');
   const paragraph = () => `<p>${sentence()} <i>${sentence()}</i><br>${sentence()}</p>`;

@@ -19,20 +19,23 @@ import type { ChatConversation, ChatConversationInput } from '../../src/shared/r
 import type { LlmMessage } from '../../src/shared/records/generation';
 import { createTestDatabase } from './database';
 
-/** One run of a model whose part the test plays. */
+/** A request to the model, which the test answers itself. */
 export interface PlayedRun extends GenerationCallbacks, CompletionOpts, GenerateOptions {
   messages: LlmMessage[];
 }
 
-interface TalkOptions {
-  /** The database in which the talk goes on; an empty one by default. */
+interface ChatServiceOptions {
+  /** The database; an empty one by default. */
   handles?: DatabaseHandles;
-  /** Reaches the services of the connections; otherwise the test plays the model. */
+  /** Whether to use the model services of the connections. Otherwise the test answers in place of the model. */
   isConnected?: boolean;
 }
 
-/** A chat service, and a model that says what the test says. */
-export async function startTalk({ handles = createTestDatabase(), isConnected }: TalkOptions = {}) {
+/** Starts the chat service of the program with a model that the test controls. */
+export async function startChatService({
+  handles = createTestDatabase(),
+  isConnected,
+}: ChatServiceOptions = {}) {
   const { db, sqlite } = handles;
   const stores = buildChatStores(db);
   const runs: PlayedRun[] = [];
@@ -76,9 +79,9 @@ export async function startTalk({ handles = createTestDatabase(), isConnected }:
     stores,
     chat,
     runs,
-    /** The chats for which a title was looked for. */
+    /** The chats for which a title was generated. */
     titled,
-    /** The events on chats that went to all windows. */
+    /** The events about chats that were sent to all windows. */
     told,
     /** The texts whose tokens the model was asked to count. */
     measured,
@@ -88,7 +91,7 @@ export async function startTalk({ handles = createTestDatabase(), isConnected }:
       const { conversation, branch } = await chat.createConversation(input);
       return { conversationId: conversation.id, branchId: branch.id };
     },
-    /** Answers what the page hears, in order, and how the sending itself ended. */
+    /** Sends a message. Returns the events that the page receives, in order, and the result of the request. */
     send(request: ChatSendRequest) {
       const heard: [string, unknown][] = [];
       const note = (kind: string) => (event: unknown) => void heard.push([kind, event]);

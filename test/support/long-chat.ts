@@ -13,8 +13,8 @@ The **ferry** came late, and _nobody_ stood on the pier. ${'The fog had a voice 
 
 > It was the ${number}th time that he had counted.`;
 
-/** Gives a program another novel, in whose chat so much was said that nobody reads it again. */
-export function storeLongTalk(dataDir: string, { title, length }: { title: string; length: number }) {
+/** Creates a database with a novel that has a very long chat. */
+export function storeLongChat(dataDir: string, { title, length }: { title: string; length: number }) {
   const { db, sqlite } = openDatabase(join(dataDir, 'app.db'));
   insertSmallNovel(db, { first: 'It rained.' });
   const { conversationsModel, branchesModel, messagesModel } = buildChatStores(db);

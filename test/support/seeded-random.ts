@@ -1,5 +1,5 @@
-/** Throws that are the same for the same seed, for walks at random that can be gone again. */
-export function createDice(seed: number) {
+/** Creates a random number generator. The same seed gives the same numbers, so that a failed test can be repeated. */
+export function createRandom(seed: number) {
   let state = seed * 0x9e3779b9;
   const roll = () => {
     state = (state + 0x6d2b79f5) | 0;

@@ -3,15 +3,15 @@ import type { startProgram } from './program';
 
 type Running = Pick<Awaited<ReturnType<typeof startProgram>>, 'program'>;
 
-/** Until the test is over, the program does what pages ask for on this channel only after `first`, if that succeeds. */
-export const holdBack = ({ program: { router } }: Running, held: string, first: () => unknown) =>
+/** Until the test ends, requests on a channel run only after `first`, and fail if `first` does. */
+export const delayRequest = ({ program: { router } }: Running, held: string, first: () => unknown) =>
   between(router, held, async (ask) => {
     await first();
     return ask();
   });
 
-/** The same for the answer alone: it is done at once, in the order in which pages ask. */
-export const answerLate = ({ program: { router } }: Running, held: string, first: () => unknown) =>
+/** Until the test ends, answers on a channel are sent only after `first`. The requests themselves run at once. */
+export const delayAnswer = ({ program: { router } }: Running, held: string, first: () => unknown) =>
   between(router, held, async (ask) => {
     const answer = ask();
     await first();
