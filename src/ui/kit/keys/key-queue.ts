@@ -179,7 +179,7 @@ function onClick(event: MouseEvent) {
   if (isRunningTask || !underWay) return;
   event.preventDefault();
   event.stopImmediatePropagation();
-  // What was clicked before may have taken the focus again, from the text that this click is in.
+  // An earlier click that waits too may move the focus before this one runs.
   const place = writingPlace();
   const act = () => {
     place?.enter();
