@@ -97,12 +97,12 @@ async function measureDeleting(
   { loreEntries, mentions }: Story,
   { sqlite }: DatabaseHandles,
 ): Promise<Measurement> {
-  const news = new StoryChangeEvents({
+  const events = new StoryChangeEvents({
     broadcast: () => {},
     spellcheck: { invalidateLoreWordsCache: () => {} },
     rechecks: { refreshSceneTextChecks: async () => {}, refreshNovelTextChecks: async () => {} },
   });
-  watchRecords(sqlite, news.hear);
+  watchRecords(sqlite, events.handleChanges);
   const holds: number[] = [];
   for (let round = 0; round < 3; round += 1) {
     const { id } = loreEntries.create({ novelId: longNovel.id, name: 'The' });

@@ -2,20 +2,23 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from './storage/database';
 import { logger } from './storage/logging';
 
-// The program has one main loop. Work that takes long goes in pieces, and other requests get their turn in between.
+// The program has one main loop. Long work is done in slices, and other requests are handled in between.
 
-/** The longest piece, in milliseconds. */
+/** The longest slice, in milliseconds. */
 const SLICE = 10;
 
 type Slice = () => void;
 
-/** Between two long pieces. The turn that follows a request at once still comes before those that have waited meanwhile. */
-export async function letOthersIn(): Promise<void> {
+/**
+ * Lets the event loop handle other requests. One turn is not enough: it may come before the requests that have arrived
+ * meanwhile.
+ */
+export async function yieldToEventLoop(): Promise<void> {
   await nextTurn();
   await nextTurn();
 }
 
-/** Works through the items. `around` stands around each slice of the work. */
+/** Works through the items in slices. Each slice is passed to `around`, which can open a transaction for it. */
 export async function inSlices<Item>(
   items: Iterable<Item>,
   work: (item: Item) => void,
@@ -32,7 +35,7 @@ export async function inSlices<Item>(
   }
 }
 
-/** One transaction for each slice: a commit costs more than most of what it holds. */
+/** Like `inSlices`, with one transaction for each slice, because a commit takes longer than most writes. */
 export function writeInSlices<Item>(
   db: Database,
   items: Iterable<Item>,
@@ -41,21 +44,21 @@ export function writeInSlices<Item>(
   return inSlices(items, write, (slice) => db.transaction(slice));
 }
 
-/** Of the changes that are being written together, by what each is about. */
+/** The follow-up work of the changes in `writeTogether`, by subject. Null outside of it. */
 let followUps: Map<string, FollowUp> | null = null;
 
-/** Work that a change brings about. It is told whether others may have written since. */
+/** Work that follows from a change. `isLater` says that there may have been other changes since. */
 type FollowUp = (isLater: boolean) => void;
 
-/** Does it at once, or when all of `writeTogether` is stored: then once for each subject. */
-export function onceWritten(subject: string, work: FollowUp): void {
+/** Runs follow-up work at once. Inside `writeTogether` it runs after the transaction, once for each subject. */
+export function afterWriting(subject: string, work: FollowUp): void {
   if (followUps) followUps.set(subject, work);
   else work(false);
 }
 
 /**
- * Many changes in one transaction. The work that they bring about comes in slices; so may that for which a change has
- * answered a promise. Resolves when all of it is done.
+ * Writes many changes in one transaction. Their follow-up work is done in slices afterwards. Resolves when that and all
+ * promises that `write` has returned are done.
  */
 export async function writeTogether(db: Database, write: () => unknown[]): Promise<void> {
   const left = new Map<string, FollowUp>();
@@ -66,20 +69,20 @@ export async function writeTogether(db: Database, write: () => unknown[]): Promi
   } finally {
     followUps = null;
   }
-  await letOthersIn();
-  const tryOut = ([subject, work]: [string, FollowUp]) => {
+  await yieldToEventLoop();
+  const runFollowUp = ([subject, work]: [string, FollowUp]) => {
     try {
       db.transaction(() => work(true));
     } catch (error) {
-      logger.child('STORY').error(`What a change of ${subject} brings about has failed.`, error);
+      logger.child('STORY').error(`The follow-up work for ${subject} has failed.`, error);
     }
   };
-  await Promise.all([...promised, writeInSlices(db, left, tryOut)]);
+  await Promise.all([...promised, writeInSlices(db, left, runFollowUp)]);
 }
 
-const AT_ONCE = 8;
+const MAX_PARALLEL = 8;
 
-/** For work that waits for something itself: a few at a time. The results keep the order of the items. */
+/** Runs asynchronous work for all items, a few at a time. The results have the order of the items. */
 export async function inTurns<Item, Result>(
   items: readonly Item[],
   work: (item: Item) => Promise<Result>,
@@ -92,6 +95,6 @@ export async function inTurns<Item, Result>(
       await nextTurn();
     }
   };
-  await Promise.all(Array.from({ length: AT_ONCE }, workThrough));
+  await Promise.all(Array.from({ length: MAX_PARALLEL }, workThrough));
   return results;
 }

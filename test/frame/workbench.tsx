@@ -28,7 +28,7 @@ function TitleScreen() {
           id="title"
           value={title.value}
           onChange={(event) => title.change(event.target.value)}
-          {...title.visit}
+          {...title.focusHandlers}
         />
       </div>
       <Scene />

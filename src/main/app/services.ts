@@ -79,10 +79,10 @@ function buildServices(context: ProgramContext) {
   const models = buildModels(context);
   const textChecks = buildTextChecks(context.db, story.ignoredGrammar, context);
   const tools = buildChatTools(context.db, story);
-  const storyNews = new StoryChangeEvents({ ...context, ...textChecks });
+  const storyChangeEvents = new StoryChangeEvents({ ...context, ...textChecks });
   const chat = buildChat(context, { ...story, ...models, ...tools });
   watchRecords(context.sqlite, (changes) => {
-    storyNews.hear(changes);
+    storyChangeEvents.handleChanges(changes);
     broadcastModelChanges(changes, context.broadcast, chat.chatSelection);
   });
   return {
@@ -92,7 +92,7 @@ function buildServices(context: ProgramContext) {
     ...chat,
     ...textChecks,
     ...tools,
-    storyNews,
+    storyChangeEvents,
     countWrites: writeCounter(context.sqlite),
     broadcast: context.broadcast,
     desktop: context.desktop,

@@ -8,7 +8,7 @@ import { StoryChangeEvents } from './story-change-events';
 
 let handles: ReturnType<typeof createTestDatabase>;
 let story: ReturnType<typeof buildStory>;
-let news: StoryChangeEvents;
+let events: StoryChangeEvents;
 /** Events that were sent to the windows, and texts that were checked again. */
 let told: string[];
 
@@ -17,7 +17,7 @@ beforeEach(() => {
   insertSmallNovel(handles.db, { a: 'Ann rows.', b: 'Bea waits.' });
   story = buildStory(handles);
   told = [];
-  news = new StoryChangeEvents({
+  events = new StoryChangeEvents({
     broadcast: (_event, payload) => {
       const { entity, action, ids } = payload as unknown as { entity: string; action: string; ids: string[] };
       told.push(`${entity} ${action} ${ids.map((id) => (id.length > 10 ? 'new' : id))}`);
@@ -28,7 +28,7 @@ beforeEach(() => {
       refreshNovelTextChecks: async (id) => void told.push(`check ${id}`),
     },
   });
-  watchRecords(handles.sqlite, news.hear);
+  watchRecords(handles.sqlite, events.handleChanges);
 });
 
 const turn = () => new Promise((resolve) => setImmediate(() => setImmediate(resolve)));
@@ -76,7 +76,7 @@ test('simultaneous changes are sent together, and those of a failed transaction 
 test('changes of a scene’s text are not sent after `dropTextEvent`, but all other changes are', async () => {
   const type = (patch: object) => () => {
     story.scenes.update('a', { content: paragraph('Ann r'), ...patch });
-    queueMicrotask(() => news.dropTextEvent('a'));
+    queueMicrotask(() => events.dropTextEvent('a'));
   };
   expect(await toldBy(type({}))).toEqual(['check a']);
   expect(await toldBy(type({ content: paragraph('Ann ro'), summary: 'Rowing' }))).toEqual([

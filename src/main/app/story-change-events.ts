@@ -20,7 +20,7 @@ export class StoryChangeEvents {
   constructor(private readonly listeners: Listeners) {}
 
   /** Collects changes. All changes of one turn of the event loop are sent together. */
-  readonly hear = (changes: RecordChange[]) => {
+  readonly handleChanges = (changes: RecordChange[]) => {
     this.recheck(changes);
     if (!this.pending.length) setImmediate(() => this.sendEvents());
     this.pending.push(...changes);
@@ -52,7 +52,7 @@ export class StoryChangeEvents {
     this.pending = [];
     for (const group of groupChanges(changes)) {
       const { record, novelId, seriesId } = group[0]!;
-      const news = summarize(group);
+      const summary = summarize(group);
       switch (record) {
         case 'check_settings':
         case 'connection':
@@ -60,19 +60,23 @@ export class StoryChangeEvents {
         case 'model_availability':
           break;
         case 'note':
-          broadcast(channels.noteEvents.onChange, { novelId, entity: record, ...news });
+          broadcast(channels.noteEvents.onChange, { novelId, entity: record, ...summary });
           break;
         case 'prompt':
-          broadcast(channels.prompts.onChange, { entity: record, ...news });
+          broadcast(channels.prompts.onChange, { entity: record, ...summary });
           break;
         case 'novel':
         case 'act':
         case 'chapter':
         case 'scene':
-          broadcast(channels.novelStructureEvents.onChange, { novelId: novelId!, entity: record, ...news });
+          broadcast(channels.novelStructureEvents.onChange, {
+            novelId: novelId!,
+            entity: record,
+            ...summary,
+          });
           break;
         default:
-          broadcast(channels.loreEvents.onChange, { novelId, seriesId, entity: record, ...news });
+          broadcast(channels.loreEvents.onChange, { novelId, seriesId, entity: record, ...summary });
       }
     }
   }
@@ -102,8 +106,8 @@ function summarize(changes: RecordChange[]): { action: Action | 'batch'; ids: st
       actions.set(id, next);
   }
   // Adding or removing a record changes the order of the others. That needs no event of its own.
-  const news = [...actions].filter(([, action]) => action !== 'reordered');
-  const reported = news.length ? news : [...actions];
+  const important = [...actions].filter(([, action]) => action !== 'reordered');
+  const reported = important.length ? important : [...actions];
   const [first, ...others] = new Set(reported.map(([, action]) => action));
   return { action: others.length ? 'batch' : first!, ids: reported.map(([id]) => id) };
 }

@@ -1,7 +1,7 @@
 import { closeSync, createReadStream, openSync, renameSync, rmSync } from 'node:fs';
 import { finished } from 'node:stream/promises';
 import Sqlite from 'better-sqlite3';
-import { letOthersIn } from '../slices';
+import { yieldToEventLoop } from '../slices';
 import { setForeignLogAside } from './write-ahead-log';
 
 /** Messages about rows that break a constraint. Such rows can still be read. */
@@ -20,7 +20,7 @@ export async function isDamaged(path: string): Promise<boolean> {
         .pluck()
         .all() as string[];
       if (messages.some((message) => message !== 'ok' && !CONSTRAINT_MESSAGE.test(message))) return true;
-      await letOthersIn();
+      await yieldToEventLoop();
     }
     return false;
   } catch (error) {

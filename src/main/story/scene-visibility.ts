@@ -1,6 +1,6 @@
 import { inArray } from 'drizzle-orm';
 import type { EntityState } from '#shared/records/common';
-import { onceWritten } from '../slices';
+import { afterWriting } from '../slices';
 import type { Connection, Database } from '../storage/database';
 import {
   novelViewPositionsTable,
@@ -54,7 +54,7 @@ export class SceneVisibility {
       .set({ state: 'active' })
       .where(inArray(scenesLabelsTable.sceneId, sceneIds))
       .run();
-    for (const id of sceneIds) onceWritten(`scene ${id}`, () => this.indexTexts(this.db, id));
+    for (const id of sceneIds) afterWriting(`scene ${id}`, () => this.indexTexts(this.db, id));
   }
 
   /** Updates the mentions and search documents of a scene. `written` is its text if it was just saved. */

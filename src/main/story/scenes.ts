@@ -7,7 +7,7 @@ import { Scene, SceneInput, ScenePatch } from '#shared/records/structure';
 import { dateOfChange } from '../records/dates';
 import { groupBy } from '../records/grouping';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
-import { onceWritten, writeInSlices } from '../slices';
+import { afterWriting, writeInSlices } from '../slices';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import {
@@ -230,7 +230,7 @@ export class ScenesModel {
             .get();
       const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
       this.recordEdits(tx, before, scene, grouped, __stepped);
-      onceWritten(`scene ${id}`, (isLater) => this.indexTexts(id, isLater ? undefined : text?.content));
+      afterWriting(`scene ${id}`, (isLater) => this.indexTexts(id, isLater ? undefined : text?.content));
       this.saving.dateNovel.run({ id, updatedAt });
       if (text) this.services.textKeeper.addToHistory(id, { ...sent, ...text }, options);
       return Scene.parse({ ...scene, ...(text ?? { content: this.find(tx, id)?.content }) });

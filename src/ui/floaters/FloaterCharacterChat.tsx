@@ -26,7 +26,7 @@ const key = (name: string) => `novels.manuscript.floaterChat.${name}`;
 export function FloaterCharacterChat({ floater, novelId, card, overlay }: FloaterCharacterChatProps) {
   const translate = useTranslate();
   const name = floater.label?.trim() || unnamedEntry();
-  const { talk, isLoading, loadError, sendError, reply, send, abort } = useCharacterChat({
+  const { chat, isLoading, loadError, sendError, reply, send, abort } = useCharacterChat({
     novelId,
     characterId: floater.sourceId,
     conversationId: floater.characterChatConversationId,
@@ -39,7 +39,7 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
     overlay.chatDrafts.set(floater.sourceId, text);
     showDraft(text);
   };
-  const canSend = Boolean(talk && draft.trim() && !isLoading && !reply);
+  const canSend = Boolean(chat && draft.trim() && !isLoading && !reply);
   const submit = () => {
     if (!canSend) return;
     send(draft.trim());
@@ -54,7 +54,7 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
     <Box role="region" aria-label={translate(key('chatWith'), { name })} style={rectStyle(card)} sx={cardSx}>
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
         <Typography variant="subtitle1" noWrap sx={{ flex: 1 }}>
-          {talk ? shownChatTitle(talk.conversation) : translate(key('chatWith'), { name })}
+          {chat ? shownChatTitle(chat.conversation) : translate(key('chatWith'), { name })}
         </Typography>
         <Chip size="small" icon={<Person />} label={translate(key('characterChat'))} />
       </Stack>
@@ -67,18 +67,18 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
       </Typography>
       <Messages
         name={name}
-        talk={talk}
+        chat={chat}
         reply={reply}
         isLoading={isLoading}
         loadError={loadError}
         sendError={sendError}
       />
-      {talk && (
+      {chat && (
         <ReplyAnnouncement
-          conversationId={talk.conversation.id}
+          conversationId={chat.conversation.id}
           isStreaming={reply !== null}
           characterName={name}
-          stored={talk.messages.at(-1)}
+          stored={chat.messages.at(-1)}
         />
       )}
       <TextField
@@ -89,7 +89,7 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
         maxRows={6}
         size="small"
         value={draft}
-        disabled={isLoading || !talk}
+        disabled={isLoading || !chat}
         onChange={({ target }) => setDraft(target.value)}
         onKeyDown={onKeyDown}
         slotProps={{ inputLabel: { shrink: true } }}
@@ -116,20 +116,20 @@ type Chat = ReturnType<typeof useCharacterChat>;
 
 type MessagesProps = { name: string } & Pick<
   Chat,
-  'talk' | 'reply' | 'isLoading' | 'loadError' | 'sendError'
+  'chat' | 'reply' | 'isLoading' | 'loadError' | 'sendError'
 >;
 
-function Messages({ name, talk, reply, isLoading, loadError, sendError }: MessagesProps) {
+function Messages({ name, chat, reply, isLoading, loadError, sendError }: MessagesProps) {
   const translate = useTranslate();
   const list = useRef<HTMLDivElement>(null);
   const messages =
-    talk?.messages.filter(
+    chat?.messages.filter(
       ({ role, isStale, id }) => role !== 'system' && role !== 'tool' && !isStale && id !== reply?.messageId,
     ) ?? [];
   // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls down when any of these changes
   useLayoutEffect(() => {
     list.current?.scrollTo({ top: list.current.scrollHeight });
-  }, [talk, reply, loadError, sendError]);
+  }, [chat, reply, loadError, sendError]);
   const isEmpty = !messages.length && !reply;
   return (
     <Stack

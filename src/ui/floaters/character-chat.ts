@@ -40,7 +40,7 @@ export function useCharacterChat(options: CharacterChatOptions) {
   const { novelId, characterId, conversationId, canCreate } = options;
   const latest = useRef(options);
   latest.current = options;
-  const [talk, setTalk] = useState<LoadedChat | null>(null);
+  const [chat, setChat] = useState<LoadedChat | null>(null);
   const [isLoading, setLoading] = useState(true);
   const [loadError, setLoadError] = useState<string | null>(null);
   const [sendError, setSendError] = useState<string | null>(null);
@@ -51,7 +51,7 @@ export function useCharacterChat(options: CharacterChatOptions) {
     const branchId = conversation.activeBranchId?.trim() || (await firstBranchOf(conversation.id));
     if (!branchId) throw new Error('No branch available for this conversation.');
     const { data } = await bridge.chat.listMessages({ conversationId: conversation.id, branchId });
-    setTalk({ conversation, branchId, messages: data ?? [] });
+    setChat({ conversation, branchId, messages: data ?? [] });
   }, []);
 
   useEffect(() => {
@@ -59,14 +59,14 @@ export function useCharacterChat(options: CharacterChatOptions) {
     const open = async () => {
       setLoading(true);
       setLoadError(null);
-      if (!novelId) return setTalk(null);
+      if (!novelId) return setChat(null);
       const { onConversation } = latest.current;
       const conversation = await findConversation(novelId, characterId, conversationId, canCreate);
       // The id is stored even if the card was closed meanwhile. Otherwise the next card would create a second chat.
       if (conversation) onConversation(conversation.id);
       if (!isCurrent) return;
       if (!conversation) {
-        setTalk(null);
+        setChat(null);
         return latest.current.onMissing();
       }
       await read(conversation);
@@ -74,7 +74,7 @@ export function useCharacterChat(options: CharacterChatOptions) {
     open()
       .catch((error) => {
         if (!isCurrent) return;
-        setTalk(null);
+        setChat(null);
         setLoadError(messageOf(error));
       })
       .finally(() => isCurrent && setLoading(false));
@@ -87,18 +87,18 @@ export function useCharacterChat(options: CharacterChatOptions) {
   useEffect(() => () => unsubscribe.current?.(), []);
 
   const reload = useCallback(async () => {
-    if (!talk) return;
-    const { data } = await bridge.chat.getConversation({ conversationId: talk.conversation.id });
+    if (!chat) return;
+    const { data } = await bridge.chat.getConversation({ conversationId: chat.conversation.id });
     if (data) await read(data);
-  }, [talk, read]);
+  }, [chat, read]);
   const isAnswering = reply !== null;
   useEffect(
     () =>
       bridge.chat.onConversationUpdated(({ conversation }) => {
-        if (conversation.id === talk?.conversation.id && !isAnswering)
+        if (conversation.id === chat?.conversation.id && !isAnswering)
           read(conversation).catch((error) => setLoadError(messageOf(error)));
       }),
-    [talk, isAnswering, read],
+    [chat, isAnswering, read],
   );
 
   const end = async (failure?: unknown) => {
@@ -110,8 +110,8 @@ export function useCharacterChat(options: CharacterChatOptions) {
   };
 
   function send(text: string) {
-    if (!talk || reply) return;
-    const { conversation, branchId } = talk;
+    if (!chat || reply) return;
+    const { conversation, branchId } = chat;
     setSendError(null);
     setReply({ question: text, messageId: null, text: '', isThinking: true });
     unsubscribe.current?.();
@@ -136,12 +136,12 @@ export function useCharacterChat(options: CharacterChatOptions) {
   }
 
   function abort() {
-    if (!talk || !reply) return;
-    bridge.chat.abort({ conversationId: talk.conversation.id });
+    if (!chat || !reply) return;
+    bridge.chat.abort({ conversationId: chat.conversation.id });
     end();
   }
 
-  return { talk, isLoading, loadError, sendError, reply, send, abort };
+  return { chat, isLoading, loadError, sendError, reply, send, abort };
 }
 
 /** Returns the stored conversation if it belongs to this character and novel. Otherwise creates one, if allowed. */

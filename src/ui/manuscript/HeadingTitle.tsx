@@ -38,7 +38,7 @@ export const HeadingTitle = memo(function HeadingTitle({ kind, heading, mode }: 
           event.preventDefault();
           goOnBelow(event.currentTarget, kind);
         }}
-        {...title.visit}
+        {...title.focusHandlers}
       />
     </Heading>
   );

@@ -42,10 +42,10 @@ export function SceneSubtitle({ scene, onFocus }: SceneSubtitleProps) {
       }}
       onFocus={() => {
         search?.commitPeekNavigation();
-        subtitle.visit.onFocus();
+        subtitle.focusHandlers.onFocus();
         onFocus();
       }}
-      onBlur={subtitle.visit.onBlur}
+      onBlur={subtitle.focusHandlers.onBlur}
       onKeyDown={(event) => {
         if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
         event.preventDefault();

@@ -137,9 +137,9 @@ function LiveSummary({ scene, summary, isEntered, onEnter, ...field }: LiveProps
         search?.commitPeekNavigation();
         onEnter();
         undoActions?.setActiveEditor(editor);
-        summary.visit.onFocus();
+        summary.focusHandlers.onFocus();
       }}
-      onBlur={summary.visit.onBlur}
+      onBlur={summary.focusHandlers.onBlur}
     />
   );
 }

@@ -88,7 +88,7 @@ function NoteName({ note: { id, novelId, name }, saved, onEnter }: OpenNoteProps
       inputRef={input}
       value={saving.value}
       onChange={(event) => saving.change(event.target.value)}
-      {...saving.visit}
+      {...saving.focusHandlers}
       onKeyDown={(event) => {
         // Enter and Tab skip the menu between the name and the text. Shift+Tab in the text reaches it.
         const leadsOn = event.key === 'Enter' || (event.key === 'Tab' && !event.shiftKey);

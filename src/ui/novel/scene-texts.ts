@@ -18,10 +18,11 @@ interface KnownText {
 }
 
 /** The numbers of scenes per request. The first is small, so that the writer can start quickly. */
-const pieces = [2, 6, 12];
+const requestSizes = [2, 6, 12];
 /** The number of scenes that may be visible together. */
-const inView = 4;
-const countAfter = 300;
+const scenesInView = 4;
+/** The shortest time between two counts of all changed words, in milliseconds. */
+const countInterval = 300;
 
 /**
  * The texts of a novel. They are read in pieces, the nearest scene first, and again only if the list of scenes has a
@@ -41,7 +42,7 @@ export class SceneTexts {
   private wanted: Stamp[] = [];
   private reading = Promise.resolve();
 
-  constructor(private readonly request = (ids: string[]) => bridge.scenes.getTexts(ids)) {}
+  constructor(private readonly getTexts = (ids: string[]) => bridge.scenes.getTexts(ids)) {}
 
   readonly subscribe = this.changed.subscribe;
 
@@ -49,7 +50,7 @@ export class SceneTexts {
   begin(id: string) {
     this.known.set(id, { stored: emptyText, updatedAt: new Date().toISOString(), words: 0 });
     this.begun.add(id);
-    this.tell();
+    this.notify();
   }
 
   readonly isBegunHere = (id: string) => this.begun.has(id);
@@ -71,14 +72,14 @@ export class SceneTexts {
   /** Reads the missing and outdated texts of these scenes. All other texts are removed. */
   read(scenes: readonly Stamp[], nearestTo?: string): Promise<void> {
     this.want(scenes, nearestTo);
-    this.reading = this.reading.catch(() => undefined).then(() => this.readPieces());
+    this.reading = this.reading.catch(() => undefined).then(() => this.readOutdated());
     return this.reading;
   }
 
   /** Reads only the texts that are visible together with a scene. */
   readAround(scenes: readonly Stamp[], nearestTo?: string): Promise<void> {
     this.want(scenes, nearestTo);
-    return this.readPiece(this.wanted.slice(0, inView));
+    return this.request(this.wanted.slice(0, scenesInView));
   }
 
   private want(scenes: readonly Stamp[], nearestTo?: string) {
@@ -113,7 +114,7 @@ export class SceneTexts {
       text.updatedAt = updatedAt ?? text.updatedAt;
     }
     if (text.typed === content) delete text.typed;
-    if (this.latest(sceneId) === counted) this.tell();
+    if (this.latest(sceneId) === counted) this.notify();
     else this.count([sceneId]);
   }
 
@@ -132,23 +133,23 @@ export class SceneTexts {
     this.count([id]);
   }
 
-  private async readPieces() {
-    const asked = new Set<Stamp>();
+  private async readOutdated() {
+    const requested = new Set<Stamp>();
     for (let round = 0; ; round += 1) {
-      const outdated = this.wanted.filter((scene) => this.isOutdated(scene) && !asked.has(scene));
+      const outdated = this.wanted.filter((scene) => this.isOutdated(scene) && !requested.has(scene));
       if (!outdated.length) break;
-      const piece = outdated.slice(0, pieces[Math.min(round, pieces.length - 1)]);
-      for (const scene of piece) asked.add(scene);
-      await this.readPiece(piece);
+      const next = outdated.slice(0, requestSizes[Math.min(round, requestSizes.length - 1)]);
+      for (const scene of next) requested.add(scene);
+      await this.request(next);
     }
     this.isWhole = true;
     this.count([]);
   }
 
-  private async readPiece(piece: Stamp[]) {
-    if (!piece.length) return;
-    const { data } = await this.request(piece.map(({ id }) => id));
-    this.take(piece, data);
+  private async request(scenes: Stamp[]) {
+    if (!scenes.length) return;
+    const { data } = await this.getTexts(scenes.map(({ id }) => id));
+    this.storeAnswer(scenes, data);
   }
 
   private readonly isOutdated = ({ id, updatedAt }: Stamp) => {
@@ -156,21 +157,21 @@ export class SceneTexts {
     return !text || text.updatedAt < updatedAt;
   };
 
-  private take(asked: Stamp[], answered: SceneText[]) {
-    const texts = new Map(answered.map((text) => [text.id, text]));
+  private storeAnswer(requested: Stamp[], answer: SceneText[]) {
+    const texts = new Map(answer.map((text) => [text.id, text]));
     // During the request, scenes may have been deleted, and saves may have made other answers outdated.
-    const news = asked
+    const newer = requested
       .filter(({ id }) => this.wanted.some((scene) => scene.id === id))
       .map((scene): SceneText => texts.get(scene.id) ?? { ...scene, content: null })
       .filter(this.isOutdated);
-    for (const { id, content, updatedAt } of news) {
+    for (const { id, content, updatedAt } of newer) {
       const before = this.known.get(id);
       // The date also changes with other fields of the scene. An equal text keeps its object, so that no editor
       // updates.
       const stored = before && isSameValue(before.stored, content) ? before.stored : content;
       this.known.set(id, { stored, updatedAt, typed: before?.typed, words: 0 });
     }
-    if (news.length) this.count(news.map(({ id }) => id));
+    if (newer.length) this.count(newer.map(({ id }) => id));
   }
 
   /** Counts words soon. Counting at every key would slow down typing. */
@@ -178,7 +179,7 @@ export class SceneTexts {
     this.countTimer ??= setTimeout(() => {
       this.countTimer = undefined;
       requestIdleCallback(() => this.count([...this.uncounted]), { timeout: 2000 });
-    }, countAfter);
+    }, countInterval);
   }
 
   private count(sceneIds: string[]) {
@@ -188,10 +189,10 @@ export class SceneTexts {
       if (text) text.words = wordsIn(this.latest(id));
     }
     if (this.isWhole) this.wordCount = this.wordsOf([...this.known.keys()]);
-    this.tell();
+    this.notify();
   }
 
-  private tell() {
+  private notify() {
     this.edition += 1;
     this.changed.emit();
   }
@@ -209,7 +210,7 @@ export function textsOf(novelId: string): SceneTexts {
 }
 
 /** The word counts of blocks. While the writer types, all blocks except a few stay the same objects. */
-const counted = new WeakMap<DocumentNode, number>();
+const wordsByBlock = new WeakMap<DocumentNode, number>();
 
 const wordsIn = (content: SceneContent | undefined) =>
   (content?.content ?? []).reduce((sum, block) => sum + wordsInBlock(block), 0);
@@ -217,7 +218,8 @@ const wordsIn = (content: SceneContent | undefined) =>
 function wordsInBlock(block: DocumentNode): number {
   const text = { type: 'doc', content: [block] };
   const words =
-    counted.get(block) ?? countWords(docToPlainText(text, { excludeWordCountExcludedSections: true }), 'en');
-  counted.set(block, words);
+    wordsByBlock.get(block) ??
+    countWords(docToPlainText(text, { excludeWordCountExcludedSections: true }), 'en');
+  wordsByBlock.set(block, words);
   return words;
 }

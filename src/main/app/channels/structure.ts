@@ -7,7 +7,7 @@ import { answerData, answerRecords } from './records';
 const emptyDocument = { type: 'doc', content: [{ type: 'paragraph' }] };
 
 export function registerStructure(router: Router, services: Services): void {
-  const { acts, chapters, scenes, storyNews, countWrites } = services;
+  const { acts, chapters, scenes, storyChangeEvents, countWrites } = services;
 
   router.answer(channels.story.countWrites, countWrites);
 
@@ -23,7 +23,7 @@ export function registerStructure(router: Router, services: Services): void {
 
   answerRecords(router, channels.scenes, scenes, {
     prepare: (input) => ({ ...input, content: emptyDocument }),
-    updated: (id) => storyNews.dropTextEvent(id),
+    updated: (id) => storyChangeEvents.dropTextEvent(id),
   });
   answerData(router, channels.scenes.getTexts, (ids) => scenes.texts(ids));
   router.answer(channels.scenes.reorder, ({ chapterId, sceneOrder }) =>

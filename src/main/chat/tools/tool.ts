@@ -1,7 +1,7 @@
 import type { z } from 'zod';
 import type { MutationOptions, UndoSource } from '#shared/records/common';
 import type { ToolSchema } from '../../llm/generation';
-import { letOthersIn } from '../../slices';
+import { yieldToEventLoop } from '../../slices';
 import type { Database } from '../../storage/database';
 import { logger } from '../../storage/logging';
 import type { ActsModel } from '../../story/acts';
@@ -110,7 +110,7 @@ async function runWithFollowUps(name: string, call: ToolCall, write: (call: Edit
       isDisplaced = true;
     },
   });
-  if (work.length) await letOthersIn();
+  if (work.length) await yieldToEventLoop();
   await Promise.all(work.map((task) => task())).catch((error) =>
     log.warn(`What follows ${name} has failed.`, error),
   );

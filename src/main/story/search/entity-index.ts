@@ -1,6 +1,6 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import type { EntitySearchDocumentKind } from '#shared/records/search';
-import { onceWritten, writeInSlices } from '../../slices';
+import { afterWriting, writeInSlices } from '../../slices';
 import type { Connection, Database } from '../../storage/database';
 import {
   chatConversationsTable,
@@ -97,7 +97,7 @@ export class EntitySearchIndexService {
     const ids = [...new Set(entityIds)].filter((id) => id);
     const now = new Date().toISOString();
     for (const batch of batches(ids))
-      onceWritten(`${kind} ${batch}`, (isLater) =>
+      afterWriting(`${kind} ${batch}`, (isLater) =>
         this.syncBatch(isLater ? this.db : connection, kind, batch, now),
       );
   }

@@ -1,5 +1,5 @@
 import { inArray } from 'drizzle-orm';
-import { onceWritten, writeInSlices } from '../../slices';
+import { afterWriting, writeInSlices } from '../../slices';
 import type { Database } from '../../storage/database';
 import { generateUniqueString, unfinishedSearchesTable } from '../../storage/schema';
 import type { LoreMentionService } from '../lore-mentions';
@@ -20,7 +20,7 @@ export function noteUnfinishedSearches(db: Database, novelIds: (string | null)[]
   if (!rows.length) return;
   db.insert(unfinishedSearchesTable).values(rows).run();
   const causes = rows.map((row) => row.cause);
-  onceWritten(`search ${causes}`, () =>
+  afterWriting(`search ${causes}`, () =>
     db.delete(unfinishedSearchesTable).where(inArray(cause, causes)).run(),
   );
 }

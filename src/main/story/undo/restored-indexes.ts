@@ -1,6 +1,6 @@
 import type { EntityState } from '#shared/records/common';
 import { groupBy } from '../../records/grouping';
-import { onceWritten } from '../../slices';
+import { afterWriting } from '../../slices';
 import type { Database } from '../../storage/database';
 import { showLinks } from '../lore-entry-links';
 import type { LoreMentionService } from '../lore-mentions';
@@ -35,7 +35,7 @@ export function indexRestored(
     if (state === 'active') visibility.show(db, ids);
     else visibility.hide(db, ids, state as EntityState, new Date().toISOString());
   for (const id of idsOf(changed('scenes', 'summary', 'subtitle')))
-    if (stateOf('scenes', id) === 'active') onceWritten(`scene ${id}`, () => visibility.indexTexts(db, id));
+    if (stateOf('scenes', id) === 'active') afterWriting(`scene ${id}`, () => visibility.indexTexts(db, id));
 
   const notes = idsOf(changed('notes'));
   for (const id of notes) {
@@ -56,7 +56,7 @@ export function indexRestored(
     if (stateOf('lore_entries', id) === 'active') showLinks(db, { entryId: id });
   for (const id of idsOf(changed('lore_entries', 'description'))) {
     if (stateOf('lore_entries', id))
-      onceWritten(`description ${id}`, () => mentions.syncForLoreEntry(db, id));
+      afterWriting(`description ${id}`, () => mentions.syncForLoreEntry(db, id));
     else mentions.removeMentionsForSource(db, id);
   }
 }

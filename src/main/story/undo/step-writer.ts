@@ -3,7 +3,7 @@ import type { EditorDocument } from '#shared/documents/index';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { dateOfChange } from '../../records/dates';
 import { same } from '../../records/patches';
-import { onceWritten, writeTogether } from '../../slices';
+import { afterWriting, writeTogether } from '../../slices';
 import type { Database } from '../../storage/database';
 import { notesTable } from '../../storage/schema';
 import type { SceneRevisionsModel } from '../scene-revisions';
@@ -165,7 +165,7 @@ export class StepWriter {
       .set({ content, updatedAt: dateOfChange(note) })
       .where(eq(notesTable.id, id))
       .run();
-    onceWritten(`mentions in note ${id}`, () => this.services.mentions.syncForNote(this.db, id));
+    afterWriting(`mentions in note ${id}`, () => this.services.mentions.syncForNote(this.db, id));
     this.services.entitySearchIndex.syncNotes(this.db, [id]);
   }
 }

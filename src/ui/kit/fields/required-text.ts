@@ -20,12 +20,12 @@ export function useRequiredText(saving: ReturnType<typeof useAutosave<string>>, 
       if (givesWay.current) target.select();
       givesWay.current = false;
       before.current = saving.value;
-      saving.visit.onFocus();
+      saving.focusHandlers.onFocus();
     },
     onBlur() {
       if (typed !== null && !typed.trim()) saving.change(before.current);
       setTyped(null);
-      saving.visit.onBlur();
+      saving.focusHandlers.onBlur();
     },
   };
 }

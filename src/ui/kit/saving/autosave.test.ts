@@ -78,11 +78,11 @@ test('one stay in a field is one undo step, the next stay another', async () => 
     ['a', 'b'],
     ['c', 'd'],
   ]) {
-    autosave.visit.onFocus();
+    autosave.focusHandlers.onFocus();
     autosave.change(first!);
     await allSaved();
     autosave.change(second!);
-    autosave.visit.onBlur();
+    autosave.focusHandlers.onBlur();
     await allSaved();
   }
   const [a, b, c, d] = program.undoGroups;
@@ -92,7 +92,7 @@ test('one stay in a field is one undo step, the next stay another', async () => 
 
 test('what is typed after an undo, in the same stay, is another undo step', async () => {
   const { autosave } = editTitle();
-  autosave.visit.onFocus();
+  autosave.focusHandlers.onFocus();
   autosave.change('Mist');
   await allSaved();
   autosave.take('Fog');
@@ -189,7 +189,7 @@ test('a value that is dear to build is read once, when it is saved', async () =>
 
 test('a text that two keys and a letter have overwritten is a step of its own', async () => {
   const { autosave } = editTitle();
-  autosave.visit.onFocus();
+  autosave.focusHandlers.onFocus();
   const text = 'The river rises, and Ann rows on towards the weir.';
   autosave.change(text);
   await allSaved();

@@ -47,7 +47,7 @@ export interface AutosaveOptions<Value> {
  *       save: (title, __undoGroupId) => bridge.acts.update(act.id, { title, __undoGroupId }),
  *       onFailure: (message) => notify(message, { type: 'warning' }),
  *     });
- *     <TextField value={title.value} onChange={(e) => title.change(e.target.value)} {...title.visit} />
+ *     <TextField value={title.value} onChange={(e) => title.change(e.target.value)} {...title.focusHandlers} />
  *
  * - A new stored value is shown only when there are no unsaved edits.
  * - Saves run one after another. Leaving the field, closing the component, leaving the page and closing the window
@@ -59,8 +59,8 @@ export interface AutosaveOptions<Value> {
 export function useAutosave<Value>(options: AutosaveOptions<Value>) {
   const autosave = useAutosaver(options);
   const value = useSyncExternalStore(autosave.subscribe, () => autosave.value);
-  const { change, flush, discard, visit } = autosave;
-  return { value, change, flush, discard, visit };
+  const { change, flush, discard, focusHandlers } = autosave;
+  return { value, change, flush, discard, focusHandlers };
 }
 
 /**
@@ -215,7 +215,7 @@ export class EditSaver<Value> {
   };
 
   /** The focus handlers of the field. All edits between focus and blur are one undo step, and blur saves. */
-  readonly visit = {
+  readonly focusHandlers = {
     onFocus: () => {
       this.isVisited = true;
       this.undoGroupId ??= crypto.randomUUID();

@@ -17,12 +17,12 @@ interface ModelChoiceProps {
   modelId: string;
   draft: PromptModelDraft;
   onType: (draft: PromptModelDraft) => void;
-  visit: { onFocus: () => void; onBlur: () => void };
+  focusHandlers: { onFocus: () => void; onBlur: () => void };
   onChoose: (draft: PromptModelDraft) => void;
 }
 
 /** The fields for the name, the connection and the model of an entry. */
-export function ModelChoice({ modelId: id, draft, onType, visit, onChoose }: ModelChoiceProps) {
+export function ModelChoice({ modelId: id, draft, onType, focusHandlers, onChoose }: ModelChoiceProps) {
   const translate = useTranslate();
   const { enabledConnections, availabilityMap, isModelLoading, modelError } = useModels();
   const text = (name: string, context?: string) => translate(`prompts.modelEditor.${name}`, { context });
@@ -52,10 +52,10 @@ export function ModelChoice({ modelId: id, draft, onType, visit, onChoose }: Mod
       <TextField
         {...name}
         id={`${id}-name`}
-        onFocus={visit.onFocus}
+        onFocus={focusHandlers.onFocus}
         onBlur={() => {
           name.onBlur();
-          visit.onBlur();
+          focusHandlers.onBlur();
         }}
         size="small"
         label={text('name')}

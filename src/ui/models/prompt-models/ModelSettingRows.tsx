@@ -17,11 +17,11 @@ type NumberValue = NonNullable<Settings['temperature']>;
 interface ModelSettingRowsProps {
   settings: Settings;
   onChange: (settings: Settings) => void;
-  visit: { onFocus: () => void; onBlur: () => void };
+  focusHandlers: { onFocus: () => void; onBlur: () => void };
 }
 
 /** Recommended settings for a model. They are stored with the prompt as information, and not sent with requests. */
-export function ModelSettingRows({ settings, onChange, visit }: ModelSettingRowsProps) {
+export function ModelSettingRows({ settings, onChange, focusHandlers }: ModelSettingRowsProps) {
   const translate = useTranslate();
   const [isAdvanced, setAdvanced] = useState(false);
   const row = (field: SamplingParameterField) => (
@@ -30,7 +30,7 @@ export function ModelSettingRows({ settings, onChange, visit }: ModelSettingRows
       field={field}
       setting={settings[field.key]}
       onChange={(setting) => onChange({ ...settings, [field.key]: setting })}
-      visit={visit}
+      focusHandlers={focusHandlers}
     />
   );
   return (
@@ -62,10 +62,15 @@ interface SettingRowProps {
   field: SamplingParameterField;
   setting?: NumberValue;
   onChange: (setting: NumberValue) => void;
-  visit: ModelSettingRowsProps['visit'];
+  focusHandlers: ModelSettingRowsProps['focusHandlers'];
 }
 
-function SettingRow({ field, setting = { enabled: false, value: null }, onChange, visit }: SettingRowProps) {
+function SettingRow({
+  field,
+  setting = { enabled: false, value: null },
+  onChange,
+  focusHandlers,
+}: SettingRowProps) {
   const translate = useTranslate();
   /** Whether the setting was switched on without a number. It is saved only when a number is entered. */
   const [needsNumber, setNeedsNumber] = useState(false);
@@ -91,10 +96,10 @@ function SettingRow({ field, setting = { enabled: false, value: null }, onChange
       />
       <TextField
         {...text}
-        onFocus={visit.onFocus}
+        onFocus={focusHandlers.onFocus}
         onBlur={() => {
           text.onBlur();
-          visit.onBlur();
+          focusHandlers.onBlur();
         }}
         size="small"
         type="number"

@@ -65,13 +65,13 @@ export function PromptModelCard({ model, changes, isExpanded, onToggle }: Prompt
             modelId={id}
             draft={draft.value}
             onType={draft.change}
-            visit={draft.visit}
+            focusHandlers={draft.focusHandlers}
             onChoose={choose}
           />
           <ModelSettingRows
             settings={draft.value.settings}
             onChange={(settings) => draft.change((current) => ({ ...current, settings }))}
-            visit={draft.visit}
+            focusHandlers={draft.focusHandlers}
           />
         </Box>
       </Collapse>

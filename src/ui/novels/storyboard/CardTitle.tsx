@@ -45,7 +45,7 @@ export function CardTitle({ kind, heading, label, part }: CardTitleProps) {
         onKeyDown={(event) => {
           if (event.key === 'Enter' && !event.nativeEvent.isComposing) goOn(event.currentTarget);
         }}
-        {...title.visit}
+        {...title.focusHandlers}
       />
     </Heading>
   );

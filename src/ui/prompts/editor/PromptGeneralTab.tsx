@@ -16,12 +16,12 @@ interface PromptGeneralTabProps {
   fields: PromptFields;
   onChange: (fields: Partial<PromptFields>) => void;
   /** Event handlers for the text field. All changes between focus and blur are one undo step. */
-  visit: { onFocus: () => void; onBlur: () => void };
+  focusHandlers: { onFocus: () => void; onBlur: () => void };
   isReadOnly: boolean;
 }
 
 /** The type, the description and the content warning of a prompt. */
-export function PromptGeneralTab({ fields, onChange, visit, isReadOnly }: PromptGeneralTabProps) {
+export function PromptGeneralTab({ fields, onChange, focusHandlers, isReadOnly }: PromptGeneralTabProps) {
   const translate = useTranslate();
   const text = (name: string, context?: string) => translate(`prompts.editor.${name}`, { context });
   return (
@@ -53,7 +53,7 @@ export function PromptGeneralTab({ fields, onChange, visit, isReadOnly }: Prompt
           value={fields.description ?? ''}
           disabled={isReadOnly}
           onChange={(event) => onChange({ description: event.target.value })}
-          {...visit}
+          {...focusHandlers}
         />
       </LabeledField>
       <FormControlLabel

@@ -101,7 +101,7 @@ export function PromptMessageRow({ message, inputs, changes, isReadOnly }: Promp
       <MessageContentEditor
         value={content.value}
         onChange={content.change}
-        {...content.visit}
+        {...content.focusHandlers}
         label={name}
         isSystem={isSystem}
         inputs={inputs}

@@ -52,7 +52,7 @@ export function PromptSheet({
       <PromptGeneralTab
         fields={fields.value}
         onChange={change}
-        visit={fields.visit}
+        focusHandlers={fields.focusHandlers}
         isReadOnly={isReadOnly}
       />
     ),
@@ -76,7 +76,7 @@ export function PromptSheet({
           readOnly={isReadOnly}
           value={fields.value.name}
           onChange={(event) => change({ name: event.target.value })}
-          {...fields.visit}
+          {...fields.focusHandlers}
           placeholder={translate('prompts.editor.untitledPrompt')}
           inputProps={{ 'aria-label': translate('prompts.editor.promptNameAriaLabel', { context: 'title' }) }}
           sx={{ typography: 'h5', fontWeight: 500 }}

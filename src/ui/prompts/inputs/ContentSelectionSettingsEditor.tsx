@@ -9,13 +9,13 @@ import { ContentSelectionOption } from './ContentSelectionOption';
 interface ContentSelectionSettingsEditorProps {
   settings: ContentSelectionSettings;
   onChange: (settings: ContentSelectionSettings) => void;
-  visit: { onFocus: () => void; onBlur: () => void };
+  focusHandlers: { onFocus: () => void; onBlur: () => void };
   isReadOnly: boolean;
 }
 
 /** The settings of an input for parts of the story: the accepted kinds, and the label of its button. */
 export function ContentSelectionSettingsEditor(props: ContentSelectionSettingsEditorProps) {
-  const { settings, onChange, visit, isReadOnly } = props;
+  const { settings, onChange, focusHandlers, isReadOnly } = props;
   const translate = useTranslate();
   const id = useId();
   const text = (name: string) => translate(`prompts.inputContentSelectionSettings.${name}`);
@@ -43,7 +43,7 @@ export function ContentSelectionSettingsEditor(props: ContentSelectionSettingsEd
           placeholder={text('displayNamePlaceholder')}
           value={settings.displayName ?? ''}
           onChange={(event) => onChange({ ...settings, displayName: event.target.value })}
-          {...visit}
+          {...focusHandlers}
         />
       </LabeledField>
       <LabeledField

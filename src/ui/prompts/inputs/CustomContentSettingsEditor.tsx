@@ -21,14 +21,14 @@ import { PromptDropdownOptionsManager } from './PromptDropdownOptionsManager';
 interface CustomContentSettingsEditorProps {
   settings: CustomContentSettings;
   onChange: (settings: Partial<CustomContentSettings>) => void;
-  visit: { onFocus: () => void; onBlur: () => void };
+  focusHandlers: { onFocus: () => void; onBlur: () => void };
   allowMultiple: boolean;
   isReadOnly: boolean;
 }
 
 /** The settings of an input for a text, for one of several options, or for both. */
 export function CustomContentSettingsEditor(props: CustomContentSettingsEditorProps) {
-  const { settings, onChange, visit, isReadOnly } = props;
+  const { settings, onChange, focusHandlers, isReadOnly } = props;
   const { allowCustom = false, allowDropdown = false, options = [], placeholder = '' } = settings;
   const translate = useTranslate();
   const id = useId();
@@ -67,7 +67,7 @@ export function CustomContentSettingsEditor(props: CustomContentSettingsEditorPr
             placeholder={text('placeholderExample')}
             value={placeholder}
             onChange={(event) => onChange({ placeholder: event.target.value })}
-            {...visit}
+            {...focusHandlers}
           />
         </LabeledField>
       </FoldingSection>
@@ -96,7 +96,7 @@ export function CustomContentSettingsEditor(props: CustomContentSettingsEditorPr
         <PromptDropdownOptionsManager
           options={options}
           onChange={(changed) => onChange({ options: changed })}
-          visit={visit}
+          focusHandlers={focusHandlers}
           disabled={!allowDropdown}
         />
       </FoldingSection>
@@ -106,7 +106,12 @@ export function CustomContentSettingsEditor(props: CustomContentSettingsEditorPr
 }
 
 /** The value that is used when the writer leaves the input empty. */
-function DefaultValue({ settings, onChange, visit, allowMultiple }: CustomContentSettingsEditorProps) {
+function DefaultValue({
+  settings,
+  onChange,
+  focusHandlers,
+  allowMultiple,
+}: CustomContentSettingsEditorProps) {
   const { allowCustom, allowDropdown, options = [], placeholder } = settings;
   const translate = useTranslate();
   const text = (name: string, context?: string) =>
@@ -151,10 +156,10 @@ function DefaultValue({ settings, onChange, visit, allowMultiple }: CustomConten
             margin="none"
             size="small"
             {...typed}
-            onFocus={visit.onFocus}
+            onFocus={focusHandlers.onFocus}
             onBlur={() => {
               typed.onBlur();
-              visit.onBlur();
+              focusHandlers.onBlur();
             }}
             placeholder={placeholder}
             slotProps={{ htmlInput: { 'aria-label': text('defaultLabel') } }}

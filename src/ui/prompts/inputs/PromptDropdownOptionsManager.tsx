@@ -13,7 +13,7 @@ import type { PromptDropdownOption } from '../input-settings';
 interface PromptDropdownOptionsManagerProps {
   options: PromptDropdownOption[];
   onChange: (options: PromptDropdownOption[]) => void;
-  visit: { onFocus: () => void; onBlur: () => void };
+  focusHandlers: { onFocus: () => void; onBlur: () => void };
   /** Whether the options are switched off. They cannot be sorted by hand then. */
   disabled: boolean;
 }
@@ -21,7 +21,7 @@ interface PromptDropdownOptionsManagerProps {
 const optionHandle = 'option-drag-handle';
 
 export function PromptDropdownOptionsManager(props: PromptDropdownOptionsManagerProps) {
-  const { options, onChange, visit, disabled } = props;
+  const { options, onChange, focusHandlers, disabled } = props;
   const translate = useTranslate();
   const [locale] = useLocaleState();
   const [addedId, setAddedId] = useState<string>();
@@ -45,7 +45,7 @@ export function PromptDropdownOptionsManager(props: PromptDropdownOptionsManager
         onChange(options.map((other) => (other === option ? { ...other, ...some } : other)))
       }
       onDelete={() => onChange(options.filter((other) => other !== option))}
-      visit={visit}
+      focusHandlers={focusHandlers}
       canMove={!disabled}
       isNew={option.id === addedId}
     />
@@ -75,7 +75,7 @@ interface PromptDropdownOptionRowProps {
   option: PromptDropdownOption;
   onChange: (option: Partial<PromptDropdownOption>) => void;
   onDelete: () => void;
-  visit: { onFocus: () => void; onBlur: () => void };
+  focusHandlers: { onFocus: () => void; onBlur: () => void };
   canMove: boolean;
   /** Whether the option was just added. Its text field gets the focus. */
   isNew: boolean;
@@ -85,7 +85,7 @@ function PromptDropdownOptionRow({
   option,
   onChange,
   onDelete,
-  visit,
+  focusHandlers,
   canMove,
   isNew,
 }: PromptDropdownOptionRowProps) {
@@ -102,7 +102,7 @@ function PromptDropdownOptionRow({
         autoFocus={isNew}
         value={option.label}
         onChange={(event) => onChange({ label: event.target.value })}
-        {...visit}
+        {...focusHandlers}
         placeholder={untitled}
         inputProps={{ 'aria-label': text('currentOptionValue') }}
         sx={{ fontSize: '0.875rem', px: 1 }}

@@ -59,7 +59,7 @@ export function PromptInputEditor(props: PromptInputEditorProps) {
       <PromptInputFields
         input={draft.value}
         onChange={(some) => draft.change((all) => withAllowedDefault({ ...all, ...some }))}
-        visit={draft.visit}
+        focusHandlers={draft.focusHandlers}
         hasDuplicateName={hasDuplicateName}
         isReadOnly={isReadOnly}
       />

@@ -18,7 +18,7 @@ export interface PromptInputFieldsProps {
   input: PromptInput;
   onChange: (fields: Partial<PromptInput>) => void;
   /** Event handlers for the text fields. All changes between focus and blur are one undo step. */
-  visit: { onFocus: () => void; onBlur: () => void };
+  focusHandlers: { onFocus: () => void; onBlur: () => void };
   hasDuplicateName: boolean;
   isReadOnly: boolean;
 }
@@ -36,7 +36,7 @@ const typeNames = {
 } as const;
 
 export function PromptInputFields(props: PromptInputFieldsProps) {
-  const { input, onChange, visit, hasDuplicateName, isReadOnly } = props;
+  const { input, onChange, focusHandlers, hasDuplicateName, isReadOnly } = props;
   const translate = useTranslate();
   const text = (name: string) => translate(`prompts.inputEditor.${name}`);
   const isTaken = hasDuplicateName && Boolean(input.name.trim());
@@ -52,7 +52,7 @@ export function PromptInputFields(props: PromptInputFieldsProps) {
           onChange={(event) => onChange({ name: event.target.value })}
           error={isTaken}
           helperText={isTaken && text('duplicateName')}
-          {...visit}
+          {...focusHandlers}
         />
       </LabeledField>
       <LabeledField source={`${input.id}-description`} staticLabel={text('description')}>
@@ -65,7 +65,7 @@ export function PromptInputFields(props: PromptInputFieldsProps) {
           value={input.description ?? ''}
           disabled={isReadOnly}
           onChange={(event) => onChange({ description: event.target.value })}
-          {...visit}
+          {...focusHandlers}
         />
       </LabeledField>
       <Stack>
@@ -109,7 +109,7 @@ export function PromptInputFields(props: PromptInputFieldsProps) {
   );
 }
 
-function TypeSettings({ input, onChange, visit, isReadOnly }: PromptInputFieldsProps) {
+function TypeSettings({ input, onChange, focusHandlers, isReadOnly }: PromptInputFieldsProps) {
   const changeSettings = (some: object) =>
     onChange({ settings: { ...(input.settings as object | undefined), ...some } });
   switch (input.type) {
@@ -118,7 +118,7 @@ function TypeSettings({ input, onChange, visit, isReadOnly }: PromptInputFieldsP
         <CustomContentSettingsEditor
           settings={settingsOf('custom_content', input)}
           onChange={changeSettings}
-          visit={visit}
+          focusHandlers={focusHandlers}
           allowMultiple={input.allowMultiple}
           isReadOnly={isReadOnly}
         />
@@ -128,7 +128,7 @@ function TypeSettings({ input, onChange, visit, isReadOnly }: PromptInputFieldsP
         <ContentSelectionSettingsEditor
           settings={settingsOf('content_selection', input)}
           onChange={changeSettings}
-          visit={visit}
+          focusHandlers={focusHandlers}
           isReadOnly={isReadOnly}
         />
       );

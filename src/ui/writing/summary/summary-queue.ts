@@ -13,7 +13,7 @@ interface Work {
 const queues = new Map<string, Work[]>();
 const listeners = new Set<() => void>();
 
-function tell() {
+function notify() {
   for (const listener of listeners) listener();
 }
 
@@ -23,12 +23,12 @@ export async function workOnSummary(sceneId: string, cause: Cause, run: () => Pr
   const own = [{ cause, run }];
   queues.set(sceneId, own);
   while (own[0]) {
-    tell();
+    notify();
     await own[0].run();
     own.shift();
   }
   queues.delete(sceneId);
-  tell();
+  notify();
 }
 
 const subscribe = (listener: () => void) => {
