@@ -1,3 +1,4 @@
+import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import { useCopyStructureText } from '../novel/copy-structure-text';
 import type { StructureAct, StructureChapter } from '../novel/novel-structure';
@@ -10,7 +11,7 @@ interface ActOutlineCardProps {
 }
 
 /** The card beside the heading of an act, with the menu of the act. */
-export function ActOutlineCard({ act, onDelete }: ActOutlineCardProps) {
+export const ActOutlineCard = memo(function ActOutlineCard({ act, onDelete }: ActOutlineCardProps) {
   const { handleCopyActText } = useCopyStructureText();
   const translate = useTranslate();
   const name = act.title || translate('novels.manuscript.novelViewSwitcher.untitledAct');
@@ -23,7 +24,7 @@ export function ActOutlineCard({ act, onDelete }: ActOutlineCardProps) {
       />
     </aside>
   );
-}
+});
 
 interface ChapterOutlineCardProps {
   chapter: StructureChapter;
@@ -31,7 +32,8 @@ interface ChapterOutlineCardProps {
 }
 
 /** The card beside the heading of a chapter, with its word count and menu. */
-export function ChapterOutlineCard({ chapter, onDelete }: ChapterOutlineCardProps) {
+export const ChapterOutlineCard = memo(function ChapterOutlineCard(props: ChapterOutlineCardProps) {
+  const { chapter, onDelete } = props;
   const translate = useTranslate();
   const text = (key: string, options?: object) =>
     translate(`novels.manuscript.chapterOutlineSidebar.${key}`, options);
@@ -47,7 +49,7 @@ export function ChapterOutlineCard({ chapter, onDelete }: ChapterOutlineCardProp
       />
     </aside>
   );
-}
+});
 
 /** The word count of a chapter. It is a separate component, because it changes while the writer types. */
 function ChapterWords({ chapter }: { chapter: StructureChapter }) {

@@ -30,9 +30,7 @@ const modes = [
 export function NovelEditorAppBar() {
   const translate = useTranslate();
   usePlaceInNovel();
-  const { novelStructure } = useNovelEditor();
-  const routeNovelId = useOpenNovelId();
-  const novelId = novelStructure?.id ?? routeNovelId;
+  const novelId = useOpenNovelId();
   const { isSidebarOpen } = useUIState();
   const { isResizing } = useNovelEditorLayout();
   return (
@@ -53,12 +51,7 @@ export function NovelEditorAppBar() {
           {!isSidebarOpen && (
             <Fade in>
               <Box sx={novelPlace}>
-                <NovelQuickSwitcher
-                  size="compact"
-                  fullWidth
-                  currentNovelId={novelId}
-                  currentNovelTitle={novelStructure?.title}
-                />
+                <OpenNovel />
               </Box>
             </Fade>
           )}
@@ -76,6 +69,12 @@ export function NovelEditorAppBar() {
       }
     />
   );
+}
+
+/** A component of its own, so that a change in the novel does not render the whole bar again. */
+function OpenNovel() {
+  const { novelStructure } = useNovelEditor();
+  return <NovelQuickSwitcher size="compact" fullWidth currentNovelTitle={novelStructure?.title} />;
 }
 
 function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: string | null }) {

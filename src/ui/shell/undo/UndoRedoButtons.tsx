@@ -9,7 +9,7 @@ import { inTightBar, noDrag } from '../../kit/bars/WindowTitleBar';
 import { bridge } from '../../kit/bridge';
 import type { Direction } from '../../kit/undo/direction';
 import { useUndoRedo } from '../../kit/undo/UndoRedoProvider';
-import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { useLatestNovel } from '../../novel/NovelEditorProvider';
 import { historyActionLabel, historyDetails } from './history-labels';
 import { usePickEntry } from './use-pick-entry';
 
@@ -98,7 +98,7 @@ function HistoryMenu(props: {
   const { older, readOn } = useOlder(newest, direction, anchor);
   const entries = [...newest, ...older];
   const translate = useTranslate();
-  const { novelStructure } = useNovelEditor();
+  const novelStructure = useLatestNovel().structure.current;
   const { closeMenu, isMenuOpenedByKey } = useUndoRedo();
   // A menu may open because of a shortcut. The writer did not ask for it, so clicks outside of it reach the page.
   const [letsClicksPass, setLetsClicksPass] = useState(false);
