@@ -13,7 +13,7 @@ import { longestHold } from './times';
 
 const WORDS_PER_SCENE = 2000;
 const SCENES = 150;
-const SLIPS = 'teh recieve definately tommorow wich dissapointed couldnt wierd seperate realy'.split(' ');
+const TYPOS = 'teh recieve definately tommorow wich dissapointed couldnt wierd seperate realy'.split(' ');
 
 const proseFolder = join(import.meta.dirname, 'prose');
 const read = (file: string) => readFileSync(join(proseFolder, file), 'utf8').trim();
@@ -28,7 +28,7 @@ function writeScene(number: number): string {
   const words = prose.split(' ');
   const start = (number * 97) % words.length;
   const scene = [...words.slice(start), ...words, ...words].slice(0, WORDS_PER_SCENE);
-  for (const [index, slip] of SLIPS.entries()) scene[index * 190 + 5] = slip;
+  for (const [index, typo] of TYPOS.entries()) scene[index * 190 + 5] = typo;
   return scene.join(' ');
 }
 

@@ -38,10 +38,6 @@ beforeAll(async () => {
   };
   ids.conversationId = chat.data.conversation.id;
   ids.sceneId = await create('scenes', { chapterId: ids.chapterId, subtitle: 'Arrival' });
-  const begun = (await program.call('chat.createConversation', { novelId: ids.novelId })) as {
-    data: { conversation: { id: string } };
-  };
-  ids.conversationId = begun.data.conversation.id;
 });
 afterAll(() => program?.stop());
 

@@ -10,8 +10,8 @@ import { PromptSelector } from '../../src/ui/prompts/choices/PromptSelector';
 import { PromptTweakerDialog, type TweakerTab } from '../../src/ui/prompts/choices/PromptTweakerDialog';
 import { screens } from '../../src/ui/shell/areas';
 
-/** A caller of the choices that keeps what was chosen, once with a tweaker and once without. */
-function Bench() {
+/** A page on which the tests choose prompts, models and inputs, once with the tweaker dialog and once without. */
+function ChoicesPage() {
   const [place] = useSearchParams();
   const prompts = useWholeList('prompts', { sort: { field: 'name', order: 'ASC' } });
   const models = useModels();
@@ -74,5 +74,5 @@ function Bench() {
   );
 }
 
-screens.push({ path: '/novels/:novelId/settings/choices', screen: Bench });
+screens.push({ path: '/novels/:novelId/settings/choices', screen: ChoicesPage });
 await import('../../src/ui/main');

@@ -48,12 +48,13 @@ export function writeClosedMarker(dataFolder: string) {
   writeFileSync(closedMarkerPath(dataFolder), fileStamp(dataFolder));
 }
 
-function takeClosedMarker(dataFolder: string): boolean {
+/** Removes the marker. Returns whether it was there and the database has not changed since. */
+function removeClosedMarker(dataFolder: string): boolean {
   const mark = closedMarkerPath(dataFolder);
   if (!existsSync(mark)) return false;
-  const left = readFileSync(mark, 'utf8');
+  const stamp = readFileSync(mark, 'utf8');
   rmSync(mark);
-  return left === fileStamp(dataFolder);
+  return stamp === fileStamp(dataFolder);
 }
 
 /**
@@ -67,7 +68,7 @@ export async function prepareDatabase(dataFolder: string) {
     import('../storage/damage'),
     import('../storage/write-ahead-log'),
   ]);
-  if (!takeClosedMarker(dataFolder) && (await isDamaged(path)))
+  if (!removeClosedMarker(dataFolder) && (await isDamaged(path)))
     await refuseDamagedFile(path, join(dataFolder, 'rescued.db'));
   try {
     renumberDatabase(path);

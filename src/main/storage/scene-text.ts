@@ -22,23 +22,27 @@ const isPendingMark = (mark: DocumentMark | null) => mark?.type === PENDING_MARK
 const readPending = (json: string | Buffer | null) =>
   json?.includes(PENDING_MARK) ? parseEditorDocument(String(json)) : null;
 
-/** The id of the request that wrote a node. */
-const callOf = ({ marks, content }: DocumentNode): unknown =>
-  marks?.find(isPendingMark)?.attrs?.callId ?? (content?.[0] && callOf(content[0]));
+/** The id of the request that has written a node or the text in it. */
+const requestIdOf = ({ marks, content }: DocumentNode): unknown =>
+  marks?.find(isPendingMark)?.attrs?.callId ?? (content?.[0] && requestIdOf(content[0]));
 
-/** Removes pending text, as the history needs it. A paragraph that the pending text has split is joined again. */
+/**
+ * Removes pending text, which the history does not contain. If it was inserted in the middle of a paragraph, the second
+ * half has the id of the request, and is joined to the first half again.
+ */
 function withoutPendingText<Block extends DocumentNode>(block: Block): Block {
   if (!block.content) return block;
   const content: DocumentNode[] = [];
-  let gone: unknown;
+  let removedId: unknown;
   for (const child of block.content) {
     const kept = child.marks?.some(isPendingMark) ? null : withoutPendingText(child);
     const before = content.at(-1);
-    if (!kept || (child.content?.length && !kept.content?.length)) gone = callOf(child);
+    const hasOnlyPendingText = child.content?.length && !kept?.content?.length;
+    if (!kept || hasOnlyPendingText) removedId = requestIdOf(child);
     else {
-      if (before && gone && child.attrs?.id === gone) content.splice(-1, 1, joined(before, kept));
+      if (before && removedId && child.attrs?.id === removedId) content.splice(-1, 1, joined(before, kept));
       else content.push(kept);
-      gone = undefined;
+      removedId = undefined;
     }
   }
   return { ...block, content };
@@ -55,36 +59,40 @@ function joined(first: DocumentNode, second: DocumentNode): DocumentNode {
   };
 }
 
-/** Adds the pending text of the present scene to another version of it, after the same blocks. */
+/**
+ * Adds the pending text of the present scene to another version of it, after the same blocks. Text whose block is missing
+ * there is added at the end.
+ */
 export function withPendingTextOf(
   present: EditorDocument | null,
   text: EditorDocument | null,
 ): EditorDocument | null {
-  const waiting = new Map<unknown, DocumentNode[]>();
-  const gather = ({ content = [] }: DocumentNode) => {
+  const pendingByBlock = new Map<unknown, DocumentNode[]>();
+  const collect = ({ content = [] }: DocumentNode) => {
     let before: unknown;
     for (const block of content) {
       const words = block.content?.filter(({ marks }) => marks?.some(isPendingMark));
-      if (words?.length) waiting.set(before, [...(waiting.get(before) ?? []), { ...block, content: words }]);
+      if (words?.length)
+        pendingByBlock.set(before, [...(pendingByBlock.get(before) ?? []), { ...block, content: words }]);
       else before = block.attrs?.id;
-      gather(block);
+      collect(block);
     }
   };
-  if (present) gather(present);
-  if (!waiting.size) return text;
-  const takeBehind = ({ attrs }: DocumentNode) => {
-    const blocks = attrs?.id ? waiting.get(attrs.id) : undefined;
-    if (blocks) waiting.delete(attrs!.id);
+  if (present) collect(present);
+  if (!pendingByBlock.size) return text;
+  const removePendingAfter = ({ attrs }: DocumentNode) => {
+    const blocks = attrs?.id ? pendingByBlock.get(attrs.id) : undefined;
+    if (blocks) pendingByBlock.delete(attrs!.id);
     return blocks ?? [];
   };
   const fill = <Block extends DocumentNode>(block: Block): Block => ({
     ...block,
     ...(block.content && {
-      content: block.content.flatMap((child) => [fill(child), ...takeBehind(child)]),
+      content: block.content.flatMap((child) => [fill(child), ...removePendingAfter(child)]),
     }),
   });
   const filled = fill<EditorDocument>(text ?? { type: 'doc' });
-  return { ...filled, content: [...(filled.content ?? []), ...[...waiting.values()].flat()] };
+  return { ...filled, content: [...(filled.content ?? []), ...[...pendingByBlock.values()].flat()] };
 }
 
 /** The scene with its pending text accepted. */

@@ -45,7 +45,7 @@ export class LanguagesModel {
 
   create(input: LanguageInput): Language {
     const values = LanguageInput.parse(input);
-    return keepName(Language.parse(this.db.insert(languagesTable).values(values).returning().get()));
+    return cacheName(Language.parse(this.db.insert(languagesTable).values(values).returning().get()));
   }
 
   update(id: string, patch: LanguagePatch): Language {
@@ -54,7 +54,7 @@ export class LanguagesModel {
     if (!stored) throw new GoneError('Language to update not found');
     const fields = { name: name ?? stored.name, position: position ?? stored.position };
     const changed = this.db.update(languagesTable).set(fields).where(eq(languagesTable.id, id)).returning();
-    return keepName(Language.parse(changed.get()));
+    return cacheName(Language.parse(changed.get()));
   }
 
   remove(id: string): Language {
@@ -76,7 +76,7 @@ export class LanguagesModel {
 
 const readLanguage = (row: unknown) => readRow(Language, 'language', row);
 
-function keepName(language: Language): Language {
+function cacheName(language: Language): Language {
   putLanguageName(language);
   return language;
 }

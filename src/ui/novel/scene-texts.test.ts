@@ -34,7 +34,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('the scene where the writer is comes first, and words are told once all are there', async () => {
+test('the scene that the writer is in is read first, and the words are counted when all scenes are read', async () => {
   for (const id of ['a', 'b', 'c', 'd']) store(id, 'one two three');
   const texts = readTexts();
   const counts: (number | null)[] = [];
@@ -44,7 +44,7 @@ test('the scene where the writer is comes first, and words are told once all are
   expect(new Set(counts)).toEqual(new Set([null, 12]));
 });
 
-test('a reload brings what changed elsewhere, and never replaces what is typed or newly saved', async () => {
+test('a reload reads texts that have changed elsewhere, and never replaces typed or newly saved ones', async () => {
   for (const id of ['typed', 'saved', 'changed', 'same']) store(id, 'old');
   const texts = readTexts();
   await texts.read(stamps(Object.keys(program)));
@@ -62,7 +62,7 @@ test('a reload brings what changed elsewhere, and never replaces what is typed o
   expect(texts.latest('saved')).toBe(mine);
 });
 
-test('what is read before a novel opens is news although the list of its scenes is old, and never older than a save', async () => {
+test('a text that is read before a novel opens counts even if the list of scenes is old, but never replaces a later save', async () => {
   for (const id of ['a', 'b']) store(id, 'old');
   const texts = readTexts();
   await texts.read(stamps(['a', 'b']));
@@ -73,7 +73,7 @@ test('what is read before a novel opens is news although the list of its scenes 
   expect([texts.latest('a'), texts.dateOf('a'), texts.latest('b')]).toEqual([text('theirs'), '2', mine]);
 });
 
-test('a slip that was taken back before any save does not stand for the texts that come later', async () => {
+test('an edit that was undone before any save does not hide later texts', async () => {
   store('a', 'one two three');
   const texts = readTexts();
   await texts.read(stamps(['a']));
@@ -84,7 +84,7 @@ test('a slip that was taken back before any save does not stand for the texts th
   expect([texts.latest('a'), texts.wordsOf(['a'])]).toEqual([text('four'), 1]);
 });
 
-test('a scene that comes while the last answer is taken in is read too', async () => {
+test('a scene that is added during the last answer is read too', async () => {
   for (const id of ['a', 'b']) store(id, 'one two three');
   const texts = readTexts();
   texts.subscribe(() => {
@@ -94,7 +94,7 @@ test('a scene that comes while the last answer is taken in is read too', async (
   await vi.waitFor(() => expect(texts.wordCount).toBe(6));
 });
 
-test('a scene that goes while it is read is not counted', async () => {
+test('a scene that is deleted while it is read is not counted', async () => {
   for (const id of ['a', 'b']) store(id, 'one two three');
   const texts = readTexts();
   beforeAnswer = () => texts.read(stamps(['a']));
@@ -102,7 +102,7 @@ test('a scene that goes while it is read is not counted', async () => {
   expect(texts.wordCount).toBe(3);
 });
 
-test('a text that an undo has brought back is counted anew', async () => {
+test('a text that an undo has restored is counted again', async () => {
   store('a', 'one two three');
   const texts = readTexts();
   await texts.read(stamps(['a']));

@@ -70,8 +70,10 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
   useLayoutEffect(() => {
     editor.mount(place.current!);
     return () => {
+      // The last letters may not have reached the editor yet.
       readPendingInput(editor.view);
       editor.unmount();
+      // React may mount the editor again at once. Only one that stays unmounted is destroyed.
       queueMicrotask(() => editor.isDestroyed && editor.destroy());
     };
   }, [editor]);

@@ -18,9 +18,9 @@ interface SenderOptions {
 export function createSafeWebContentsSender(options: SenderOptions) {
   const { sender, context, outlivesReload, onDestroyed } = options;
   let isGone = false;
-  const cleanup = outlivesReload ? sender.onGone(goAway) : sender.onLeft(goAway);
+  const cleanup = outlivesReload ? sender.onGone(handleClosed) : sender.onLeft(handleClosed);
 
-  function goAway() {
+  function handleClosed() {
     if (isGone) return;
     isGone = true;
     cleanup();
@@ -31,7 +31,7 @@ export function createSafeWebContentsSender(options: SenderOptions) {
   function send(channel: string, payload?: unknown): boolean {
     try {
       const isSent = sender.send(channel, payload);
-      if (!isSent) goAway();
+      if (!isSent) handleClosed();
       return isSent;
     } catch (error) {
       log.warn('Failed to send IPC event to renderer.', { context, channel, error });

@@ -20,7 +20,7 @@ interface RunOptions {
 }
 
 /** The abort reason when no page shows the answer any more. */
-export const NO_READER = 'No page hears it any more.';
+export const NO_READER = 'No page shows the answer any more.';
 
 interface Served<Request, Pieces> {
   // biome-ignore lint/suspicious/noExplicitAny: what a page gives besides the request does not cross

@@ -112,7 +112,7 @@ async function runWithFollowUps(name: string, call: ToolCall, write: (call: Edit
   });
   if (work.length) await yieldToEventLoop();
   await Promise.all(work.map((task) => task())).catch((error) =>
-    log.warn(`What follows ${name} has failed.`, error),
+    log.warn(`The follow-up work of ${name} has failed.`, error),
   );
   return isDisplaced ? { ...(result as object), notice: DISPLACED } : result;
 }

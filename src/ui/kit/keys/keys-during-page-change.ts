@@ -2,8 +2,10 @@ import { afterKeys, holdKeys, type Wait } from './key-queue';
 import { historyDirection } from './replay-key';
 
 interface PageChange {
-  typed: Promise<void>;
-  arrival?: Wait;
+  /** Resolves when all keys from before the change have been handled. */
+  earlierKeys: Promise<void>;
+  /** Holds the later keys until the new page is shown. */
+  laterKeys?: Wait;
 }
 let change: PageChange | undefined;
 
@@ -14,30 +16,30 @@ let change: PageChange | undefined;
 export function beginPageChange(): Promise<void> {
   if (change) {
     // The writer chooses another page before the first one is shown. Their keys are for the newest choice.
-    if (change.arrival) change.arrival = holdKeys('page');
-    return change.typed;
+    if (change.laterKeys) change.laterKeys = holdKeys('page');
+    return change.earlierKeys;
   }
-  const begun: PageChange = { typed: Promise.resolve() };
+  const begun: PageChange = { earlierKeys: Promise.resolve() };
   change = begun;
-  begun.typed = new Promise((resolve) =>
+  begun.earlierKeys = new Promise((resolve) =>
     afterKeys(() => {
-      if (change === begun) begun.arrival = holdKeys('page');
+      if (change === begun) begun.laterKeys = holdKeys('page');
       resolve();
     }),
   );
-  return begun.typed;
+  return begun.earlierKeys;
 }
 
 /** Ends the wait for a page: the new one is shown, or the old one stays. */
 export function endPageChange() {
-  change?.arrival?.end();
+  change?.laterKeys?.end();
   change = undefined;
 }
 
 /** The time after which keys stop waiting for a page, in milliseconds. The browser may not have changed the page. */
 const longestPageChange = 2000;
 
-/** Holds keys from the moment when the writer goes back or forward. The browser tells the page a little later. */
+/** Holds keys from the moment when the writer goes back or forward. The browser notifies the page a little later. */
 function beginHistoryNavigation(direction: 'back' | 'forward' | undefined) {
   const canGo = direction === 'back' ? navigation.canGoBack : navigation.canGoForward;
   if (!direction || !canGo) return;

@@ -74,14 +74,14 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
         endEscape();
         listeners.current.onEnd?.();
         if (oldIndex !== undefined && newIndex !== undefined)
-          putDown(item, { from, to, oldIndex, newIndex, timeStamp });
+          dropItem(item, { from, to, oldIndex, newIndex, timeStamp });
         setDragging(false);
-        setTimeout(takeClickOfDrop);
+        setTimeout(allowNextClick);
       },
     } as Options);
-    const letGo = sortByKeyboard({ list: element, sortable, handle, group, putDown });
+    const stopKeyboardSorting = sortByKeyboard({ list: element, sortable, handle, group, onDrop: dropItem });
     return () => {
-      letGo();
+      stopKeyboardSorting();
       endEscape();
       sortable.destroy();
       setDragging(false);
@@ -113,29 +113,29 @@ const look: Options = {
 
 /** Calls `act` when Escape is pressed, and keeps the key from the rest of the page. Returns a function that stops it. */
 function onEscape(act: () => void): () => void {
-  const hear = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape') return;
     event.preventDefault();
     event.stopImmediatePropagation();
     act();
   };
-  window.addEventListener('keydown', hear, true);
-  return () => window.removeEventListener('keydown', hear, true);
+  window.addEventListener('keydown', onKeyDown, true);
+  return () => window.removeEventListener('keydown', onKeyDown, true);
 }
 
 /**
  * Sends the library a click after each drag. It suppresses the click that ends a drag. If the browser sends no such
  * click, the library would suppress the writer's next one instead.
  */
-function takeClickOfDrop() {
-  const keep = (event: Event) => event.stopImmediatePropagation();
-  document.addEventListener('click', keep, true);
+function allowNextClick() {
+  const stop = (event: Event) => event.stopImmediatePropagation();
+  document.addEventListener('click', stop, true);
   document.dispatchEvent(new MouseEvent('click', { cancelable: true }));
-  document.removeEventListener('click', keep, true);
+  document.removeEventListener('click', stop, true);
 }
 
 /** Moves the element back to where React rendered it, and renders the new order before the browser paints. */
-function putDown(item: HTMLElement, drop: Drop) {
+function dropItem(item: HTMLElement, drop: Drop) {
   const { from, to, oldIndex, newIndex } = drop;
   putAt(item, from, oldIndex);
   setDragging(false);

@@ -4,24 +4,24 @@ import { tellScreenReader } from '../notices/screen-reader';
 import { setDragging } from './dragging';
 import type { Drop } from './SortableList';
 
-interface Table {
+interface KeyboardSorting {
   list: HTMLElement;
   sortable: Sortable;
   /** The class of the handles. */
   handle: string;
   group: string;
-  putDown: (item: HTMLElement, drop: Drop) => void;
+  onDrop: (item: HTMLElement, drop: Drop) => void;
 }
 
 /** Lets the writer move the items of a list with keys on their handles. Returns a function that stops it. */
-export function sortByKeyboard(table: Table): () => void {
-  const { list, handle } = table;
+export function sortByKeyboard(sorting: KeyboardSorting): () => void {
+  const { list, handle } = sorting;
   const onKeyDown = (event: KeyboardEvent) => {
     const pressed = (event.target as Element).closest<HTMLElement>(`.${handle}`);
     const item = itemAround(pressed, list);
     if (!pressed || !item || !isLiftKey(event)) return;
     event.preventDefault();
-    carry(item, pressed, table);
+    liftItem(item, pressed, sorting);
   };
   list.addEventListener('keydown', onKeyDown);
   return () => list.removeEventListener('keydown', onKeyDown);
@@ -30,7 +30,11 @@ export function sortByKeyboard(table: Table): () => void {
 const isLiftKey = ({ key, repeat }: KeyboardEvent) => !repeat && (key === ' ' || key === 'Enter');
 
 /** Lifts an item and handles its keys until it is dropped or put back. */
-function carry(item: HTMLElement, pressed: HTMLElement, { list, sortable, group, putDown }: Table) {
+function liftItem(
+  item: HTMLElement,
+  pressed: HTMLElement,
+  { list, sortable, group, onDrop }: KeyboardSorting,
+) {
   const oldIndex = indexOf(item);
   let isMoving = false;
   const mark = (isLifted: boolean) => {
@@ -66,7 +70,7 @@ function carry(item: HTMLElement, pressed: HTMLElement, { list, sortable, group,
   const drop = (timeStamp: number) => {
     end();
     const to = item.parentElement!;
-    putDown(item, { from: list, to, oldIndex, newIndex: indexOf(item), timeStamp });
+    onDrop(item, { from: list, to, oldIndex, newIndex: indexOf(item), timeStamp });
     setDragging(false);
   };
   const onKeyDown = (event: KeyboardEvent) => {

@@ -23,7 +23,7 @@ export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTab
   const translate = useTranslate();
   const { inputs = none } = prompt;
   const [added, setAdded] = useState<string[]>([]);
-  const begin = () => {
+  const addInput = () => {
     const name = translate('prompts.inputsTab.newInput');
     const id = changes.create({ name, type: 'custom_content' });
     flushSync(() => setAdded((others) => [...others, id]));
@@ -47,7 +47,7 @@ export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTab
       <SortableList list={inputs} setList={changes.reorder} group="prompt-inputs" handle={inputHandle}>
         {editors}
       </SortableList>
-      <Button variant="outlined" startIcon={<Add />} onClick={begin} sx={{ mt: 1 }}>
+      <Button variant="outlined" startIcon={<Add />} onClick={addInput} sx={{ mt: 1 }}>
         {translate('prompts.inputsTab.addInput', { context: 'action_command' })}
       </Button>
     </>
