@@ -26,6 +26,13 @@ type Reads = keyof typeof readers;
 export class KnownTexts {
   private readonly texts = new Map<string, EditorDocument[]>();
 
+  constructor(private readonly earlier?: KnownTexts) {}
+
+  /** Adds these texts to the earlier ones. */
+  addToEarlier(): void {
+    for (const [id, texts] of this.texts) this.earlier?.texts.set(id, texts);
+  }
+
   /**
    * A scene, a note, or a text of the codex, by its id. After a change there are two: as the model was told that it stands
    * now, and as it has written it.
@@ -44,9 +51,11 @@ export class KnownTexts {
       if (content && 'textarea' in content) this.note(detailId(id, fieldId), content.textarea?.contents);
   }
 
+  private find = (id: string): EditorDocument[] | undefined => this.texts.get(id) ?? this.earlier?.find(id);
+
   /** The one from which the model has gone on: it has taken up most of what stands in the first alone, or it has not. */
   behind(id: string, written: string, reads: Reads): EditorDocument | undefined {
-    const [told, own] = this.texts.get(id) ?? [];
+    const [told, own] = this.find(id) ?? [];
     if (!told || !own) return told;
     const read = readers[reads];
     const [news, changes] = [changedWords(read(own), read(told)), changedWords(read(own), written)];
@@ -109,11 +118,15 @@ export function rewriteKnownText(
   const rewrite = (text: EditorDocument) =>
     typeof given === 'string' ? rewriteText(text, given, reads) : keepHiddenSections(text, given);
   const written = typeof given === 'string' ? given : given ? read(given) : '';
-  const known = (id && call.knownTexts.behind(id, written, reads)) || present;
+  const behind = id && call.changedTexts.behind(id, written, reads);
+  // The model has not read the hidden sections. They belong to every version as they are now, or they would count as new.
+  const known = behind
+    ? keepHiddenSections(present, stripAiHiddenSections(behind) as EditorDocument)!
+    : present;
   const isPresent = typeof given === 'string' ? read(known) === read(present) : same(known, present);
   if (isPresent) {
     const changed = rewrite(present);
-    if (id) noteChanged(call, id, changed);
+    if (id) call.changedTexts.note(id, changed);
     return changed;
   }
   // Plain quotes alone are no change of the model's then.
@@ -121,7 +134,8 @@ export function rewriteKnownText(
   const own = isUnchanged ? known : rewrite(known);
   const { text, isWhole } = mergeIntoText('scene', present, [known, own]);
   if (!isWhole) call.noteDisplaced();
-  if (id) noteChanged(call, id, text ?? present, own);
+  // The model is told how the text reads now. It may go on from its own words all the same.
+  if (id) call.changedTexts.note(id, text ?? present, own);
   return text ?? present;
 }
 
@@ -136,9 +150,4 @@ export function rewriteKnownSummary(
   const document = given && plainTextToDoc(given);
   const changed = rewriteKnownText(call, text, document || null);
   return changed === document ? given : docToPlainText(changed) || null;
-}
-
-/** The model is told how a text reads that it has changed. It may go on from its own words all the same. */
-export function noteChanged(call: EditingCall, id: string, ...texts: unknown[]): void {
-  call.afterwards(async () => call.knownTexts.note(id, ...texts));
 }

@@ -66,6 +66,8 @@ export interface ToolCall extends ChatToolDependencies, ChatToolExecutionContext
 }
 
 export interface EditingCall extends ToolCall {
+  /** The texts that the call has changed. They become known when it succeeds, because a failed call changes nothing. */
+  changedTexts: KnownTexts;
   /** Schedules work for after the transaction, such as updating the search index. The call waits for it. */
   afterwards(work: () => Promise<unknown>): void;
   /** Reports that a part of the model's change was left out, because the writer has changed the same words. */
@@ -102,14 +104,17 @@ export function batchTool<Input extends z.ZodType>(tool: Definition<Input, Editi
 
 async function runWithFollowUps(name: string, call: ToolCall, write: (call: EditingCall) => unknown) {
   const work: (() => Promise<unknown>)[] = [];
+  const changedTexts = new KnownTexts(call.knownTexts);
   let isDisplaced = false;
   const result = await write({
     ...call,
+    changedTexts,
     afterwards: (task) => work.push(task),
     noteDisplaced: () => {
       isDisplaced = true;
     },
   });
+  changedTexts.addToEarlier();
   if (work.length) await yieldToEventLoop();
   await Promise.all(work.map((task) => task())).catch((error) =>
     log.warn(`The follow-up work of ${name} has failed.`, error),

@@ -5,7 +5,7 @@ import { richTextForAi } from '#shared/kept-from-ai';
 import { LoreAiVisibility, type LoreEntryPatch, type LoreFieldValueContent } from '#shared/records/lore';
 import { inSlices } from '../../../slices';
 import { loreEntriesToLoreFields as valuesTable } from '../../../storage/schema';
-import { noteChanged } from '../known-texts';
+import { KnownTexts } from '../known-texts';
 import { offeredAs } from '../offered-schema';
 import { batchTool, type EditingCall, editingTool, requireConfirmation } from '../tool';
 import { describeLoreEntry, readCodex, readLoreEntry } from './codex';
@@ -133,7 +133,7 @@ function changeDescription(
   const present = richTextToMarkdown(richTextForAi(stored));
   const text = mode === 'append' ? present + value : prependMarkdown(present, value!);
   const changed = changeRichText(call, undefined, stored, text);
-  noteChanged(call, id, changed);
+  call.changedTexts.note(id, changed);
   return changed;
 }
 
@@ -224,9 +224,11 @@ export const batchUpdateLoreEntries = batchTool({
     const failures: (string | null)[] = [];
     await inSlices(updates, (change) => {
       const following: (() => Promise<unknown>)[] = [];
-      const own = { ...call, afterwards: (work: () => Promise<unknown>) => void following.push(work) };
+      const changedTexts = new KnownTexts(call.changedTexts);
+      const afterwards = (work: () => Promise<unknown>) => void following.push(work);
       try {
-        call.db.transaction(() => changeLoreEntry(own, change, confirm));
+        call.db.transaction(() => changeLoreEntry({ ...call, changedTexts, afterwards }, change, confirm));
+        changedTexts.addToEarlier();
         following.forEach(call.afterwards);
         failures.push(null);
       } catch (error) {

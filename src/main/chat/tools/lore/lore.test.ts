@@ -178,10 +178,33 @@ test('clearing a detail keeps its hidden section', async () => {
   ];
   for (const [tool, parameters] of calls) {
     const id = addEntry('Bo', { fields: { [past]: { textarea: { contents } } } });
-    await tools.call(tool, { ...parameters(id), confirm: true });
+    const reply = tools.begin();
+    await reply.execute({}, { tool: 'get_lore_entry', parameters: { id } });
+    const answer = await reply.execute({}, { tool, parameters: { ...parameters(id), confirm: true } });
     const kept = JSON.stringify(entry(id)!.loreEntriesToLoreFields);
     expect([kept.includes('He did it.'), kept.includes('A cook.')], tool).toEqual([true, false]);
+    expect(answer, tool).not.toHaveProperty('notice');
   }
+});
+
+test('the last of several changes to a text in one call counts, and a failed one is forgotten', async () => {
+  const past = addField('Past', 'text');
+  const contents = description(words('A cook from the old town.'));
+  const id = addEntry('Bo', { description: contents, fields: { [past]: { textarea: { contents } } } });
+  const reply = tools.begin();
+  await reply.execute({}, { tool: 'get_lore_entry', parameters: { id } });
+  const set = (value: string) => ({ fieldName: 'Past', value });
+  const details = { clear: [{ fieldName: 'Past' }], set: [set('A smith.'), set('A baker by the sea.')] };
+  const updates = [
+    { id, patch: { description: 'A sailor with one eye.' }, details: { set: [{ fieldName: 'Gone' }] } },
+    { id, patch: { description: 'A smith.' } },
+    { id, patch: { description: 'A baker by the sea.' }, details },
+  ];
+  const parameters = { updates, confirm: true };
+  const answer = await reply.execute({}, { tool: 'batch_update_lore_entries', parameters });
+  const loreEntry = { description: 'A baker by the sea.', customDetails: [{ value: 'A baker by the sea.' }] };
+  expect(answer).toMatchObject({ results: [{ status: 'error' }, {}, { loreEntry }] });
+  expect(answer).not.toHaveProperty('notice');
 });
 
 test('a batch continues after a failure, and the failed entry is unchanged', async () => {
