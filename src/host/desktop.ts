@@ -45,9 +45,9 @@ export class Desktop {
   private readonly windowsById = new Map<string, DesktopWindow>();
   /** The window with which the browser starts. The first `openWindow` uses it. */
   private first: Promise<string> | undefined;
-  private greetFirst: ((id: string) => void) | undefined;
+  private resolveFirstWindow: ((id: string) => void) | undefined;
   /** Windows that are still opening, by the path that identifies their first request. */
-  private readonly awaited = new Map<string, (id: string) => void>();
+  private readonly openingWindows = new Map<string, (id: string) => void>();
   private readonly ended = new Signal<{ exitCode: number | null }>();
 
   /** The browser has ended, and its windows with it. */
@@ -65,13 +65,13 @@ export class Desktop {
       localStorage: new LocalStorageFlush(profileFolder),
       browser: this.browser.connection.browser,
     };
-    this.first = new Promise((greet) => {
-      this.greetFirst = greet;
+    this.first = new Promise((resolve) => {
+      this.resolveFirstWindow = resolve;
     });
     this.ready = this.listen();
     // A browser that failed to start is reported by `openWindow`.
     this.ready.then(
-      () => this.browser.ended.then(({ exitCode }) => this.leave(exitCode)),
+      () => this.browser.ended.then(({ exitCode }) => this.handleBrowserEnd(exitCode)),
       () => {},
     );
   }
@@ -102,7 +102,7 @@ export class Desktop {
   }
 
   private async open(options: WindowOptions): Promise<DesktopWindow> {
-    const first = this.takeFirst();
+    const first = this.claimFirstWindow();
     const attach = async (coming: Promise<string>) => {
       const id = await coming;
       return { id, session: await this.connection.attach(id) };
@@ -143,7 +143,7 @@ export class Desktop {
   private async listen() {
     const { browser } = this.connection;
     browser.on('Target.targetCreated', ({ targetInfo }) => this.closeUnknownWindow(targetInfo));
-    browser.on('Target.targetDestroyed', ({ targetId }) => this.forget(targetId));
+    browser.on('Target.targetDestroyed', ({ targetId }) => this.removeWindow(targetId));
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       this.windowsById.get(targetId)?.crash({ reason: status, exitCode: errorCode }),
     );
@@ -153,7 +153,7 @@ export class Desktop {
         pageFolder,
         headers,
         backdrop: this.backdrop,
-        answerDocument: (...visit) => this.answerDocument(...visit),
+        answerDocument: (...document) => this.answerDocument(...document),
       }),
       browser.send('Target.setDiscoverTargets', { discover: true }),
       // Pages paste with buttons of their own. Without this the browser would ask the writer for permission.
@@ -171,12 +171,12 @@ export class Desktop {
     const silence = wait(START_TIMEOUT_MS, 'is silent', { ref: false });
     const outcome = await Promise.race([listening, this.browser.ended, silence]);
     if (outcome === 'is silent') throw new Error('The browser that draws the windows does not answer.');
-    const isClosed = !this.greetFirst && typeof outcome === 'object' && outcome.exitCode === 0;
+    const isClosed = !this.resolveFirstWindow && typeof outcome === 'object' && outcome.exitCode === 0;
     if (typeof outcome === 'object' && !isClosed)
       throw new Error(`The browser that draws the windows ended at once: ${reasonOf(outcome)}`);
   }
 
-  private takeFirst(): Promise<string> | undefined {
+  private claimFirstWindow(): Promise<string> | undefined {
     const first = this.first;
     this.first = undefined;
     return first;
@@ -188,42 +188,42 @@ export class Desktop {
    */
   private async newWindow(size: Size): Promise<string> {
     const path = `/opening/${randomUUID()}`;
-    const come = new Promise<string>((resolve) => this.awaited.set(path, resolve));
+    const opened = new Promise<string>((resolve) => this.openingWindows.set(path, resolve));
     const opener = this.windows.find((window) => window.isResponsive);
     if (opener) await opener.openAnother(ORIGIN + path, size.width, size.height);
     else spawn(findBrowser()!, windowArguments(this.options.browser.profileFolder, size, ORIGIN + path));
-    return come;
+    return opened;
   }
 
   /** Closes windows that the program did not open, such as those that a keyboard shortcut of the browser opens. */
   private closeUnknownWindow({ type, targetId, url }: Protocol.Target.TargetInfo) {
     if (type !== 'page' || url.startsWith('devtools:')) return;
-    if (this.greetFirst) {
-      this.greetFirst(targetId);
-      this.greetFirst = undefined;
-    } else if (!this.windowsById.has(targetId) && this.awaited.size === 0)
+    if (this.resolveFirstWindow) {
+      this.resolveFirstWindow(targetId);
+      this.resolveFirstWindow = undefined;
+    } else if (!this.windowsById.has(targetId) && this.openingWindows.size === 0)
       this.connection.browser.send('Target.closeTarget', { targetId }).catch(() => {});
   }
 
   /** Only frames that the program opened may load documents. */
   private answerDocument(frame: string, address: URL): DocumentAnswer {
     if (this.windows.some((window) => window.pageOf(frame))) return 'page';
-    const greet = this.awaited.get(address.pathname);
-    if (!greet) return 'nothing';
-    this.awaited.delete(address.pathname);
-    greet(frame);
+    const resolveWindow = this.openingWindows.get(address.pathname);
+    if (!resolveWindow) return 'nothing';
+    this.openingWindows.delete(address.pathname);
+    resolveWindow(frame);
     return 'blank';
   }
 
-  private forget(id: string) {
+  private removeWindow(id: string) {
     const window = this.windowsById.get(id);
     this.windowsById.delete(id);
-    window?.depart();
+    window?.disconnect();
   }
 
-  private leave(exitCode: number | null) {
+  private handleBrowserEnd(exitCode: number | null) {
     this.ended.emit({ exitCode });
-    for (const id of [...this.windowsById.keys()]) this.forget(id);
+    for (const id of [...this.windowsById.keys()]) this.removeWindow(id);
   }
 }
 

@@ -101,7 +101,7 @@ export class FramePage implements Page {
   }
 
   /** Closes the connection for good. */
-  depart() {
+  disconnect() {
     if (!this.open) return;
     this.open = false;
     this.leave();

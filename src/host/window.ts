@@ -70,7 +70,7 @@ export class DesktopWindow extends FramePage {
     this.title = options.title;
     this.hostMessages.subscribe(({ name, payload }) => {
       if (name === 'pointer') this.followPointer(payload as Point);
-      if (name === 'loaded') this.greet();
+      if (name === 'loaded') this.handleLoaded();
       // The browser may end before it answers, which is no error here.
       if (name === 'resized') this.followSize().catch(() => {});
     });
@@ -141,7 +141,7 @@ export class DesktopWindow extends FramePage {
   }
 
   private forgetLayer(frame: string) {
-    this.layersByFrame.get(frame)?.depart();
+    this.layersByFrame.get(frame)?.disconnect();
     this.layersByFrame.delete(frame);
   }
 
@@ -149,9 +149,9 @@ export class DesktopWindow extends FramePage {
     for (const frame of [...this.layersByFrame.keys()]) this.forgetLayer(frame);
   }
 
-  override depart() {
+  override disconnect() {
     this.forgetLayers();
-    super.depart();
+    super.disconnect();
   }
 
   /**
@@ -301,7 +301,7 @@ export class DesktopWindow extends FramePage {
     });
   }
 
-  private greet() {
+  private handleLoaded() {
     // The browser asks before leaving only after a user's gesture on the page. This empty script counts as one.
     this.evaluate('0', true);
     if (this.title) this.setTitle(this.title);

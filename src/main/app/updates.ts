@@ -105,7 +105,7 @@ export class Updates {
     const { updater, version, platform, arch } = this.options;
     const url = this.feed;
     if (!url) return;
-    updater.onEvent((event) => this.hear(event));
+    updater.onEvent((event) => this.handleEvent(event));
     updater.setFeed({ url, headers: { 'User-Agent': `Tamberlyn/${version} (${platform}: ${arch})` } });
     log.info('[updates] setFeedURL', { updateFeedUrl: url });
     this.checkRelease();
@@ -114,7 +114,7 @@ export class Updates {
     log.info('Auto-update configured', { baseUrl: this.folder });
   }
 
-  private hear(event: UpdaterEvent) {
+  private handleEvent(event: UpdaterEvent) {
     const title = `[updates] ${event.name}`;
     switch (event.name) {
       case 'checking-for-update':

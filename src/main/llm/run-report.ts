@@ -63,12 +63,12 @@ export class RunReport {
   thinking(isThinking: boolean) {
     if (isThinking === this.isThinking) return;
     this.isThinking = isThinking;
-    this.tell(() => this.callbacks.onThinking?.(isThinking));
+    this.runCallback(() => this.callbacks.onThinking?.(isThinking));
   }
 
   tool(event: ToolChunk) {
     this.hasBegun = true;
-    this.tell(() => this.callbacks.onTool?.(event));
+    this.runCallback(() => this.callbacks.onTool?.(event));
   }
 
   /** Merges new usage numbers with the earlier ones. Missing fields do not replace known ones. */
@@ -77,7 +77,7 @@ export class RunReport {
     if (known.length === 0) return;
     const usage = { ...this.used, ...Object.fromEntries(known) };
     this.used = usage;
-    this.tell(() => this.callbacks.onUsage?.(usage));
+    this.runCallback(() => this.callbacks.onUsage?.(usage));
   }
 
   /** Ends a turn of the model. The next turn starts with a new splitter. */
@@ -115,16 +115,16 @@ export class RunReport {
     this.write(output, this.callbacks.onData);
   }
 
-  private write(text: string, hear?: (piece: { text: string }) => void) {
+  private write(text: string, callback?: (piece: { text: string }) => void) {
     const fitting = text.slice(0, MAX_ANSWER_LENGTH - this.length);
     this.length += fitting.length;
-    this.tell(() => {
-      hear?.({ text: fitting });
+    this.runCallback(() => {
+      callback?.({ text: fitting });
       if (fitting.length < text.length) throw new IncompleteAnswerError(ANSWER_TRUNCATED);
     });
   }
 
-  private tell(call: () => void) {
+  private runCallback(call: () => void) {
     if (this.hasEnded || this.signal.aborted) return;
     try {
       call();

@@ -67,9 +67,9 @@ export function announce<N extends Name>(
 
 /** Returns a function that removes the listener. */
 export function listen<N extends Name>(name: N, listener: Listener<N>): () => void {
-  const hear = (event: Event) => listener((event as CustomEvent<PageEvents[N]>).detail);
-  window.addEventListener(name, hear);
-  return () => window.removeEventListener(name, hear);
+  const onEvent = (event: Event) => listener((event as CustomEvent<PageEvents[N]>).detail);
+  window.addEventListener(name, onEvent);
+  return () => window.removeEventListener(name, onEvent);
 }
 
 /** Listens while the component is mounted; the listener may be a new function on every render. */

@@ -60,7 +60,7 @@ class ThrottledValue<Report> {
     this.interval = interval;
   }
 
-  take(value: Report) {
+  set(value: Report) {
     this.report = { value };
     if (this.timer) return;
     const remaining = this.deliveredAt + this.interval - Date.now();
@@ -129,7 +129,7 @@ export function createStreamBatcher<Piece extends Chunk, Usage, Tool, Result>(
   return {
     onData: whileRunning((chunk: Piece) => text.add(chunk, options.onData)),
     onReasoning: whileRunning((chunk: Piece) => text.add(chunk, options.onReasoning)),
-    onUsage: whileRunning((report: Usage) => usage.take(report)),
+    onUsage: whileRunning((report: Usage) => usage.set(report)),
     onThinking: afterText(options.onThinking),
     onTool: afterText(onTool),
     onComplete: ending(options.onComplete),

@@ -95,7 +95,7 @@ test('what is typed after an undo, in the same stay, is another undo step', asyn
   autosave.focusHandlers.onFocus();
   autosave.change('Mist');
   await allSaved();
-  autosave.take('Fog');
+  autosave.setStored('Fog');
   autosave.change('Rain');
   await allSaved();
   expect(new Set(program.undoGroups).size).toBe(2);
@@ -118,10 +118,10 @@ test('each step of a field’s own history is saved by itself, and tells its way
 test('a record that arrives does not overwrite what is unsaved, and is shown once nothing is', async () => {
   const { autosave } = editTitle();
   autosave.change('Mine');
-  autosave.take('Theirs');
+  autosave.setStored('Theirs');
   expect(autosave.value).toBe('Mine');
   await allSaved();
-  autosave.take('Theirs');
+  autosave.setStored('Theirs');
   expect(autosave.value).toBe('Theirs');
 });
 

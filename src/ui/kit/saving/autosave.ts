@@ -75,7 +75,7 @@ export function useAutosaver<Value>(options: AutosaveOptions<Value>): EditSaver<
   useLayoutEffect(() => {
     autosave.options = options;
   });
-  useLayoutEffect(() => autosave.take(stored), [autosave, stored]);
+  useLayoutEffect(() => autosave.setStored(stored), [autosave, stored]);
   useEffect(() => autosave.attach(), [autosave]);
   return autosave;
 }
@@ -207,7 +207,7 @@ export class EditSaver<Value> {
   readonly discard = () => {
     this.stopWaiting();
     this.edits += 1;
-    this.settle();
+    this.markSaved();
     this.endUndoGroup();
     this.stepped = undefined;
     this.stored = this.options.stored;
@@ -229,7 +229,7 @@ export class EditSaver<Value> {
     },
   };
 
-  take(stored: Value) {
+  setStored(stored: Value) {
     if (this.isUnsaved || this.running) return;
     // The value was changed by an undo or in another window. Further typing is a new undo step.
     if (!this.isStored(stored)) this.undoGroupId = undefined;
@@ -332,7 +332,7 @@ export class EditSaver<Value> {
     }
     if (edit !== this.edits) return this.report('dirty');
     this.value = value;
-    this.settle();
+    this.markSaved();
   }
 
   private send(value: Value, undoGroupId: string, stepped?: HistoryStep): Promise<unknown> {
@@ -356,7 +356,7 @@ export class EditSaver<Value> {
     throw error;
   }
 
-  private settle() {
+  private markSaved() {
     this.savedEdits = this.edits;
     this.hasFailed = false;
     if (this.options.asRequest) forgetRequest(this.key);

@@ -28,7 +28,7 @@ export function UndoRedoProvider({ children }: { children: ReactNode }) {
   });
   useEffect(() => () => undoRedo.dispose(), [undoRedo]);
   useFreshLists(undoRedo);
-  useEffect(() => setShortcutHandler(undoRedo.hear), [undoRedo]);
+  useEffect(() => setShortcutHandler(undoRedo.handleInput), [undoRedo]);
   usePageEvent('tamberlyn:sceneAiApplied', undoRedo.rememberAiApply);
   return <UndoRedoContext.Provider value={undoRedo}>{children}</UndoRedoContext.Provider>;
 }

@@ -96,7 +96,7 @@ export class UndoRedo {
   readonly closeMenu = () => this.set({ menu: null });
 
   /** Receives every key and mouse press before the page. Returns true for the shortcuts of undo and redo. */
-  readonly hear = (input: KeyboardEvent | MouseEvent): boolean => {
+  readonly handleInput = (input: KeyboardEvent | MouseEvent): boolean => {
     if (!(input instanceof KeyboardEvent)) return this.leaveMenuFor(input.target);
     if (isText(input.target as Element)) this.awaitedMenu = null;
     const direction = directionOf(input);
