@@ -7,8 +7,8 @@ import { createRandom } from './support/seeded-random';
 import { eventually } from './support/waiting';
 
 /**
- * A writer who adds, names, writes, deletes and undoes without a pause, while each answer comes a second late and one
- * in six changes is refused. `WALKS=1,2,3 STEPS=100` goes these ways, and that far.
+ * A writer who adds, names, writes, moves, deletes and undoes without a pause, while each answer comes a second late and
+ * one in six changes is refused. `WALKS=1,2,3 STEPS=100` goes these ways, and that far.
  */
 const seeds = (process.env.WALKS ?? '2,3').split(',').map(Number);
 const steps = Number(process.env.STEPS ?? 12);
@@ -36,7 +36,7 @@ test.each(seeds)('nothing is lost on a hurried way, whatever is refused: %i', as
   const { router } = program.program;
   const ask = router.handleRequest.bind(router);
   const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (...question) => {
-    const isRefused = /:(create|update|reorder)$/.test(question[0]) && dice.below(6) === 0;
+    const isRefused = /:(create|update|reorder|move|delete|undo)$/.test(question[0]) && dice.below(6) === 0;
     const answer = isRefused ? Promise.reject(new Error('The disk is full.')) : ask(...question);
     await Promise.allSettled([answer, new Promise((resolve) => setTimeout(resolve, 1000))]);
     return answer;
@@ -48,6 +48,14 @@ test.each(seeds)('nothing is lost on a hurried way, whatever is refused: %i', as
     written.push(word);
     await page.keyboard.type(word);
   };
+  /** A page stays open while something in it is not saved. The writer tries again. */
+  const switchTo = async (mode: string, awaited: string) => {
+    for (let isThere = false; !isThere; ) {
+      await page.locator(`[aria-label="Switch to ${mode} mode"]`).click();
+      isThere = await page.waitForSelector(awaited, { timeout: 4000 }).then(Boolean, () => false);
+    }
+    return page.$$(awaited);
+  };
   const add = (button: string) => async () => {
     await page.locator(button).click();
     await write();
@@ -58,18 +66,31 @@ test.each(seeds)('nothing is lost on a hurried way, whatever is refused: %i', as
     add(newNote),
     write,
     async () => {
+      const handles = await switchTo('Storyboard', '.scene-drag-handle');
+      await handles[dice.below(handles.length)]!.focus();
+      for (const key of ['Space', dice.below(2) ? 'ArrowUp' : 'ArrowDown', 'Space'] as const)
+        await page.keyboard.press(key);
+      const [text] = await switchTo('Write', '.scene-text .ProseMirror');
+      await text!.focus();
+    },
+    async () => {
+      const scenes = await page.$$eval('.scene', ({ length }) => length);
+      const untilThere = (count: number, timeout?: number) =>
+        page.waitForFunction((all) => document.querySelectorAll('.scene').length === all, { timeout }, count);
       await page.locator('.scene:last-of-type .scene-menus button').click();
       await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
       await page.locator('[role="dialog"] button ::-p-text(Delete)').click();
-      // The history is listed without waiting for long, and may not know of the deletion yet.
-      const deletion = '[role="menuitem"] ::-p-text(Delete)';
-      for (let isListed = false; !isListed; ) {
+      await untilThere(scenes - 1);
+      // A refused deletion brings the scene back. Otherwise the writer undoes it, and again when that is refused.
+      while (!(await untilThere(scenes, 4000).then(Boolean, () => false))) {
+        await page.keyboard.press('Escape');
         await page.locator('[aria-label="Open undo history"]').click();
-        const menu = page.waitForSelector(deletion, { timeout: 4000 });
-        isListed = await menu.then(Boolean, () => false);
-        if (!isListed) await page.keyboard.press('Escape');
+        const entry = await page
+          .waitForSelector('[role="menuitem"] ::-p-text(Delete)', { timeout: 4000 })
+          .catch(() => null);
+        await entry?.click();
       }
-      await page.locator(deletion).click();
+      await page.keyboard.press('Escape');
       await (await page.waitForSelector('.scene-text .ProseMirror'))!.focus();
     },
   ];
