@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { scenes, undoHistory } from '#shared/channels/index';
 import type { Act } from '#shared/records/structure';
-import { delayRequest } from '../support/delayed-requests';
+import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { eventually } from '../support/waiting';
 import {
   endings,
@@ -58,6 +58,40 @@ test('an undo is for what was typed before it, though the writer goes on with so
     expect(acts.map(({ title }) => title)).toEqual(['Untitled Act', 'Untitled Act', 'Low water']);
     expect(acts[0]!.chapters!.map(({ title }) => title)).toEqual(['Untitled Chapter', 'Untitled Chapter']);
   });
+});
+
+test('an undo right after the name of a new chapter takes back the name, however late the answers to saves come', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  delayAnswer(program, scenes.update.channel, () => new Promise((resolve) => setTimeout(resolve, 900)));
+  const add = async (part: string, words: string) => {
+    await page.locator(`.add-buttons button ::-p-text(New ${part})`).click();
+    await page.keyboard.type(words);
+  };
+  await add('Scene', 'Mara rows.');
+  await press(page, 'z');
+  await page.keyboard.type('Again.');
+  await add('Chapter', 'Ferry');
+  await press(page, 'z');
+  await page.keyboard.type('Weir');
+  const titles = () => page.$$eval('.chapter textarea', (fields) => fields.map(({ value }) => value));
+  await eventually(async () => expect(await titles()).toEqual(['Untitled Chapter', 'Weir']));
+});
+
+test('text without keys, as from dictation, waits for an undo too', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  delayRequest(program, undoHistory.list.channel, () => new Promise((resolve) => setTimeout(resolve, 500)));
+  await page.locator('.add-buttons button ::-p-text(New Chapter)').click();
+  await page.keyboard.type('Ferry');
+  await press(page, 'z');
+  await page.keyboard.sendCharacter('The ');
+  await page.keyboard.type('Weir');
+  await page.keyboard.sendCharacter(' 🌊');
+  const title = () => page.$eval('.chapter + .chapter textarea', ({ value }) => value);
+  await eventually(async () => expect(await title()).toBe('The Weir 🌊'));
 });
 
 test('the keys that move the caret and mark words wait for an undo too', async () => {

@@ -4,6 +4,7 @@ import type { MutationOptions } from '#shared/records/common';
 import type { AppliedChange } from '#shared/records/revisions';
 import { dateOfChange } from '../records/dates';
 import { mergeIntoText } from '../records/merge-documents';
+import { same } from '../records/patches';
 import { withPendingTextAccepted, withPendingTextOf } from '../storage/scene-text';
 import type { SceneRevisionsModel } from './scene-revisions';
 import type { SceneEditorSync } from './undo/scene-editor-sync';
@@ -59,7 +60,10 @@ export class SceneTextKeeper {
       return { ...ownText, content: withPendingTextOf(this.revisions.getCurrentText(scene.id), content) };
     if (content && !basedOn && !options.skipUndo) requireEditorDocument(content, 'scene');
     const written = this.textDates.get(scene.id);
-    const isUnseen = Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt);
+    // An editor sends the next save before it knows the date of the last one. It has seen that text.
+    const isUnseen =
+      Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt) &&
+      !same(change.known, this.revisions.getCurrentText(scene.id));
     // The first undo of an editor has kept the text that it leaves, unless the program does not know of this undo.
     const isUnknownStep = stepped && !this.editorSync.isMoving(scene.id);
     if (!basedOn) {

@@ -41,6 +41,12 @@ interface TextSyncOptions
   stored: StoredText;
   /** The record that the text belongs to. */
   thing: ChangedThing;
+  /**
+   * Whether saves are sent without waiting for the answers to earlier ones, so that the program stores the writer's
+   * changes in the order in which they were made. The program has to compare dates before it merges: if a save fails,
+   * the next one already names its text as `known`.
+   */
+  sendsAtOnce?: boolean;
   /** Saves the text. Returns the stored one, which may contain changes of others. */
   save: (text: EditorValue, change: TextChange) => Promise<StoredText & { hasDisplacedText?: boolean }>;
   /** The request that the program sends itself if the page closes before the next save. */
@@ -60,16 +66,17 @@ interface TextSyncOptions
  * same text continues where the previous one ended, with its unsaved changes.
  */
 class SyncState {
-  /**
-   * The queue of requests. Each one builds on the result of the previous one, because a save names the text from which
-   * the writer has continued.
-   */
+  /** The saves under way, and the merges that need their results. */
   readonly queue = requestQueue();
+  /** The number of saves without an answer. */
+  unanswered = 0;
   /** The text that the editor has shown or sent last. */
   shown: EditorValue;
   /** The text from which the writer has continued, and its date. It may be older than `stored`. */
   base: EditorValue;
   basedOn: string | undefined;
+  /** The `base` that the program is known to have stored. The writer continues from it if later saves fail. */
+  confirmed: EditorValue;
 
   constructor(public stored: StoredText) {
     this.show();
@@ -83,6 +90,7 @@ class SyncState {
   show(basedOn = this.stored.updatedAt) {
     this.shown = this.stored.text;
     this.base = this.stored.text;
+    this.confirmed = this.stored.text;
     this.basedOn = basedOn;
   }
 }
@@ -136,25 +144,41 @@ export function useTextSync({
     sync.base = base;
     autosaver.keepRequest();
   };
-  const save = async (text: EditorValue, how: Partial<TextChange>) => {
+  const send = async (text: EditorValue, how: Partial<TextChange>) => {
     const { base } = sync;
     const saving = options.save(text, changeOf(how));
+    sync.unanswered += 1;
     sync.shown = text;
     // Whatever the writer types during the save continues from this text.
     continueFrom(text);
-    saving.catch(() => continueFrom(base));
-    const { hasDisplacedText, ...saved } = await saving;
-    const isOwn = isSameText(saved.text, text);
-    // If others have changed the text, the editor does not have their changes yet, so the older date stays.
-    if (isOwn) sync.basedOn = saved.updatedAt;
-    sync.receive(isOwn ? { ...saved, text } : saved);
-    if (hasDisplacedText) notify(displacedNotice, { type: 'info' });
+    try {
+      const { hasDisplacedText, ...saved } = await saving;
+      const isOwn = isSameText(saved.text, text);
+      // The program has merged this text as if the previous save had not failed, and may have removed its words.
+      if (!isOwn && base !== sync.confirmed) throw new Error('The text continues one that was not saved.');
+      sync.confirmed = text;
+      // If others have changed the text, the editor does not have their changes yet, so the older date stays.
+      if (isOwn) sync.basedOn = saved.updatedAt;
+      sync.receive(isOwn ? { ...saved, text } : saved);
+      if (hasDisplacedText) notify(displacedNotice, { type: 'info' });
+    } catch (error) {
+      if (sync.unanswered === 1) continueFrom(sync.confirmed);
+      throw error;
+    } finally {
+      sync.unanswered -= 1;
+    }
+  };
+  const save = (text: EditorValue, how: Partial<TextChange>) => {
+    if (!options.sendsAtOnce) return sync.queue(() => send(text, how));
+    const saving = send(text, how);
+    void sync.queue(() => saving);
+    return saving;
   };
   const autosaver = useAutosaver<EditorValue>({
     ...options,
     stored: stored.text,
     isSame: isSameValue,
-    save: (text, undoGroupId, stepped) => sync.queue(() => save(text, { undoGroupId, stepped })),
+    save: (text, undoGroupId, stepped) => save(text, { undoGroupId, stepped }),
     asRequest: (text, undoGroupId, stepped) => options.asRequest(text, changeOf({ undoGroupId, stepped })),
     onSettled() {
       options.onSettled?.();
@@ -182,6 +206,8 @@ export function useTextSync({
    */
   const mergeStored = (editor: Editor) => {
     if (editor.isDestroyed || editor.view.composing || !autosaver.isUnsaved) return;
+    // The stored text is older than `base` until the next answer.
+    if (sync.unanswered) return showStored();
     if (isSameText(sync.stored.text, sync.base)) return;
     const isWhole = mergeChanges(editor, sync.base ?? '', sync.stored.text ?? '');
     sync.show(isWhole ? sync.stored.updatedAt : sync.basedOn);
@@ -214,7 +240,6 @@ export function useTextSync({
     initial,
     editor,
     autosaver,
-    queue: sync.queue,
     onEditorReady(ready: Editor | null) {
       own.current = ownText(ready);
       setEditor(ready);
@@ -233,10 +258,7 @@ export function useTextSync({
       return step;
     },
     /** Saves the present text as an undo step of its own. */
-    apply: (applied: AppliedChange) => {
-      const text = autosaver.value;
-      return sync.queue(() => save(text, { applied }));
-    },
+    apply: (applied: AppliedChange) => save(autosaver.value, { applied }),
     showStored,
   };
 }

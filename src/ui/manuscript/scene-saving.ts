@@ -37,6 +37,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     stored: { text: stored, updatedAt: texts.dateOf(sceneId) ?? '' },
     delay: saveAfter,
     reportsSteps: true,
+    sendsAtOnce: true,
     displacedNotice: 'novels.notices.textDisplaced',
     async save(content, change) {
       isInNoVersion.current = true;
@@ -63,21 +64,17 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     onSettled: () => texts.settled(sceneId),
     beforeCut: () => void keepVersion(),
   });
-  const { autosaver, queue, editor } = sync;
+  const { autosaver, editor } = sync;
 
   /**
    * Has the program store a version of the saved text. This runs when the writer pauses or is about to delete much
    * text.
    */
-  const keepVersion = () => {
-    if (!autosaver.isUnsaved && !isInNoVersion.current) return;
-    autosaver.saveAsStep();
-    return queue(async () => {
-      if (!isInNoVersion.current) return;
-      isInNoVersion.current = false;
-      await bridge.sceneRevisions.keepTyped();
-      refreshHistory();
-    }).catch(console.error);
+  const keepVersion = async () => {
+    void autosaver.saveAsStep();
+    if (!isInNoVersion.current) return;
+    isInNoVersion.current = false;
+    await bridge.sceneRevisions.keepTyped().then(refreshHistory, console.error);
   };
   const { registerSaveHandler } = useSavingRegister();
   // biome-ignore lint/correctness/useExhaustiveDependencies: all of it belongs to the scene
@@ -106,10 +103,10 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
       const direction = sync.change(content);
       if (!direction) return;
       const step = { sceneId, content, direction };
-      queue(() => bridge.undoHistory.syncSceneRevision(step)).then(refreshHistory, console.error);
+      bridge.undoHistory.syncSceneRevision(step).then(refreshHistory, console.error);
     },
     leave() {
-      keepVersion();
+      void keepVersion();
       sync.showStored();
     },
   };

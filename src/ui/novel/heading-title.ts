@@ -2,7 +2,7 @@ import type { SyntheticEvent } from 'react';
 import { useNotify } from 'react-admin';
 import { acts, chapters } from '#shared/channels/structure';
 import { bridge } from '../kit/bridge';
-import { isDefaultName } from '../kit/records/default-names';
+import { selectDefaultName } from '../kit/keys/focus-new-field';
 import { useAutosave } from '../kit/saving/autosave';
 import { requestOf } from '../kit/saving/unsent-requests';
 import { type StructureAct, type StructureChapter, useOutlineChange } from './novel-structure';
@@ -38,5 +38,5 @@ export function useHeadingTitle(
 export function selectDefaultTitle({
   currentTarget: field,
 }: SyntheticEvent<HTMLInputElement | HTMLTextAreaElement>) {
-  if (isDefaultName(field.value) && field.selectionStart === field.selectionEnd) field.select();
+  if (field.selectionStart === field.selectionEnd) selectDefaultName(field);
 }

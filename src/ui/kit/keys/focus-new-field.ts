@@ -105,8 +105,14 @@ function enterField(field: HTMLElement, isNew = false) {
   const { editor } = field as TiptapEditorHTMLElement;
   if (editor) focusText(editor, edgeOfText(editor.state, 'end').head);
   else field.focus({ preventScroll: true });
-  if (isTitle(field) && (isNew || isDefaultName(field.value))) field.select();
+  if (isNew && isTitle(field)) field.select();
+  else selectDefaultName(field);
 }
 
-const isTitle = (field: HTMLElement) =>
+/** Selects the name in a field if it is a default one, so that typing replaces it. */
+export function selectDefaultName(field: Element | null) {
+  if (isTitle(field) && isDefaultName(field.value)) field.select();
+}
+
+const isTitle = (field: Element | null) =>
   field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;

@@ -142,13 +142,18 @@ let hasTyped = false;
 /** Whether the writer's last action was typing a letter. */
 export const isTyping = () => hasTyped;
 
-function onKeyDown(event: KeyboardEvent) {
-  if (isRunningTask || event.isComposing || modifiers.includes(event.key)) return;
-  if (isReplayedKey(event) || historyDirection(event)) return;
+/** The waits that have to end before the writer can type. */
+function waitsForTyping(): Wait[] {
   const arrived = [...waits.values()].filter(({ hasArrived }) => hasArrived());
   for (const wait of arrived) wait.end();
   if (arrived.length) runReadyTasks();
-  const awaited = [...waits.values()].filter(({ isAbandoned }) => !isAbandoned);
+  return [...waits.values()].filter(({ isAbandoned }) => !isAbandoned);
+}
+
+function onKeyDown(event: KeyboardEvent) {
+  if (isRunningTask || event.isComposing || modifiers.includes(event.key)) return;
+  if (isReplayedKey(event) || historyDirection(event)) return;
+  const awaited = waitsForTyping();
   if (awaited.length) {
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -157,6 +162,17 @@ function onKeyDown(event: KeyboardEvent) {
     tasks.push({ key, act: () => shortcuts(key) || replayKey(key), waits: new Set(awaited) });
   } else if (shortcuts(event)) event.preventDefault();
   else hasTyped = (event.key.length === 1 || event.key === 'Backspace') && !event.ctrlKey && !event.metaKey;
+}
+
+/** Text without keys, as from dictation or an emoji picker, waits like a key. */
+function onBeforeInput(event: InputEvent) {
+  const { data, inputType } = event;
+  if (isRunningTask || event.isComposing || inputType !== 'insertText' || !data) return;
+  const awaited = waitsForTyping();
+  if (!awaited.length) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  tasks.push({ act: () => void document.execCommand('insertText', false, data), waits: new Set(awaited) });
 }
 
 function onMouseDown(event: MouseEvent) {
@@ -188,6 +204,7 @@ function onClick(event: MouseEvent) {
   tasks.push({ act, isClick: true, waits: new Set([underWay]) });
 }
 
+globalThis.window?.addEventListener('beforeinput', onBeforeInput, true);
 globalThis.window?.addEventListener('click', onClick, true);
 globalThis.window?.addEventListener('keydown', onKeyDown, true);
 globalThis.window?.addEventListener('mousedown', onMouseDown, true);

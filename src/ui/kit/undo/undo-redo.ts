@@ -8,6 +8,7 @@ import type { Scene } from '#shared/records/structure';
 import type { ChangedThing, UndoHistoryEntry, UndoRedoRequest } from '#shared/records/undo';
 import { Signal } from '#shared/signal';
 import { bridge } from '../bridge';
+import { selectDefaultName } from '../keys/focus-new-field';
 import { afterKeys, nextTask } from '../keys/key-queue';
 import { isText } from '../keys/writing-place';
 import { announce } from '../window-events';
@@ -380,6 +381,7 @@ export class UndoRedo {
     // Editors read their texts themselves. All other fields are up to date only when the page has been read again.
     const isText = entry?.actionType === 'scene.content.revision';
     await Promise.all(isText ? taken : [...taken, shown]);
+    selectDefaultName(document.activeElement);
     announce('tamberlyn:novelStructureChanged');
     return entry;
   }
