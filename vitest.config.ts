@@ -1,8 +1,18 @@
 import { lezer } from '@lezer/generator/rollup';
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 /** They measure, or need more of the machine than one of several. */
 const alone = ['test/program/long-novel.test.ts', 'test/settings.test.ts'];
+
+/** The tests below `test` start the program and take longest, also in small files. Begun last, they would run alone. */
+class ProgramFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]) {
+    const isUnit = ({ moduleId, project }: TestSpecification) =>
+      Number(moduleId.startsWith(`${project.config.root}/src/`));
+    return (await super.sort(files)).sort((one, other) => isUnit(one) - isUnit(other));
+  }
+}
 
 export default defineConfig({
   plugins: [lezer()],
@@ -13,6 +23,7 @@ export default defineConfig({
     expect: { poll: { timeout: 60_000 } },
     // What the program logs is shown with the test that fails.
     silent: 'passed-only',
+    sequence: { sequencer: ProgramFirst },
     projects: [
       {
         extends: true,
