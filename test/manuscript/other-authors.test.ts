@@ -180,6 +180,38 @@ test('the words that another author adds to a scene during a save stand beside t
   expect(await page.$('::-p-text(This scene was changed elsewhere while you wrote.)')).toBeNull();
 });
 
+test('words whose save fails while the next one is under way stay, also beside those of another author', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Mine.'));
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  const { router } = program.program;
+  const answer = router.handleRequest.bind(router);
+  let saves = 0;
+  const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (...question) => {
+    const isSave = question[0] === scenes.update.channel && JSON.stringify(question[1]).includes('__basedOn');
+    if (!isSave) return answer(...question);
+    saves += 1;
+    if (saves > 1) return answer(...question);
+    await eventually(() => expect(saves).toBe(2));
+    throw new Error('disk full');
+  });
+  endings.push(() => line.mockRestore());
+  const write = async (after: string, words: string) => {
+    await putCaretAfter(page, scene, after);
+    await page.keyboard.type(words);
+    await page.focus('.chapter textarea');
+  };
+  await write('Mine.', ' All');
+  await eventually(() => expect(saves).toBe(1));
+  await call('scenes.update', scene, { content: paragraphs('Mine.', 'Theirs.') });
+  await write(' All', ' mine.');
+  const text = async () =>
+    docToPlainText(((await call('scenes.getOne', scene)) as { data: Scene }).data.content);
+  await eventually(async () => expect(await text()).toBe('Mine. All mine.\n\nTheirs.'));
+  expect(await shown(page, scene)).toBe('Mine. All mine.Theirs.');
+});
+
 test('the words that another author adds to a scene stay when the page goes away with unsaved words', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Mine.'));

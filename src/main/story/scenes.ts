@@ -202,13 +202,24 @@ export class ScenesModel {
   }
 
   update(id: string, payload: ScenePatch, options: MutationOptions = {}): Scene {
-    const { __undoGroupId, __basedOn, __known, __stepped, __applied, __forRevision, content, pov, ...patch } =
-      ScenePatch.parse(payload);
+    const {
+      __undoGroupId,
+      __basedOn,
+      __isAhead,
+      __known,
+      __stepped,
+      __applied,
+      __forRevision,
+      content,
+      pov,
+      ...patch
+    } = ScenePatch.parse(payload);
     const edits = { ...patch, pov: pov === undefined ? undefined : normalizePov(pov) };
     const isTextOnly = content !== undefined && Object.values(edits).every((value) => value === undefined);
     const sent = {
       content: content as EditorDocument | null,
       basedOn: __basedOn,
+      isAhead: __isAhead,
       known: __known as EditorDocument | null | undefined,
       stepped: __stepped,
       applied: __applied,

@@ -13,6 +13,8 @@ export interface TextChange {
   content: EditorDocument | null;
   /** The date of the text from which the writer has continued. Only editors send one. */
   basedOn?: string | null;
+  /** Whether the editor does not know yet if its last save has succeeded. */
+  isAhead?: boolean;
   /** The text from which the writer has continued, if the editor sends it. */
   known?: EditorDocument | null;
   /** Set when the text is the result of an undo or redo in the editor. */
@@ -64,6 +66,8 @@ export class SceneTextKeeper {
     const isUnseen =
       Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt) &&
       !same(change.known, this.revisions.getCurrentText(scene.id));
+    // The last save may have failed. A merge would then take its words for words that another author has removed.
+    if (isUnseen && change.isAhead) throw new Error('The scene was changed during the last save.');
     // The first undo of an editor has kept the text that it leaves, unless the program does not know of this undo.
     const isUnknownStep = stepped && !this.editorSync.isMoving(scene.id);
     if (!basedOn) {

@@ -50,6 +50,8 @@ export const ScenePatch = z.object({
   ...undoGroup,
   /** The `updatedAt` of the text from which the writer has continued. */
   __basedOn: z.string().nullish(),
+  /** Set while an earlier save has no answer yet. The text is refused then if `__known` is not the stored one. */
+  __isAhead: z.boolean().optional(),
   /** The text itself, with which changes made elsewhere since then can be merged. */
   __known: z.unknown().optional(),
   /** Set when the writer reached this text or summary by undo or redo in its editor. */

@@ -27,6 +27,8 @@ export interface TextChange {
   known: EditorValue;
   /** The date of the `known` text. */
   basedOn: string | undefined;
+  /** Whether an earlier save has no answer yet. If it fails, the program has never stored the `known` text. */
+  isAhead?: boolean;
   undoGroupId?: string;
   stepped?: HistoryStep;
   applied?: AppliedChange;
@@ -43,8 +45,7 @@ interface TextSyncOptions
   thing: ChangedThing;
   /**
    * Whether saves are sent without waiting for the answers to earlier ones, so that the program stores the writer's
-   * changes in the order in which they were made. The program has to compare dates before it merges: if a save fails,
-   * the next one already names its text as `known`.
+   * changes in the order in which they were made. The program has to heed `isAhead`.
    */
   sendsAtOnce?: boolean;
   /** Saves the text. Returns the stored one, which may contain changes of others. */
@@ -145,8 +146,7 @@ export function useTextSync({
     autosaver.keepRequest();
   };
   const send = async (text: EditorValue, how: Partial<TextChange>) => {
-    const { base } = sync;
-    const saving = options.save(text, changeOf(how));
+    const saving = options.save(text, { ...changeOf(how), isAhead: sync.unanswered > 0 });
     sync.unanswered += 1;
     sync.shown = text;
     // Whatever the writer types during the save continues from this text.
@@ -154,8 +154,6 @@ export function useTextSync({
     try {
       const { hasDisplacedText, ...saved } = await saving;
       const isOwn = isSameText(saved.text, text);
-      // The program has merged this text as if the previous save had not failed, and may have removed its words.
-      if (!isOwn && base !== sync.confirmed) throw new Error('The text continues one that was not saved.');
       sync.confirmed = text;
       // If others have changed the text, the editor does not have their changes yet, so the older date stays.
       if (isOwn) sync.basedOn = saved.updatedAt;

@@ -17,10 +17,11 @@ import { useHistoryRefresh } from '../novel/structure-actions';
 
 const saveAfter = 2000;
 
-const patchOf = (content: unknown, { known, basedOn, stepped, applied }: TextChange) => ({
+const patchOf = (content: unknown, { known, basedOn, isAhead, stepped, applied }: TextChange) => ({
   content,
   __known: known,
   __basedOn: basedOn,
+  __isAhead: isAhead,
   __stepped: stepped,
   __applied: applied,
 });
