@@ -953,16 +953,18 @@ test('the words that a model wrote before it failed wait for a decision, with th
   await expect.poll(() => stored(scene), patience).toMatch(/^It was late\.\|Once/);
 });
 
-test('a note is rewritten too, as one step of its own undo', async () => {
+const noteText = '[data-steady-rich-text-editor-root] .ProseMirror';
+
+/** Opens a new note, types in it, and has all of it rewritten. Returns a function that reads the stored text. */
+async function rewriteNote() {
   await open(paragraph('It was late.', 'a'));
   const novelId = await novelInSight();
   const content = { type: 'doc', content: [paragraph('Ask the miller.', 'n')] };
   const { id } = await call<{ id: string }>('notes.create', { novelId, name: 'Ideas', content });
   await page.locator('[role=tab]::-p-text(Note Book)').click();
   await page.locator('::-p-text(Ideas)').click();
-  const text = '[data-steady-rich-text-editor-root] .ProseMirror';
   const note = async () => docToPlainText((await call<{ content: unknown }>('notes.getOne', id)).content);
-  await page.locator(text).click();
+  await page.locator(noteText).click();
   await page.keyboard.press('End');
   await page.keyboard.type(' Soon.');
   await expect.poll(note, patience).toBe('Ask the miller. Soon.');
@@ -971,13 +973,34 @@ test('a note is rewritten too, as one step of its own undo', async () => {
   await page.keyboard.up('Control');
   await page.locator('[aria-label="Rewrite selected text"]:not(:disabled)').click();
   await page.locator('[role=menuitem]::-p-text(Make longer)').click();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  return note;
+}
+
+test('a note is rewritten too, as one step of its own undo', async () => {
+  const note = await rewriteNote();
   await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').click();
   await expect.poll(note, patience).toBe(answer);
-  await page.focus(text);
+  await page.focus(noteText);
   await undo();
   await expect.poll(note, patience).toBe('Ask the miller. Soon.');
   await undo();
   await expect.poll(note, patience).toBe('Ask the miller.');
+});
+
+test('an undo does not bring back a rewriting that the writer has edited in a note and then rejected', async () => {
+  const note = await rewriteNote();
+  await page.focus(noteText);
+  await page.keyboard.press('Home');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.type('ever');
+  await expect.poll(note, patience).toContain('ever');
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
+  await expect.poll(note, patience).toBe('Ask the miller. Soon.');
+  await page.focus(noteText);
+  await undo();
+  await expect.poll(note, patience).not.toBe('Ask the miller. Soon.');
+  expect(await note()).toBe('Ask the miller.');
 });
 
 test('an entry that is hidden from models cannot be chosen for a beat, and is marked where it was chosen before', async () => {

@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core';
+import type { Node } from '@tiptap/pm/model';
 import { useEffect, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
 import type { UnsentRequest } from '#shared/channels/unsent-requests';
@@ -9,7 +10,7 @@ import { isSameValue } from '../kit/records/same-value';
 import { type AutosaveOptions, type EditSaver, type HistoryStep, useAutosaver } from '../kit/saving/autosave';
 import { requestQueue } from '../kit/saving/request-queue';
 import { usePageEvent } from '../kit/window-events';
-import { type EditorValue, mergeChanges, replaceDocument } from './editor-value';
+import { documentJson, type EditorValue, mergeChanges, replaceDocument } from './editor-value';
 import { writersDocument } from './pending-text-plugin';
 import { useHistorySteps } from './transactions';
 
@@ -232,6 +233,13 @@ export function useTextSync({
     show();
   };
 
+  /**
+   * An edited rewriting is saved before the writer decides. When they reject it, the text goes back to what it was. The
+   * versions of a scene leave such a rewriting out anyway.
+   */
+  const stepInPending = (text: EditorDocument, own: Node): HistoryStep | undefined =>
+    !options.reportsSteps && isSameValue(text, documentJson(own)) ? 'undo' : undefined;
+
   const own = useRef(ownText(null));
   const takeStep = useHistorySteps(editor);
   return {
@@ -250,7 +258,7 @@ export function useTextSync({
       const now = ownText(editor);
       own.current = now;
       const taken = takeStep();
-      const step = before && now?.eq(before) ? undefined : taken;
+      const step = before && now?.eq(before) ? stepInPending(text, now) : taken;
       if (!step && before && now && before.content.size - now.content.size > LARGE_CUT) beforeCut(autosaver);
       autosaver.change(text, step);
       return step;
