@@ -169,6 +169,7 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
       for (const button of buttons) {
         const box = await button.boundingBox();
         if (!box || box.y < 140 || box.y > 850) continue;
+        const { isWriting } = await page.evaluate(look);
         await button.click();
         count += 1;
         const name = `Label ${seed * 100 + count}`;
@@ -178,6 +179,7 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
         await page.waitForFunction(() => document.activeElement !== document.body);
         await page.keyboard.press('Escape');
         await page.waitForSelector('[role=menu]', { hidden: true });
+        if (isWriting) expect((await page.evaluate(look)).isWriting, way()).toBe(true);
         done.push(name);
         return;
       }

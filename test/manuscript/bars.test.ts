@@ -168,22 +168,38 @@ test('the name of a mode goes with the mouse, although its button has shrunk und
   await page.waitForSelector('[role=tooltip]', { hidden: true });
 });
 
-test('after putting a label on a scene by the mouse the next keys go to the text, and choose no other label', async () => {
-  const { page, call } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
-  const [scene] = sceneIds as [string];
-  for (const label of ['Draft of the weir', 'Weir again'])
-    await call('labels.create', { label, color: 'blue' });
-  await call('novelPreferences.save', { novelId, outlineSidebarOpen: true });
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
-  await putCaretAfter(page, scene, 'tide.');
-  await page.locator('[aria-label="Assign labels"]').click();
-  await page.locator('[aria-label="Assign label: Draft of the weir"]').click();
-  await page.waitForSelector('.MuiChip-root ::-p-text(Draft of the weir)');
-  await page.keyboard.type(' Fog.', { delay: 10 });
-  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Fog.'));
-  expect(await page.$$('.MuiChip-root')).toHaveLength(1);
-});
+test.each([
+  ['at', [paragraphs('Low tide.')]],
+  ['far from', [paragraphs('Low tide.'), paragraphs(...longNight), paragraphs('High tide.')]],
+])(
+  'who labels a scene %s the caret by mouse, or links lore to it, types on at the caret',
+  async (_, scenes) => {
+    const { page, call } = program;
+    const { novelId, sceneIds } = await writeNovel(program, ...scenes);
+    const [first, last] = [sceneIds[0]!, sceneIds.at(-1)!];
+    for (const label of ['Draft of the weir', 'Weir again'])
+      await call('labels.create', { label, color: 'blue' });
+    for (const name of ['Mara', 'Fogbound'])
+      await call('loreEntries.create', { novelId, name, type: 'character' });
+    await call('novelPreferences.save', { novelId, outlineSidebarOpen: true });
+    await open(page, `#/novels/${novelId}/manuscript/all`, first);
+    await putCaretAfter(page, first, 'tide.');
+    const choose = async (menu: string, choice: string) => {
+      await page.$eval(`#scene-${last}`, (scene) => scene.scrollIntoView({ block: 'center' }));
+      await page.locator(`#scene-${last} [aria-label="${menu}"]`).click();
+      await page.locator(`[role=menu] [aria-label="${choice}"]`).click();
+    };
+    await choose('Assign labels', 'Assign label: Draft of the weir');
+    await page.waitForSelector('.MuiChip-root ::-p-text(Draft of the weir)');
+    await page.keyboard.type(' Fog.', { delay: 10 });
+    await eventually(async () => expect(await shown(page, first)).toBe('Low tide. Fog.'));
+    await choose('Assign lore entries', 'Toggle lore entry: Mara');
+    await page.waitForSelector('.MuiChip-root ::-p-text(Mara)');
+    await page.keyboard.type(' Snow.', { delay: 10 });
+    await eventually(async () => expect(await shown(page, first)).toBe('Low tide. Fog. Snow.'));
+    expect(await page.$$('.MuiChip-root')).toHaveLength(2);
+  },
+);
 
 test('the toolbar of a long scene that is marked from end to end stays in the window', async () => {
   const { page } = program;

@@ -1,9 +1,8 @@
 import LabelOutlined from '@mui/icons-material/LabelOutlined';
-import { Button, Chip, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
+import { Button, Chip, Divider, ListItemIcon, ListSubheader, MenuItem } from '@mui/material';
 import { getContrastRatio } from '@mui/material/styles';
-import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
-import { flushSync } from 'react-dom';
 import { useNavigate } from 'react-router';
 import { isLabelColor, type Label } from '#shared/records/labels';
 import { keepFocus } from '../kit/bars/keep-focus';
@@ -11,6 +10,7 @@ import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { colorPalette } from '../kit/look/label-colors';
 import { useWholeList } from '../kit/records/whole-list';
+import { SceneChoicesMenu } from './SceneChoicesMenu';
 
 interface SceneLabelChipsProps {
   labels?: readonly Label[];
@@ -97,19 +97,8 @@ function LabelsMenu({ assignedLabels, onAdd, novelId, anchor, onClose }: LabelsM
   const navigate = useNavigate();
   const [locale] = useLocaleState();
   const { free, isLoading } = useFreeLabels(assignedLabels);
-  const isChosenByMouse = useRef(false);
-  /**
-   * Closes the menu when the writer types after choosing with the mouse. It stays open only for choosing more labels.
-   */
-  const typeOn = (event: KeyboardEvent) => {
-    const { key, ctrlKey, metaKey, altKey } = event;
-    if (!isChosenByMouse.current || key.length !== 1 || ctrlKey || metaKey || altKey) return;
-    event.stopPropagation();
-    // Closing the menu returns the focus to the text. The browser then types the letter there.
-    flushSync(onClose);
-  };
   return (
-    <Menu open anchorEl={anchor} onClose={onClose} onKeyDownCapture={typeOn}>
+    <SceneChoicesMenu open anchorEl={anchor} onClose={onClose}>
       {isLoading && <MenuItem disabled>{translate('novels.labelMenu.loading')}</MenuItem>}
       {groupLabels(free, locale).flatMap(({ name, members }, index) => [
         index > 0 && <Divider key={`${name}:divider`} />,
@@ -125,10 +114,7 @@ function LabelsMenu({ assignedLabels, onAdd, novelId, anchor, onClose }: LabelsM
               context: 'action_command',
               label: label.label,
             })}
-            onClick={({ detail }) => {
-              isChosenByMouse.current = detail > 0;
-              onAdd(label);
-            }}
+            onClick={() => onAdd(label)}
           >
             {label.color && (
               <ListItemIcon>
@@ -148,7 +134,7 @@ function LabelsMenu({ assignedLabels, onAdd, novelId, anchor, onClose }: LabelsM
       >
         {translate('novels.labelMenu.manageLabels', { context: 'action_command' })}
       </MenuItem>
-    </Menu>
+    </SceneChoicesMenu>
   );
 }
 

@@ -1,15 +1,6 @@
 import AutoStories from '@mui/icons-material/AutoStoriesOutlined';
 import Check from '@mui/icons-material/Check';
-import {
-  Avatar,
-  Button,
-  Chip,
-  CircularProgress,
-  ListItemIcon,
-  ListSubheader,
-  Menu,
-  MenuItem,
-} from '@mui/material';
+import { Avatar, Button, Chip, CircularProgress, ListItemIcon, ListSubheader, MenuItem } from '@mui/material';
 import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
@@ -17,6 +8,7 @@ import { keepFocus } from '../kit/bars/keep-focus';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { loreEntryTypeIcon } from '../lore/entry-type-icon';
 import { useLoreByName, useLoreOfNovel } from './lore-of-novel';
+import { SceneChoicesMenu } from './SceneChoicesMenu';
 
 interface SceneLoreChipsProps {
   novelId: string;
@@ -106,7 +98,12 @@ function EntriesMenu({ assignedEntryIds, onAdd, onRemove, entries, anchor, onClo
   const translate = useTranslate();
   const types = [...new Set(entries?.map(typeOf))];
   return (
-    <Menu open anchorEl={anchor} onClose={onClose} slotProps={{ paper: { sx: { maxHeight: 400 } } }}>
+    <SceneChoicesMenu
+      open
+      anchorEl={anchor}
+      onClose={onClose}
+      slotProps={{ paper: { sx: { maxHeight: 400 } } }}
+    >
       {!entries && (
         <MenuItem disabled aria-label={translate('novels.loreMenu.loadingAria')}>
           <CircularProgress size={16} />
@@ -143,7 +140,7 @@ function EntriesMenu({ assignedEntryIds, onAdd, onRemove, entries, anchor, onClo
             );
           }),
       ])}
-    </Menu>
+    </SceneChoicesMenu>
   );
 }
 

@@ -28,14 +28,12 @@ function caretIn(field: HTMLElement): DOMRect {
 }
 
 /**
- * Keeps the focus in the text when the writer clicks a button in a bar. For a button of a scene, that applies only while
- * the caret is visible, because a writer who has scrolled away means that scene. React also sends the events of menus
- * that the bar has opened. They are ignored.
+ * Keeps the focus in the text when the writer clicks a button in a bar or of a scene. If they have scrolled away, their
+ * next letter takes them back to the caret. React also sends the events of menus that the bar has opened. They are
+ * ignored.
  */
 export function keepFocus(event: MouseEvent<HTMLElement>) {
   const { target, currentTarget } = event;
   const isOnBar = target instanceof Element && currentTarget.contains(target) && !isField(target);
-  const isOfScene = currentTarget.closest('[data-scene-id]');
-  const isWriting = isOfScene ? isWritingInSight() : isField(document.activeElement);
-  if (isOnBar && isWriting) event.preventDefault();
+  if (isOnBar && isField(document.activeElement)) event.preventDefault();
 }
