@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { acts, scenes } from '#shared/channels/index';
+import { acts, scenes, undoHistory } from '#shared/channels/index';
 import { docToPlainText } from '#shared/documents/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
-import { delayRequest } from '../support/delayed-requests';
+import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { eventually } from '../support/waiting';
 import {
   endings,
@@ -77,18 +77,33 @@ test('a scene goes as soon as it is deleted, and comes back with what was typed 
   delayRequest(program, scenes.delete.channel, () => new Promise<void>((resolve) => (deleteNow = resolve)));
   await putCaretAfter(page, two, 'Two.');
   await page.keyboard.type(' More.');
-  await page.locator(`#scene-${two} .scene-menus button`).click();
-  await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
-  await page.locator('[role="dialog"] button ::-p-text(Delete)').click();
+  await deleteScene(two);
   await page.waitForSelector(textIn(two), { hidden: true });
   // The page has read the novel again meanwhile.
   await eventually(async () => expect(await stored(program, two)).toContain('More.'));
   expect(await page.$(textIn(two))).toBeNull();
   deleteNow();
-  await page.click('[aria-label="Open undo history"]');
-  await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
+  await undoDeletion();
   await page.waitForSelector(textIn(two));
   await eventually(async () => expect(await shown(page, two)).toBe('Two. More.'));
+});
+
+test('a scene that is added, written and deleted during a slow undo comes back with its text', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
+  const [one, two] = sceneIds as [string, string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, one);
+  await deleteScene(two);
+  delayAnswer(program, undoHistory.undo.channel, () => new Promise((resolve) => setTimeout(resolve, 2000)));
+  await undoDeletion();
+  await page.locator('.add-buttons button ::-p-text(New Scene)').click();
+  await page.keyboard.type('Three.');
+  const added = await page.waitForSelector(`.scene:not(#scene-${one}, #scene-${two})`);
+  const three = await added!.evaluate((scene) => scene.getAttribute('data-scene-id')!);
+  await deleteScene(three);
+  await page.waitForSelector(textIn(three), { hidden: true });
+  await undoDeletion();
+  await eventually(async () => expect(await shown(page, three)).toBe('Three.'));
 });
 
 test('a sentence that was typed stands there after a look at another page, and nobody is said to have changed it', async () => {
@@ -251,3 +266,21 @@ test('no letter is lost that is typed in a scene while it is moved from chapter 
   await eventually(async () => expect(await shown(page, sceneId)).toBe(`Two.${typed}End.`));
   expect(await shown(page, sceneIds[0]!)).toBe('One.');
 });
+
+async function deleteScene(sceneId: string) {
+  const { page } = program;
+  await page.locator(`#scene-${sceneId} .scene-menus button`).click();
+  await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
+  await page.locator('[role="dialog"] button ::-p-text(Delete)').click();
+}
+
+/** Chooses the deletion in the undo history. It may take a moment until it is listed there. */
+async function undoDeletion() {
+  const { page } = program;
+  await eventually(async () => {
+    await page.keyboard.press('Escape');
+    await page.click('[aria-label="Open undo history"]');
+    await page.waitForSelector('[role="menuitem"] ::-p-text(Delete)', { timeout: 1000 });
+  });
+  await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
+}
