@@ -104,11 +104,13 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
       const word = `w${seed * 1000 + count}.`;
       trail.push(word);
       await page.keyboard.type(` ${word}`);
-      const { traces } = await page.evaluate(look);
-      expect(
-        traces.filter(({ name }) => name === word),
-        way(),
-      ).toEqual([{ name: word, isSeen: true }]);
+      // Keys that are pressed while the page still changes are written a moment later.
+      await eventually(async () =>
+        expect(
+          (await page.evaluate(look)).traces.filter(({ name }) => name === word),
+          way(),
+        ).toEqual([{ name: word, isSeen: true }]),
+      );
       done.push(word);
       hasScrolled = false;
     };
