@@ -96,6 +96,8 @@ test('a scene that is added, written and deleted during a slow undo comes back w
   await deleteScene(two);
   delayAnswer(program, undoHistory.undo.channel, () => new Promise((resolve) => setTimeout(resolve, 2000)));
   await undoDeletion();
+  // The scene that comes back moves the button. The undo is still unanswered then.
+  await page.waitForSelector(textIn(two), { visible: true });
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
   await page.keyboard.type('Three.');
   const added = await page.waitForSelector(`.scene:not(#scene-${one}, #scene-${two})`);
