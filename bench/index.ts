@@ -39,22 +39,27 @@ async function measureOpenNovel(): Promise<Measurement[]> {
   ];
 }
 
-/** The benchmarks. They run one after another. The first one measures memory and needs a fresh process. */
-const measures = [
-  measureTextChecks,
-  measureStory,
-  measurePast,
-  measurePrompts,
-  measureStart,
-  measureWindow,
-  measureEditor,
-  measureOpenNovel,
-  measureCreation,
-  measureRevisions,
-];
+/**
+ * The benchmarks. They run one after another. The first one measures memory and needs a fresh process.
+ * `npm run bench -- start creation` runs only these two.
+ */
+const measures = {
+  checks: measureTextChecks,
+  story: measureStory,
+  past: measurePast,
+  prompts: measurePrompts,
+  start: measureStart,
+  window: measureWindow,
+  editor: measureEditor,
+  manuscript: measureOpenNovel,
+  creation: measureCreation,
+  revisions: measureRevisions,
+};
+const chosen = process.argv.slice(2);
 const measurements: Measurement[] = [];
 const { log } = console;
 console.log = () => {};
-for (const measure of measures) measurements.push(...(await measure()));
+for (const [name, measure] of Object.entries(measures))
+  if (!chosen.length || chosen.includes(name)) measurements.push(...(await measure()));
 console.log = log;
 process.exit(printMeasurements(measurements).length ? 1 : 0);
