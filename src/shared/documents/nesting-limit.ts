@@ -45,6 +45,7 @@ function flatten(value: unknown, levels = RECORD_LEVELS): unknown {
   return Object.fromEntries(parts);
 }
 
+/** Blocks are flattened from half the limit on, so that the writer can still put others around them. */
 const flattenBlocks = (document: DocumentNode) =>
   childNodes(document).flatMap((block) =>
     isTooDeep(block, MAX_LEVELS / 2) ? paragraphsIn([block]) : [block],
