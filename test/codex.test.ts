@@ -209,16 +209,20 @@ test('a reload right after the last key loses nothing that was typed', async () 
 });
 
 test('a reload right after the last key loses nothing, also when the first save fails', async () => {
-  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  const description = JSON.stringify(paragraph('A ferry.'));
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', description });
   await openNovel();
   await page.locator(`[data-stop="${id}"]`).click();
   await page.locator('[role=dialog] .ProseMirror').click();
   const save = vi.fn().mockRejectedValueOnce(new Error('The file is locked'));
   delayRequest(program, loreEntries.update.channel, save);
-  await page.keyboard.type('She rows.');
+  await page.keyboard.press('End');
+  await page.keyboard.type(' She rows.');
   await reload();
   await eventually(async () =>
-    expect(docToPlainText((await call<LoreEntry>('loreEntries.getOne', id)).description)).toBe('She rows.'),
+    expect(docToPlainText((await call<LoreEntry>('loreEntries.getOne', id)).description)).toBe(
+      'A ferry. She rows.',
+    ),
   );
 });
 

@@ -3,13 +3,14 @@ import type { Page } from '#host';
 import { type UnsentRequest, unsentRequests } from '#shared/channels/unsent-requests';
 import type { DocumentNode } from '#shared/documents/index';
 import { isGone } from '#shared/errors';
+import type { TextSave } from '#shared/records/common';
 import { logger } from '../storage/logging';
 import type { Router } from './router';
 
 const log = logger.child('MAIN');
 
 interface TextUpdate {
-  data: { content: { content: DocumentNode[] }; __known?: unknown };
+  data: TextSave & { content: { content: DocumentNode[] } };
 }
 
 type UnsentRequests = Map<string, UnsentRequest>;
@@ -44,6 +45,9 @@ export function serveUnsentRequests(router: Router): () => Promise<unknown> {
     } catch (error) {
       const [pause, ...others] = isGone(error) ? [] : pauses;
       if (!pause) return log.error(`What was typed last could not be saved: ${channel}`, error);
+      const { data } = payload as Partial<TextUpdate>;
+      // The text continues one that was refused too. There is nothing to merge then.
+      if (data?.__isAhead) data.__known = undefined;
       await wait(pause);
       await save(request, page, others);
     }
@@ -58,11 +62,10 @@ export function serveUnsentRequests(router: Router): () => Promise<unknown> {
 
   router.onMessage(unsentRequests.begin, (_, page) => send(page));
   router.onMessage(unsentRequests.keep, ({ key, ...request }, page) => requestsOf(page).set(key, request));
-  router.onMessage(unsentRequests.change, ({ key, from, to, blocks, isBasedOnLast }, page) => {
+  router.onMessage(unsentRequests.change, ({ key, from, to, blocks }, page) => {
     const data = (requestsOf(page).get(key)?.payload as TextUpdate | undefined)?.data;
     if (!data) return;
     const { content } = data;
-    if (isBasedOnLast) data.__known = content;
     data.content = { ...content, content: content.content.toSpliced(from, to - from, ...blocks) };
   });
   router.onMessage(unsentRequests.forget, (key, page) => requestsOf(page).delete(key));

@@ -32,30 +32,33 @@ export function mergeIntoText(
   }
 }
 
+interface OwnText {
+  /** The version from which the writer has continued. */
+  known: unknown;
+  /** Whether the program may have refused the known version. */
+  isAhead?: boolean;
+  /** Called if some changes of others do not fit. */
+  onDisplaced?: () => void;
+}
+
 /**
  * Merges the writer's texts with the changes that others have stored since. `own` is a document or an object of
- * documents, `known` is the version from which the writer has continued. `onDisplaced` is called if some changes do
- * not fit.
+ * documents.
  */
-export function mergeWithStored<Own>(
-  own: Own,
-  known: unknown,
-  stored: unknown,
-  onDisplaced?: () => void,
-): Own;
-export function mergeWithStored(
-  own: unknown,
-  known: unknown,
-  stored: unknown,
-  onDisplaced?: () => void,
-): unknown {
-  if (!own || known === undefined || !stored || same(known, stored)) return own;
+export function mergeWithStored<Own>(own: Own, how: OwnText, stored: unknown): Own;
+export function mergeWithStored(own: unknown, how: OwnText, stored: unknown): unknown {
+  const { known, isAhead, onDisplaced } = how;
+  if (!own || known === undefined || !stored || same(known, stored) || same(own, stored)) return own;
   if (typeof own === 'object' && !isDocument(own)) {
     const [before, now] = [known, stored] as [Values | null, Values];
     const merge = ([name, value]: [string, unknown]) =>
-      [name, mergeWithStored(value, before === null ? null : before[name], now[name], onDisplaced)] as const;
+      [
+        name,
+        mergeWithStored(value, { ...how, known: before === null ? null : before[name] }, now[name]),
+      ] as const;
     return Object.fromEntries(Object.entries(own).map(merge));
   }
+  if (isAhead) refuseAhead();
   const change = [toEditorDocument(known), toEditorDocument(stored)] as const;
   const { text: merged, isWhole } = mergeIntoText('plain', toEditorDocument(own), change);
   if (!isWhole) onDisplaced?.();
@@ -63,11 +66,19 @@ export function mergeWithStored(
   return typeof own === 'string' ? JSON.stringify(merged) : merged;
 }
 
+/**
+ * Refuses a text that continues another one which may not be stored. A merge would take the words of that one for words
+ * that another author has removed. The page sends the text again when it knows.
+ */
+export function refuseAhead(): never {
+  throw new Error('The text was changed during the last save.');
+}
+
 /** Merges stored columns in the same way. Columns without a document keep the writer's value. */
 export function mergeColumns(own: unknown, known: unknown, stored: unknown): unknown {
   if (![own, known, stored].every(holdsDocument)) return own;
   const [ownValue, ...others] = [own, known, stored].map((json) => JSON.parse(json as string));
-  return JSON.stringify(mergeWithStored(ownValue, others[0], others[1]));
+  return JSON.stringify(mergeWithStored(ownValue, { known: others[0] }, others[1]));
 }
 
 /** Whether a column contains a document, also as a JSON string within other JSON. */

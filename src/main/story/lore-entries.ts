@@ -115,7 +115,7 @@ export class LoreEntriesModel {
 
   /** After a change of names, the texts are searched again for mentions. `whenSearched` resolves when that is done. */
   update(id: string, patch: LoreEntryPatch, options: MutationOptions = {}): LoreEntry | null {
-    const { __known, ...sent } = LoreEntryPatch.parse(patch);
+    const { __known: known, __isAhead: isAhead, ...sent } = LoreEntryPatch.parse(patch);
     let hasDisplacedText: boolean | undefined;
     const onDisplaced = () => {
       hasDisplacedText = true;
@@ -124,9 +124,8 @@ export class LoreEntriesModel {
       const before = this.buildSnapshot(tx, id);
       const { fields, changedFields, removedFields, __undoGroupId, __stepped, ...values } = mergeWithStored(
         sent,
-        __known,
+        { known, isAhead, onDisplaced },
         before && { ...before, changedFields: before.fields },
-        onDisplaced,
       );
       if (before && Object.values(values).some((value) => value !== undefined)) {
         const updatedAt = dateOfChange(before);

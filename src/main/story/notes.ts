@@ -78,7 +78,13 @@ export class NotesModel {
   }
 
   update(id: string, patch: NotePatch, options: MutationOptions = {}): Note {
-    const { __undoGroupId: _, __known, __stepped, ...fields } = NotePatch.parse(patch);
+    const {
+      __undoGroupId: _,
+      __known: known,
+      __isAhead: isAhead,
+      __stepped,
+      ...fields
+    } = NotePatch.parse(patch);
     let hasDisplacedText: boolean | undefined;
     const onDisplaced = () => {
       hasDisplacedText = true;
@@ -87,7 +93,7 @@ export class NotesModel {
       const before = findNote(tx, id);
       if (!before) throw new GoneError('Note to update not found');
       if (before.state !== 'active') throw new GoneError('Note to update is not active');
-      fields.content = mergeWithStored(fields.content, __known, before.content, onDisplaced);
+      fields.content = mergeWithStored(fields.content, { known, isAhead, onDisplaced }, before.content);
       const note = tx
         .update(notesTable)
         .set({

@@ -42,6 +42,18 @@ test('typing stores no revisions of the writer’s own text, but one of a text t
   expect(versions()).toEqual(['Ann sinks.', 'Ann rows home, sings.', 'Ann rows.']);
 });
 
+test('a revision keeps the words of another author that the page could not merge with the writer’s', () => {
+  const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
+  openEditor()('Ann sinks.');
+  // The page has read the text, so it names that as known, with the date of the text that it has shown.
+  story.scenes.update('dawn', {
+    content: paragraph('Ann flies.'),
+    __basedOn,
+    __known: paragraph('Ann sinks.'),
+  });
+  expect(versions()).toEqual(['Ann sinks.', 'Ann rows.']);
+});
+
 test('no undo step is stored when an editor adds ids to a text', async () => {
   text();
   const { content, updatedAt: __basedOn } = story.scenes.getOne('dawn')!;

@@ -3,7 +3,7 @@ import type { EditorDocument } from '#shared/documents/index';
 import type { MutationOptions } from '#shared/records/common';
 import type { AppliedChange } from '#shared/records/revisions';
 import { dateOfChange } from '../records/dates';
-import { mergeIntoText } from '../records/merge-documents';
+import { mergeIntoText, refuseAhead } from '../records/merge-documents';
 import { same } from '../records/patches';
 import { withPendingTextAccepted, withPendingTextOf } from '../storage/scene-text';
 import type { SceneRevisionsModel } from './scene-revisions';
@@ -62,12 +62,11 @@ export class SceneTextKeeper {
       return { ...ownText, content: withPendingTextOf(this.revisions.getCurrentText(scene.id), content) };
     if (content && !basedOn && !options.skipUndo) requireEditorDocument(content, 'scene');
     const written = this.textDates.get(scene.id);
-    // An editor sends the next save before it knows the date of the last one. It has seen that text.
-    const isUnseen =
-      Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt) &&
-      !same(change.known, this.revisions.getCurrentText(scene.id));
-    // The last save may have failed. A merge would then take its words for words that another author has removed.
-    if (isUnseen && change.isAhead) throw new Error('The scene was changed during the last save.');
+    const isNewer = Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt);
+    const current = isNewer ? this.revisions.getCurrentText(scene.id) : null;
+    const replacesOthers = isNewer && !same(content, current);
+    const isUnseen = replacesOthers && !same(change.known, current);
+    if (isUnseen && change.isAhead) refuseAhead();
     // The first undo of an editor has kept the text that it leaves, unless the program does not know of this undo.
     const isUnknownStep = stepped && !this.editorSync.isMoving(scene.id);
     if (!basedOn) {
@@ -76,7 +75,9 @@ export class SceneTextKeeper {
     }
     if (written && Date.now() - Date.parse(written) > PAUSE) this.revisions.keepTyped();
     // A text from before the program started may be in no revision, because the last run may have crashed.
-    if (isUnseen || isUnknownStep || !written) this.revisions.keepCurrent(scene.id, options);
+    // An editor that is ahead does not know the date of its last save yet. That text is the writer's own.
+    if ((replacesOthers && !change.isAhead) || isUnknownStep || !written)
+      this.revisions.keepCurrent(scene.id, options);
     if (!written) this.revisions.keepEmptyStart(scene);
     if (!isUnseen) return ownText;
     const { text, isWhole } = this.withOthersChanges(scene.id, content, change);

@@ -12,8 +12,6 @@ export interface ChangedBlocks {
   from: number;
   to: number;
   blocks: DocumentNode[];
-  /** True when the writer has continued from the previous text of this request. */
-  isBasedOnLast: boolean;
 }
 
 /** Copies of saves that pages have not sent yet. If a page crashes, the program saves them itself. */

@@ -1,8 +1,7 @@
 import { z } from 'zod';
-import { DateTime } from './common';
+import { DateTime, textSave, undoGroup } from './common';
 
 const owner = { novelId: z.string().nullish(), seriesId: z.string().nullish() };
-const undoGroup = { __undoGroupId: z.string().nullish() };
 const stored = { id: z.string(), state: z.string(), createdAt: DateTime, updatedAt: DateTime };
 const name = z.string().min(1, 'Name is required');
 const texts = z.array(z.string());
@@ -132,11 +131,7 @@ export const LoreEntryPatch = z.object({
   changedFields: z.record(z.string(), z.unknown()).optional(),
   removedFields: texts.optional(),
   state: z.enum(['active', 'deleted', 'act_deleted', 'chapter_deleted', 'archived']).optional(),
-  ...undoGroup,
-  /** The values from which the writer has continued, so that changes made elsewhere since then can be merged. */
-  __known: z.record(z.string(), z.unknown()).optional(),
-  /** Set when the writer reached this text by undo or redo in its editor. */
-  __stepped: z.enum(['undo', 'redo']).nullish(),
+  ...textSave,
 });
 export type LoreEntryPatch = z.infer<typeof LoreEntryPatch>;
 

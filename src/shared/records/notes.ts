@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { DateTime } from './common';
+import { DateTime, textSave } from './common';
 
 const noteFields = {
   name: z.string().nullish(),
@@ -17,11 +17,7 @@ export type NoteInput = z.infer<typeof NoteInput>;
 
 export const NotePatch = z.object({
   ...noteFields,
-  __undoGroupId: z.string().nullish(),
-  /** The text from which the writer has continued, so that changes made elsewhere since then can be merged. */
-  __known: z.unknown().optional(),
-  /** Set when the writer reached this text by undo or redo in its editor. */
-  __stepped: z.enum(['undo', 'redo']).nullish(),
+  ...textSave,
 });
 export type NotePatch = z.infer<typeof NotePatch>;
 

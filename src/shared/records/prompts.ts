@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { DateTime } from './common';
+import { DateTime, undoGroup } from './common';
 
 export const PromptType = z.enum([
   'scene_beat_completion',
@@ -25,7 +25,6 @@ export type PromptInputType = z.infer<typeof PromptInputType>;
 export const PromptMessageRole = z.enum(['system', 'user', 'assistant']);
 export type PromptMessageRole = z.infer<typeof PromptMessageRole>;
 
-const undoGroup = { __undoGroupId: z.string().nullish() };
 const stored = { id: z.string(), createdAt: DateTime, updatedAt: DateTime };
 const ofPrompt = { promptId: z.string() };
 /** An id chosen by the page, which can then show a new record before the program has answered. */

@@ -1,11 +1,10 @@
 import { z } from 'zod';
-import { DateTime } from './common';
+import { DateTime, textSave, undoGroup } from './common';
 import { Label } from './labels';
 import { LoreEntry } from './lore';
 import { AppliedChange } from './revisions';
 
 const stored = { id: z.string(), state: z.string(), createdAt: DateTime, updatedAt: DateTime };
-const undoGroup = { __undoGroupId: z.string().nullish() };
 
 // Links of a scene
 
@@ -47,15 +46,9 @@ export type SceneInput = z.infer<typeof SceneInput>;
 
 export const ScenePatch = z.object({
   ...z.object(sceneFields).partial().shape,
-  ...undoGroup,
+  ...textSave,
   /** The `updatedAt` of the text from which the writer has continued. */
   __basedOn: z.string().nullish(),
-  /** Set while an earlier save has no answer yet. The text is refused then if `__known` is not the stored one. */
-  __isAhead: z.boolean().optional(),
-  /** The text itself, with which changes made elsewhere since then can be merged. */
-  __known: z.unknown().optional(),
-  /** Set when the writer reached this text or summary by undo or redo in its editor. */
-  __stepped: z.enum(['undo', 'redo']).nullish(),
   __applied: AppliedChange.nullish(),
   /**
    * The text for the next revision, if it differs from the saved one. A rewriting that the writer has edited is saved

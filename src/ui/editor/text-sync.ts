@@ -4,11 +4,12 @@ import { useEffect, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
 import type { UnsentRequest } from '#shared/channels/unsent-requests';
 import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
+import type { TextSave } from '#shared/records/common';
 import type { AppliedChange } from '#shared/records/revisions';
+import type { ScenePatch } from '#shared/records/structure';
 import type { ChangedThing } from '#shared/records/undo';
 import { isSameValue } from '../kit/records/same-value';
 import { type AutosaveOptions, type EditSaver, type HistoryStep, useAutosaver } from '../kit/saving/autosave';
-import { requestQueue } from '../kit/saving/request-queue';
 import { usePageEvent } from '../kit/window-events';
 import { documentJson, type EditorValue, mergeChanges, replaceDocument } from './editor-value';
 import { writersDocument } from './pending-text-plugin';
@@ -20,19 +21,9 @@ export interface StoredText {
   updatedAt: string;
 }
 
-/** The information that is sent along with a text. */
-export interface TextChange {
-  /**
-   * The stored text from which the writer has continued. The program merges the changes that others have made since.
-   */
-  known: EditorValue;
-  /** The date of the `known` text. */
-  basedOn: string | undefined;
-  /** Whether an earlier save has no answer yet. If it fails, the program has never stored the `known` text. */
-  isAhead?: boolean;
-  undoGroupId?: string;
-  stepped?: HistoryStep;
-  applied?: AppliedChange;
+/** The information for a save. Notes and codex entries ignore the date and the applied change. */
+export interface TextChange extends TextSave, Pick<ScenePatch, '__basedOn' | '__applied'> {
+  __known: EditorValue;
 }
 
 interface TextSyncOptions
@@ -44,11 +35,6 @@ interface TextSyncOptions
   stored: StoredText;
   /** The record that the text belongs to. */
   thing: ChangedThing;
-  /**
-   * Whether saves are sent without waiting for the answers to earlier ones, so that the program stores the writer's
-   * changes in the order in which they were made. The program has to heed `isAhead`.
-   */
-  sendsAtOnce?: boolean;
   /** Saves the text. Returns the stored one, which may contain changes of others. */
   save: (text: EditorValue, change: TextChange) => Promise<StoredText & { hasDisplacedText?: boolean }>;
   /** The request that the program sends itself if the page closes before the next save. */
@@ -68,17 +54,12 @@ interface TextSyncOptions
  * same text continues where the previous one ended, with its unsaved changes.
  */
 class SyncState {
-  /** The saves under way, and the merges that need their results. */
-  readonly queue = requestQueue();
-  /** The number of saves without an answer. */
-  unanswered = 0;
   /** The text that the editor has shown or sent last. */
   shown: EditorValue;
-  /** The text from which the writer has continued, and its date. It may be older than `stored`. */
-  base: EditorValue;
+  /** The newest text of this page that the program is known to have stored, and the date of that save. */
+  saved: EditorValue;
+  savedAt = '';
   basedOn: string | undefined;
-  /** The `base` that the program is known to have stored. The writer continues from it if later saves fail. */
-  confirmed: EditorValue;
 
   constructor(public stored: StoredText) {
     this.show();
@@ -89,10 +70,20 @@ class SyncState {
     if (stored.updatedAt >= this.stored.updatedAt) this.stored = stored;
   }
 
+  /** Notes the answer to a save of `text`. The stored text may contain changes that the editor does not have yet. */
+  receiveAnswer(text: EditorValue, stored: StoredText) {
+    const isOwn = isSameText(stored.text, text);
+    this.receive(isOwn ? { ...stored, text } : stored);
+    if (stored.updatedAt < this.savedAt) return;
+    this.saved = text;
+    this.savedAt = stored.updatedAt;
+    if (isOwn) this.basedOn = stored.updatedAt;
+  }
+
   show(basedOn = this.stored.updatedAt) {
     this.shown = this.stored.text;
-    this.base = this.stored.text;
-    this.confirmed = this.stored.text;
+    this.saved = this.stored.text;
+    this.savedAt = this.stored.updatedAt;
     this.basedOn = basedOn;
   }
 }
@@ -134,51 +125,31 @@ export function useTextSync({
   stored,
   thing,
   read,
-  beforeCut = (autosaver) => void autosaver.saveAsStep(),
+  beforeCut = (autosaver) => autosaver.saveAsStep(),
   displacedNotice,
   ...options
 }: TextSyncOptions) {
   const notify = useNotify();
   const [editor, setEditor] = useState<Editor | null>(null);
 
-  const changeOf = (how: Partial<TextChange>) => ({ ...how, known: sync.base, basedOn: sync.basedOn });
-  const continueFrom = (base: EditorValue) => {
-    sync.base = base;
-    autosaver.keepRequest();
+  const changeOf = (how: Partial<TextChange>): TextChange => {
+    const { isSaving: __isAhead } = autosaver;
+    return { ...how, __known: __isAhead ? sync.shown : sync.saved, __basedOn: sync.basedOn, __isAhead };
   };
-  const send = async (text: EditorValue, how: Partial<TextChange>) => {
-    const saving = options.save(text, { ...changeOf(how), isAhead: sync.unanswered > 0 });
-    sync.unanswered += 1;
+  const save = async (text: EditorValue, how: Partial<TextChange>) => {
+    const saving = options.save(text, changeOf(how));
     sync.shown = text;
-    // Whatever the writer types during the save continues from this text.
-    continueFrom(text);
-    try {
-      const { hasDisplacedText, ...saved } = await saving;
-      const isOwn = isSameText(saved.text, text);
-      sync.confirmed = text;
-      // If others have changed the text, the editor does not have their changes yet, so the older date stays.
-      if (isOwn) sync.basedOn = saved.updatedAt;
-      sync.receive(isOwn ? { ...saved, text } : saved);
-      if (hasDisplacedText) notify(displacedNotice, { type: 'info' });
-    } catch (error) {
-      if (sync.unanswered === 1) continueFrom(sync.confirmed);
-      throw error;
-    } finally {
-      sync.unanswered -= 1;
-    }
-  };
-  const save = (text: EditorValue, how: Partial<TextChange>) => {
-    if (!options.sendsAtOnce) return sync.queue(() => send(text, how));
-    const saving = send(text, how);
-    void sync.queue(() => saving);
-    return saving;
+    const { hasDisplacedText, ...saved } = await saving;
+    sync.receiveAnswer(text, saved);
+    if (hasDisplacedText) notify(displacedNotice, { type: 'info' });
   };
   const autosaver = useAutosaver<EditorValue>({
     ...options,
     stored: stored.text,
     isSame: isSameValue,
-    save: (text, undoGroupId, stepped) => save(text, { undoGroupId, stepped }),
-    asRequest: (text, undoGroupId, stepped) => options.asRequest(text, changeOf({ undoGroupId, stepped })),
+    save: (text, __undoGroupId, __stepped) => save(text, { __undoGroupId, __stepped }),
+    asRequest: (text, __undoGroupId, __stepped) =>
+      options.asRequest(text, changeOf({ __undoGroupId, __stepped })),
     onSettled() {
       options.onSettled?.();
       showStored();
@@ -196,7 +167,9 @@ export function useTextSync({
   };
   const showStored = () => {
     if (!editor || editor.isDestroyed || editor.view.composing || sync.stored.text === sync.shown) return;
-    if (autosaver.isUnsaved) sync.queue(async () => mergeStored(editor)).catch(console.error);
+    // The stored text lacks words that are on their way. The answer to their save calls this function again.
+    if (autosaver.isSaving) return;
+    if (autosaver.isUnsaved) mergeStored(editor);
     else show();
   };
   /**
@@ -204,11 +177,8 @@ export function useTextSync({
    * words, the writer's stay, and their next save keeps the others in a version.
    */
   const mergeStored = (editor: Editor) => {
-    if (editor.isDestroyed || editor.view.composing || !autosaver.isUnsaved) return;
-    // The stored text is older than `base` until the next answer.
-    if (sync.unanswered) return showStored();
-    if (isSameText(sync.stored.text, sync.base)) return;
-    const isWhole = mergeChanges(editor, sync.base ?? '', sync.stored.text ?? '');
+    if (isSameText(sync.stored.text, sync.saved)) return;
+    const isWhole = mergeChanges(editor, sync.saved ?? '', sync.stored.text ?? '');
     sync.show(isWhole ? sync.stored.updatedAt : sync.basedOn);
     autosaver.keepRequest();
   };
@@ -264,7 +234,8 @@ export function useTextSync({
       return step;
     },
     /** Saves the present text as an undo step of its own. */
-    apply: (applied: AppliedChange) => save(autosaver.value, { applied }),
+    apply: (applied: AppliedChange) =>
+      autosaver.send(autosaver.value, (text) => save(text, { __applied: applied })),
     showStored,
   };
 }

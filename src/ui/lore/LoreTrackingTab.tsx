@@ -18,7 +18,7 @@ export function LoreTrackingTab() {
         value={visibility.value}
         onChange={(_, chosen) => {
           visibility.change(chosen as LoreAiVisibility);
-          visibility.flush().catch(() => undefined);
+          visibility.saveNow();
         }}
       >
         {visibilities.map((value) => (

@@ -3,6 +3,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import { loreEntries } from '#shared/channels/lore';
 import type { UnsentRequest } from '#shared/channels/unsent-requests';
 import { GoneError } from '#shared/errors';
+import type { TextSave } from '#shared/records/common';
 import type {
   LoreEntry,
   LoreEntryInput,
@@ -17,7 +18,7 @@ import { isSameValue, useSameValue } from '../kit/records/same-value';
 import { type AutosaveOptions, useAutosave } from '../kit/saving/autosave';
 import { requestOf } from '../kit/saving/unsent-requests';
 
-export type EntryChange = Omit<LoreEntryPatch, 'fields' | '__undoGroupId'>;
+export type EntryChange = Omit<LoreEntryPatch, 'fields' | keyof TextSave>;
 
 interface Draft {
   /** The entry, with the extra fields that lists show. */
@@ -44,12 +45,12 @@ export function createDraft(type: LoreEntryType): string {
 
 /** The fields to update on the page at once. Long texts are left out, because their fields already show them. */
 function shownIn(change: EntryChange): Partial<LoreEntry> {
-  const { description: _, changedFields, removedFields, __known, __stepped, ...shown } = change;
+  const { description: _, changedFields, removedFields, ...shown } = change;
   return shown;
 }
 
 const inputOf = ({ entry: { id, type } }: Draft, novelId: string, change: EntryChange): LoreEntryInput => {
-  const { changedFields, removedFields: _, state: __, __known, __stepped, ...begun } = change;
+  const { changedFields, removedFields: _, state: __, ...begun } = change;
   return { id, type, novelId, ...begun, fields: changedFields };
 };
 
@@ -83,20 +84,20 @@ export function useEntrySaving(id: string, saved: (save: Promise<LoreEntry>) => 
   };
   return {
     /** Saves a change and returns the updated entry. */
-    async save(change: EntryChange, __undoGroupId?: string): Promise<LoreEntry> {
+    async save(change: EntryChange, how?: TextSave): Promise<LoreEntry> {
       const draft = drafts.get(id);
       if (draft && !draft.isSent) return create(draft, change);
       const show = withFields<LoreEntry>(id, shownIn(change));
-      const updating = changeEntries(show, () => update({ ...change, __undoGroupId }));
+      const updating = changeEntries(show, () => update({ ...change, ...how }));
       await saved(updating);
       return updating;
     },
     /** The request that would save the change. The program sends it if the page closes or crashes before. */
-    unsent(change: EntryChange, __undoGroupId: string): UnsentRequest {
+    unsent(change: EntryChange, how: TextSave): UnsentRequest {
       const draft = drafts.get(id);
       return draft && !draft.isSent
         ? requestOf(loreEntries.create, inputOf(draft, novelId, change))
-        : requestOf(loreEntries.update, id, { ...change, __undoGroupId });
+        : requestOf(loreEntries.update, id, { ...change, ...how });
     },
   };
 }
@@ -139,8 +140,8 @@ export function useEntryField<Name extends Field>(name: Name) {
   return useAutosave<LoreEntry[Name]>({
     statusKey: `lore-entry-${entry.id}-${name}`,
     stored: entry[name],
-    save: (value, undoGroupId) => save({ [name]: value }, undoGroupId),
-    asRequest: (value, undoGroupId) => unsent({ [name]: value }, undoGroupId),
+    save: (value, __undoGroupId) => save({ [name]: value }, { __undoGroupId }),
+    asRequest: (value, __undoGroupId) => unsent({ [name]: value }, { __undoGroupId }),
     onFailure: useEntryFailure(),
     isSame: isSameValue,
   });
@@ -156,8 +157,8 @@ export function useDetailField<Value>(
   return useAutosave<Value>({
     statusKey: `lore-entry-${entry.id}-detail-${fieldId}`,
     stored: useSameValue(options.stored),
-    save: (value, undoGroupId) => save(changeTo(value), undoGroupId),
-    asRequest: (value, undoGroupId) => unsent(changeTo(value), undoGroupId),
+    save: (value, __undoGroupId) => save(changeTo(value), { __undoGroupId }),
+    asRequest: (value, __undoGroupId) => unsent(changeTo(value), { __undoGroupId }),
     onFailure: useEntryFailure(),
     isSame: isSameValue,
   });

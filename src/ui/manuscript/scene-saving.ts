@@ -5,7 +5,7 @@ import type { EditorDocument } from '#shared/documents/index';
 import type { AppliedChange } from '#shared/records/revisions';
 import { documentJson } from '../editor/editor-value';
 import { documentForRevision } from '../editor/pending-text-plugin';
-import { type TextChange, useTextSync } from '../editor/text-sync';
+import { useTextSync } from '../editor/text-sync';
 import { bridge } from '../kit/bridge';
 import { isSameValue } from '../kit/records/same-value';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
@@ -16,15 +16,6 @@ import type { SceneContent } from '../novel/scene-texts';
 import { useHistoryRefresh } from '../novel/structure-actions';
 
 const saveAfter = 2000;
-
-const patchOf = (content: unknown, { known, basedOn, isAhead, stepped, applied }: TextChange) => ({
-  content,
-  __known: known,
-  __basedOn: basedOn,
-  __isAhead: isAhead,
-  __stepped: stepped,
-  __applied: applied,
-});
 
 /** Saves the text of a scene, and asks the program for a version of it when the writer pauses. */
 export function useSceneSaving(sceneId: string, stored: SceneContent) {
@@ -38,19 +29,18 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     stored: { text: stored, updatedAt: texts.dateOf(sceneId) ?? '' },
     delay: saveAfter,
     reportsSteps: true,
-    sendsAtOnce: true,
     displacedNotice: 'novels.notices.textDisplaced',
     async save(content, change) {
       isInNoVersion.current = true;
       const forRevision = editor && documentForRevision(editor.state);
-      const patch = { ...patchOf(content, change), __forRevision: forRevision && documentJson(forRevision) };
+      const patch = { content, ...change, __forRevision: forRevision && documentJson(forRevision) };
       const { data } = await bridge.scenes.update(sceneId, patch);
       const { updatedAt, hasJoinedText, hasDisplacedText } = data;
       const text = (hasJoinedText ? data.content : content) as SceneContent;
       texts.saved(sceneId, text, updatedAt);
       return { text, updatedAt, hasDisplacedText };
     },
-    asRequest: (content, change) => requestOf(scenes.update, sceneId, patchOf(content, change)),
+    asRequest: (content, change) => requestOf(scenes.update, sceneId, { content, ...change }),
     async read() {
       const [restored] = (await bridge.scenes.getTexts([sceneId])).data;
       // The undo may have changed only the summary or another field.
@@ -62,7 +52,9 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
       console.error(`Failed to save scene ${sceneId}:`, message);
       notify('novels.notices.sceneFailed', { type: 'error', messageArgs: { message } });
     },
-    onSettled: () => texts.settled(sceneId),
+    onSettled() {
+      if (!autosaver.isUnsaved) texts.settled(sceneId);
+    },
     beforeCut: () => void keepVersion(),
   });
   const { autosaver, editor } = sync;
@@ -72,7 +64,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
    * text.
    */
   const keepVersion = async () => {
-    void autosaver.saveAsStep();
+    autosaver.saveAsStep();
     if (!isInNoVersion.current) return;
     isInNoVersion.current = false;
     await bridge.sceneRevisions.keepTyped().then(refreshHistory, console.error);

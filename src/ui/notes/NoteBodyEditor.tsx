@@ -4,19 +4,12 @@ import type { Note } from '#shared/records/notes';
 import type { EditorValue } from '../editor/editor-value';
 import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
-import { type TextChange, useTextSync } from '../editor/text-sync';
+import { useTextSync } from '../editor/text-sync';
 import { bridge } from '../kit/bridge';
 import { requestOf } from '../kit/saving/unsent-requests';
 import { useMarkedLore } from '../novel/lore-of-novel';
 import { Rewriting } from '../writing/rewrite/Rewriting';
 import { type OpenNoteProps, useNoteFailure } from './NoteDetail';
-
-const patchOf = (content: EditorValue, { known, undoGroupId, stepped }: TextChange) => ({
-  content,
-  __known: known,
-  __undoGroupId: undoGroupId,
-  __stepped: stepped,
-});
 
 const textOf = ({ content, updatedAt, hasDisplacedText }: Note) => ({
   text: content as EditorValue,
@@ -34,9 +27,9 @@ export function NoteBodyEditor({ note, saved }: OpenNoteProps) {
     thing: { entityType: 'note', entityId: id },
     stored: textOf(note),
     displacedNotice: 'editor.textDisplaced',
-    asRequest: (content, change) => requestOf(notes.update, id, patchOf(content, change)),
+    asRequest: (content, change) => requestOf(notes.update, id, { content, ...change }),
     async save(content, change) {
-      const saving = bridge.notes.update(id, patchOf(content, change)).then(({ data }) => data);
+      const saving = bridge.notes.update(id, { content, ...change }).then(({ data }) => data);
       await saved(saving);
       return textOf(await saving);
     },

@@ -129,8 +129,16 @@ function sendUntilStored<Answer>(
         reject(error);
       }
     };
-    const onSettled = (): void => leave();
-    const saver = new EditSaver<boolean>(register, { statusKey, stored: false, save, onFailure, onSettled });
+    const onSettled = () => {
+      if (!saver.isUnsaved) leave();
+    };
+    const saver: EditSaver<boolean> = new EditSaver(register, {
+      statusKey,
+      stored: false,
+      save,
+      onFailure,
+      onSettled,
+    });
     const leave = saver.attach();
     saver.change(true);
     saver.saveNow();

@@ -42,8 +42,35 @@ test('a burst of edits is one save, and an edit during that save gets its own', 
   await vi.advanceTimersByTimeAsync(600);
   expect(program.title).toBe('Fog bank');
   expect(register.globalStatus).toBe('saved');
-  expect(new Set(program.undoGroups).size).toBe(1);
+  // The writer has paused, so this is the next undo step.
+  expect(new Set(program.undoGroups).size).toBe(2);
   expect(program.undoGroups).toHaveLength(2);
+});
+
+test('no save waits for the one before; if that fails, the writer hears of it only when the next attempt fails too', async () => {
+  const onFailure = vi.fn();
+  const answers: ((error?: Error) => void)[] = [];
+  const sent: string[] = [];
+  const save = (title: string) => {
+    sent.push(title);
+    return new Promise<void>((resolve, reject) =>
+      answers.push((error) => (error ? reject(error) : resolve())),
+    );
+  };
+  const { autosave } = editTitle({ save, onFailure });
+  autosave.change('Mist');
+  autosave.saveNow();
+  autosave.change('Rain');
+  const saved = autosave.flush();
+  expect(sent).toEqual(['Mist', 'Rain']);
+  answers[0]!(new Error('The disk is full'));
+  answers[1]!(new Error('The text was changed during the last save.'));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sent).toEqual(['Mist', 'Rain', 'Rain']);
+  expect(onFailure).not.toHaveBeenCalled();
+  answers[2]!();
+  await saved;
+  expect(register.globalStatus).toBe('saved');
 });
 
 test('a key that is held down puts off no save beyond its limit', async () => {
@@ -199,13 +226,12 @@ test('a text that two keys and a letter have overwritten is a step of its own', 
   expect(new Set(program.undoGroups).size).toBe(2);
 });
 
-test('what could not be saved waits for its own novel, though the setting has one name in all of them', async () => {
+test('what could not be saved is continued by the next field for the same thing, and by no other', async () => {
   const stored: Record<string, string> = { fog: 'off', rain: 'off' };
   let isFull = true;
   const open = (novelId: string) =>
     saverFor(register, {
-      statusKey: 'summaries',
-      novelId,
+      statusKey: `summaries-${novelId}`,
       stored: stored[novelId]!,
       save: async (mode) => {
         if (isFull) throw new Error('The disk is full');

@@ -11,10 +11,8 @@ import { forgetRequest, keepRequest } from './unsent-requests';
 export type HistoryStep = 'undo' | 'redo';
 
 export interface AutosaveOptions<Value> {
-  /** The name of the edited thing on this page, for example `chapter-title-${id}`. */
+  /** The name of the edited thing, unique in all novels, for example `chapter-title-${id}`. */
   statusKey: string;
-  /** The novel of a setting whose `statusKey` is the same in all novels. */
-  novelId?: string;
   /** The value as last read from the program. */
   stored: Value;
   /**
@@ -34,7 +32,7 @@ export interface AutosaveOptions<Value> {
   reportsSteps?: boolean;
   /** Called for the first failure only. The text stays, and saving is retried until it succeeds. */
   onFailure?: (message: string) => void;
-  /** Called when nothing is unsaved any more. */
+  /** Called when every save so far has its answer. Edits may be unsaved then. */
   onSettled?: () => void;
 }
 
@@ -50,8 +48,9 @@ export interface AutosaveOptions<Value> {
  *     <TextField value={title.value} onChange={(e) => title.change(e.target.value)} {...title.focusHandlers} />
  *
  * - A new stored value is shown only when there are no unsaved edits.
- * - Saves run one after another. Leaving the field, closing the component, leaving the page and closing the window
- *   save at once. An edit that could not be saved outlives its component and is shown again when the component returns.
+ * - No save waits for the answer to an earlier one. Leaving the field, closing the component, leaving the page and
+ *   closing the window save at once. An edit that could not be saved outlives its component and is shown again when the
+ *   component returns.
  * - `discard()` drops unsaved edits and shows the stored value. Call it after an undo of the stored value, and
  *   before deleting the thing.
  * - For a whole form let `Value` be the working copy: `form.change((copy) => ({ ...copy, name }))`.
@@ -59,8 +58,8 @@ export interface AutosaveOptions<Value> {
 export function useAutosave<Value>(options: AutosaveOptions<Value>) {
   const autosave = useAutosaver(options);
   const value = useSyncExternalStore(autosave.subscribe, () => autosave.value);
-  const { change, flush, discard, focusHandlers } = autosave;
-  return { value, change, flush, discard, focusHandlers };
+  const { change, saveNow, flush, discard, focusHandlers } = autosave;
+  return { value, change, saveNow, flush, discard, focusHandlers };
 }
 
 /**
@@ -71,7 +70,7 @@ export function useAutosaver<Value>(options: AutosaveOptions<Value>): EditSaver<
   const register = useSavingRegister();
   const { stored } = options;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the options of later renders are handed over below
-  const autosave = useMemo(() => saverFor(register, options), [register, keyOf(options)]);
+  const autosave = useMemo(() => saverFor(register, options), [register, options.statusKey]);
   useLayoutEffect(() => {
     autosave.options = options;
   });
@@ -82,9 +81,6 @@ export function useAutosaver<Value>(options: AutosaveOptions<Value>): EditSaver<
 
 /** The longest time that typing without a pause can delay a save, in milliseconds. A power cut loses no more. */
 const longestDelay = 2000;
-
-/** The time before a save that is due is tried again while another one is running, in milliseconds. */
-const shortestDelay = 50;
 
 /** The time between a failed save and the next attempt, in milliseconds. */
 const retryDelay = 1500;
@@ -99,38 +95,30 @@ const muchText = 40;
 const removesMuch = (before: unknown, after: unknown) =>
   typeof before === 'string' && typeof after === 'string' && before.length - after.length > muchText;
 
-/** The key of an edited thing. Unlike `statusKey`, it is unique across novels. */
-const keyOf = ({ statusKey, novelId }: Pick<AutosaveOptions<unknown>, 'statusKey' | 'novelId'>) =>
-  novelId ? `${statusKey} of ${novelId}` : statusKey;
-
-/** The savers whose component closed before everything was saved, by key. */
-const detachedSavers = new Map<string, EditSaver<unknown>>();
-
-/** The savers of the components on the page, by key. */
-const attachedSavers = new Map<string, EditSaver<unknown>>();
+/** The savers of this page, by the key of what they save. One stays here until its last edit is saved. */
+const savers = new Map<string, EditSaver<unknown>>();
 
 /**
  * Returns the saver of a thing. If a former component of the same thing has unsaved edits, the new one continues them.
  */
 export function saverFor<Value>(register: SavingRegister, options: AutosaveOptions<Value>): EditSaver<Value> {
-  const key = keyOf(options);
-  const waiting = (detachedSavers.get(key) ?? attachedSavers.get(key)) as EditSaver<Value> | undefined;
-  return waiting?.isUnsaved ? waiting : new EditSaver(register, options);
+  const known = savers.get(options.statusKey) as EditSaver<Value> | undefined;
+  return known?.isUnsaved ? known : new EditSaver(register, options);
 }
 
 export class EditSaver<Value> {
   value: Value;
   /** The last value that was read from the program or sent to it. */
-  private stored: Value | typeof unknown;
+  private sent: Value | typeof unknown;
   private stepped: HistoryStep | undefined;
-  private savingStep: Promise<unknown> | undefined;
   private hasFailed = false;
   private read: () => Value = () => this.value;
   private edits = 0;
   private savedEdits = 0;
+  private unanswered = 0;
+  private answer: Promise<void> | undefined;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private waitingSince: number | undefined;
-  private running: Promise<void> | undefined;
   private undoGroupId: string | undefined;
   private lastEditAt = 0;
   private isVisited = false;
@@ -145,8 +133,8 @@ export class EditSaver<Value> {
     public options: AutosaveOptions<Value>,
   ) {
     this.value = options.stored;
-    this.stored = options.stored;
-    this.key = keyOf(options);
+    this.sent = options.stored;
+    this.key = options.statusKey;
   }
 
   readonly subscribe = (listener: () => void) => {
@@ -158,6 +146,11 @@ export class EditSaver<Value> {
 
   get isUnsaved() {
     return this.edits !== this.savedEdits;
+  }
+
+  /** Whether a save has no answer yet. */
+  get isSaving() {
+    return this.unanswered > 0;
   }
 
   readonly change = (next: Value | ((current: Value) => Value), stepped?: HistoryStep) => {
@@ -172,46 +165,63 @@ export class EditSaver<Value> {
     if (stepped && !this.options.reportsSteps) this.saveAsStep();
   };
 
-  /**
-   * Saves the value as an undo step of its own. Call it before the writer undoes, redoes or overwrites much text, so
-   * that the old text can be restored even if they leave the page right after.
-   */
-  readonly saveAsStep = async (): Promise<void> => {
-    const value = this.read();
-    const undoGroupId = this.undoGroupId ?? crypto.randomUUID();
-    this.undoGroupId = undefined;
-    if (!this.isUnsaved || this.isStored(value)) return;
-    this.stored = value;
-    const savingStep = this.send(value, undoGroupId, this.stepped).catch((error) => {
-      this.stored = unknown;
-      console.error(`Failed to save ${this.options.statusKey}`, error);
-    });
-    this.savingStep = savingStep;
-    await savingStep;
-    if (this.savingStep === savingStep) this.savingStep = undefined;
-  };
-
   readonly changeLater = (read: () => Value) => {
     this.read = read;
     this.edited();
   };
 
-  /** Saves all edits now. Rejects when a save fails. */
+  /** Sends all edits before it returns. If that fails, they are sent again until it succeeds. */
+  readonly saveNow = () => {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    this.waitingSince = undefined;
+    if (!this.isUnsaved) return;
+    const value = this.read();
+    if (!this.isSent(value)) this.send(value);
+    else if (!this.isSaving) this.markSaved();
+  };
+
+  /**
+   * Saves the value as an undo step of its own. Call it before the writer undoes, redoes or overwrites much text, so
+   * that the old text can be restored even if they leave the page right after.
+   */
+  readonly saveAsStep = () => {
+    this.saveNow();
+    this.undoGroupId = undefined;
+  };
+
+  /** Sends all edits before it returns. Resolves when they are saved, and rejects when that fails. */
   readonly flush = async (): Promise<void> => {
-    this.stopWaiting();
-    await this.savingStep;
-    await this.running?.catch(() => undefined);
-    while (this.isUnsaved) await this.saveOnce();
+    this.saveNow();
+    if (this.isUnsaved) await this.answer;
+  };
+
+  /** Sends a value, even if the program has it already. */
+  readonly send = (value: Value, save = this.options.save): Promise<void> => {
+    const { edits, isSaving: isAhead } = this;
+    const saving = save(value, this.undoGroupId ?? crypto.randomUUID(), this.stepped);
+    this.sent = value;
+    this.unanswered += 1;
+    this.report('saving');
+    const answer = saving.then(
+      () => this.receiveAnswer(edits),
+      (error) => {
+        this.sent = unknown;
+        // The program refuses some saves only because the one before them failed. The next attempt shows the cause.
+        return this.receiveAnswer(edits, isAhead ? undefined : { error });
+      },
+    );
+    answer.catch(() => undefined);
+    this.answer = answer;
+    return answer;
   };
 
   readonly discard = () => {
-    this.stopWaiting();
-    this.edits += 1;
-    this.markSaved();
-    this.endUndoGroup();
+    this.undoGroupId = undefined;
     this.stepped = undefined;
-    this.stored = this.options.stored;
+    this.sent = this.options.stored;
     this.show(this.options.stored);
+    this.markSaved();
   };
 
   /** The focus handlers of the field. All edits between focus and blur are one undo step, and blur saves. */
@@ -222,53 +232,27 @@ export class EditSaver<Value> {
     },
     onBlur: () => {
       this.isVisited = false;
-      this.flush().then(
-        () => this.endUndoGroup(),
-        () => undefined,
-      );
+      this.saveAsStep();
     },
   };
 
   setStored(stored: Value) {
-    if (this.isUnsaved || this.running) return;
+    if (this.isUnsaved) return;
     // The value was changed by an undo or in another window. Further typing is a new undo step.
-    if (!this.isStored(stored)) this.undoGroupId = undefined;
-    this.stored = stored;
+    if (!this.isSent(stored)) this.undoGroupId = undefined;
+    this.sent = stored;
     this.show(stored);
   }
 
   attach() {
     this.attachments += 1;
-    attachedSavers.set(this.key, this as EditSaver<unknown>);
-    detachedSavers.delete(this.key);
-    this.unregister = this.register.registerSaveHandler(this.options.statusKey, this.flush);
+    savers.set(this.key, this as EditSaver<unknown>);
+    this.unregister = this.register.registerSaveHandler(this.key, this.flush);
     return () => {
       this.attachments -= 1;
-      if (this.attachments) return;
-      if (attachedSavers.get(this.key) === this) attachedSavers.delete(this.key);
-      detachedSavers.set(this.key, this as EditSaver<unknown>);
-      this.flush().then(
-        () => this.release(),
-        () => undefined,
-      );
+      this.saveNow();
+      this.release();
     };
-  }
-
-  private isStored(value: Value): boolean {
-    const { isSame = Object.is } = this.options;
-    return this.stored !== unknown && isSame(value, this.stored);
-  }
-
-  private edited() {
-    const now = performance.now();
-    // Only a pause ends an undo step. A save in the middle of typing does not.
-    if (now - this.lastEditAt >= (this.options.delay ?? 500)) this.endUndoGroup();
-    this.lastEditAt = now;
-    this.edits += 1;
-    this.undoGroupId ??= crypto.randomUUID();
-    this.keepRequest();
-    this.report('dirty');
-    this.schedule();
   }
 
   /** Gives the program a copy of the unsent request. Call it also when the request changes without an edit. */
@@ -278,6 +262,23 @@ export class EditSaver<Value> {
     keepRequest(this.key, asRequest(this.read(), this.undoGroupId ?? crypto.randomUUID(), this.stepped));
   };
 
+  private isSent(value: Value): boolean {
+    const { isSame = Object.is } = this.options;
+    return this.sent !== unknown && isSame(value, this.sent);
+  }
+
+  private edited() {
+    const now = performance.now();
+    // Only a pause ends an undo step. A save in the middle of typing does not.
+    if (!this.isVisited && now - this.lastEditAt >= (this.options.delay ?? 500)) this.undoGroupId = undefined;
+    this.lastEditAt = now;
+    this.edits += 1;
+    this.undoGroupId ??= crypto.randomUUID();
+    this.keepRequest();
+    this.report('dirty');
+    this.schedule();
+  }
+
   private schedule() {
     const { delay = 500 } = this.options;
     const now = performance.now();
@@ -285,75 +286,36 @@ export class EditSaver<Value> {
     const left = this.waitingSince + longestDelay - now;
     // The save cannot be delayed any further, so the timer stays. A new timer for every key would slow down typing.
     if (left <= delay && this.timer) return;
-    this.saveAfter(Math.min(delay, Math.max(left, shortestDelay)));
+    this.saveAfter(Math.min(delay, left));
   }
 
   private saveAfter(milliseconds: number) {
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => {
-      this.timer = undefined;
-      if (this.running) this.schedule();
-      else if (this.isUnsaved) this.saveOnce().catch(() => undefined);
-    }, milliseconds);
+    this.timer = setTimeout(this.saveNow, milliseconds);
   }
 
-  private stopWaiting() {
-    clearTimeout(this.timer);
-    this.timer = undefined;
-    this.waitingSince = undefined;
+  /** Decides with the last answer whether all edits are saved. `failure` is a reason to tell the writer. */
+  private async receiveAnswer(edits: number, failure?: { error: unknown }): Promise<void> {
+    this.unanswered -= 1;
+    if (this.isSaving) return;
+    const isSaved = edits === this.edits && this.sent !== unknown;
+    if (isSaved || !this.isUnsaved) return this.markSaved();
+    if (!failure && !this.timer) return this.flush();
+    if (failure) this.fail(failure.error);
+    this.options.onSettled?.();
+    if (failure && this.isUnsaved) throw failure.error;
   }
 
-  /** Sends a save before it returns. A failure is reported through `onFailure` and retried. */
-  readonly saveNow = () => void this.saveOnce().catch(() => undefined);
-
-  private saveOnce(): Promise<void> {
-    this.running ??= this.store().finally(() => {
-      this.running = undefined;
-    });
-    return this.running;
-  }
-
-  private async store() {
-    this.waitingSince = undefined;
-    // A step may still be under way. If it fails, `stored` is unknown and the value has to be sent again.
-    if (this.savingStep) await this.savingStep;
-    const edit = this.edits;
-    const value = this.read();
-    if (!this.isStored(value)) {
-      this.report('saving');
-      this.stored = value;
-      try {
-        await this.send(value, this.undoGroupId ?? crypto.randomUUID(), this.stepped);
-      } catch (error) {
-        this.stored = unknown;
-        if (this.isUnsaved) this.fail(error);
-      }
-      if (!this.isUnsaved) return this.discard();
-    }
-    if (edit !== this.edits) return this.report('dirty');
-    this.value = value;
-    this.markSaved();
-  }
-
-  private send(value: Value, undoGroupId: string, stepped?: HistoryStep): Promise<unknown> {
-    const { save, asRequest } = this.options;
-    const saving = save(value, undoGroupId, stepped);
-    // This save may create the record. If the page is lost now, the kept copy would create it a second time.
-    if (asRequest && !asRequest(value, undoGroupId, stepped)) forgetRequest(this.key);
-    return saving;
-  }
-
-  private fail(error: unknown): never {
+  private fail(error: unknown) {
     const message = messageOf(error);
     // The edited thing may be new and refused by the program. The writer knows that already, and it is sent again.
     const isToCome = isGone(error) && hasUnstoredRecords();
+    // The thing was deleted and its component is closed, so the edit has no place any more.
+    if (!this.attachments && isGone(error) && !isToCome) return this.discard();
     this.report('error', message);
     if (!this.hasFailed && !isToCome) this.options.onFailure?.(message);
     this.hasFailed ||= !isToCome;
-    // The thing was deleted and its component is closed, so the edit has no place any more.
-    if (!this.attachments && isGone(error) && !isToCome) this.release();
-    else this.saveAfter(retryDelay);
-    throw error;
+    this.saveAfter(retryDelay);
   }
 
   private markSaved() {
@@ -366,19 +328,15 @@ export class EditSaver<Value> {
     this.options.onSettled?.();
   }
 
-  private endUndoGroup() {
-    if (!this.isVisited && !this.isUnsaved) this.undoGroupId = undefined;
-  }
-
   private release() {
-    if (this.attachments || detachedSavers.get(this.key) !== this) return;
-    detachedSavers.delete(this.key);
+    if (this.attachments || this.isUnsaved) return;
+    if (savers.get(this.key) === this) savers.delete(this.key);
     this.unregister?.();
     this.unregister = undefined;
   }
 
   private report(status: SavingStatus, failure?: string) {
-    this.register.reportStatus(this.options.statusKey, status, failure);
+    this.register.reportStatus(this.key, status, failure);
   }
 
   private show(value: Value) {

@@ -27,18 +27,15 @@ export function forgetRequest(key: string) {
 }
 
 interface TextUpdate {
-  data?: { content?: { content?: DocumentNode[] } | null; __known?: unknown };
+  data?: { content?: { content?: DocumentNode[] } | null };
 }
 
 /** Finds the changed blocks of two updates that differ only in their text. Unchanged blocks are the same objects. */
 function changedBlocks(before: unknown, now: unknown): ChangedBlocks | undefined {
-  const { content: old, __known: oldBase, ...oldData } = (before as TextUpdate | undefined)?.data ?? {};
-  const { content: text, __known: base, ...data } = (now as TextUpdate).data ?? {};
+  const { content: old, ...oldData } = (before as TextUpdate | undefined)?.data ?? {};
+  const { content: text, ...data } = (now as TextUpdate).data ?? {};
   const [was, is] = [old?.content, text?.content];
-  // The previous text has been saved in the meantime, and the new one continues it.
-  const isBasedOnLast = base !== oldBase && base === old;
-  if (!was || !is || !isSameValue(oldData, data) || !(isBasedOnLast || isSameValue(oldBase, base)))
-    return undefined;
+  if (!was || !is || !isSameValue(oldData, data)) return undefined;
   let from = 0;
   while (from < Math.min(was.length, is.length) && was[from] === is[from]) from += 1;
   let [to, end] = [was.length, is.length];
@@ -46,5 +43,5 @@ function changedBlocks(before: unknown, now: unknown): ChangedBlocks | undefined
     to -= 1;
     end -= 1;
   }
-  return { from, to, blocks: is.slice(from, end), isBasedOnLast };
+  return { from, to, blocks: is.slice(from, end) };
 }

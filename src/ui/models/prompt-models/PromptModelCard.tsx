@@ -44,7 +44,7 @@ export function PromptModelCard({ model, changes, isExpanded, onToggle }: Prompt
   /** Saves a choice from a menu at once. Only typed text is saved with a delay. */
   const choose = (chosen: PromptModelDraft) => {
     draft.change(chosen);
-    draft.flush().catch(() => undefined);
+    draft.saveNow();
   };
   const remove = () => {
     draft.discard();

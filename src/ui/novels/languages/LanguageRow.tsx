@@ -37,9 +37,9 @@ export function LanguageRow(props: LanguageRowProps) {
     asRequest: (typed) =>
       isFit(typed) ? requestOf(languages.update, language.id, { name: typed.trim() }) : undefined,
   });
-  const remove = async () => {
-    await typedName.flush().catch(() => undefined);
-    await onDelete(language.id);
+  const remove = () => {
+    typedName.saveNow();
+    return onDelete(language.id);
   };
   return (
     <EditableRow
@@ -94,7 +94,7 @@ function NameField({ name, isNew, isFit, onCancel }: NameFieldProps) {
     settle(chosen);
     if (!isFit(chosen)) return name.discard();
     name.change(chosen.trim());
-    name.flush().catch(() => undefined);
+    name.saveNow();
   };
   return (
     <Autocomplete<LanguageSuggestion, false, true, true>

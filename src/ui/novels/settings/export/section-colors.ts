@@ -24,8 +24,7 @@ export function useSectionColors(novelId: string) {
   const settings = preferences?.exportSettings;
   const stored = useMemo(() => includedSectionColors(settings), [settings]);
   const { value, change } = useAutosave({
-    statusKey: 'novel-export-section-colors',
-    novelId,
+    statusKey: `novel-export-section-colors-${novelId}`,
     stored,
     isSame: (one, other) => one.join() === other.join(),
     save: (colors) => save(changeTo(colors)),

@@ -46,7 +46,6 @@ function Fields({ novelId, stored }: { novelId: string; stored: AutoSummarySetti
     novelId,
     stored,
     name: 'autoSummarySettings',
-    statusKey: 'novel-auto-summary-settings',
     delay: 500,
   });
   const change = (changed: Partial<AutoSummarySettings>) =>

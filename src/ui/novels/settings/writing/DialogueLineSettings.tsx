@@ -34,7 +34,6 @@ function Fields({ novelId, stored }: { novelId: string; stored: DialogueLineSett
     novelId,
     stored,
     name: 'dialogueLineSettings',
-    statusKey: 'novel-dialogue-line-settings',
     delay: 300,
   });
   const { promptId } = settings.value;

@@ -64,7 +64,6 @@ export function SettingsCard({ novelId, title, description, loading, children }:
 interface SavedSettings<Value> {
   novelId: string;
   name: 'autoSummarySettings' | 'dialogueLineSettings';
-  statusKey: string;
   stored: Value;
   delay: number;
 }
@@ -75,7 +74,7 @@ export function useSavedSettings<Value>({ novelId, name, ...options }: SavedSett
   const notify = useNotify();
   return useAutosave<Value>({
     ...options,
-    novelId,
+    statusKey: `novel-${name}-${novelId}`,
     isSame: isSameValue,
     save: (settings) => save({ [name]: settings }),
     asRequest: (settings) => requestOf(novelPreferences.save, { novelId, [name]: settings }),
