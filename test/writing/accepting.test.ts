@@ -1,0 +1,338 @@
+import { expect, test } from 'vitest';
+import { floaterOverlay } from '#shared/channels/index';
+import type { DocumentNode } from '#shared/documents/index';
+import type { SceneRevision } from '#shared/records/revisions';
+import type { Scene } from '#shared/records/structure';
+import { sendToWindow } from '../../src/main/app/broadcast';
+import {
+  answer,
+  beat,
+  call,
+  generate,
+  letSummariesFollow,
+  models,
+  open,
+  openNovelId,
+  page,
+  paragraph,
+  patience,
+  press,
+  program,
+  putCaretAfter,
+  quickly,
+  rewriteScene,
+  shown,
+  slowly,
+  stored,
+  textIn,
+  undo,
+} from './scene';
+
+test('prose grows below a beat while the writer types, and is theirs once they take it', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('first'), paragraph('Morning.', 'b'));
+  await generate();
+  await putCaretAfter(scene, 'Morning.');
+  await page.keyboard.type(' Light came.', { delay: 20 });
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  const whole = 'It was late.|The river rose.|Nobody slept.|Morning. Light came.';
+  expect(await shown(scene)).toBe(whole);
+  await expect.poll(() => stored(scene), patience).toBe(whole);
+
+  await press('Apply');
+  expect(await shown(scene)).toBe(whole);
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('It was late.|Morning. Light came.');
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning. Light came.');
+});
+
+/** The scene's blocks, with what is bold in them between stars. */
+async function storedWithForm(sceneId: string) {
+  const { content } = await call<{ content: DocumentNode }>('scenes.getOne', sceneId);
+  const wordsOf = ({ text, marks, content = [] }: DocumentNode): string =>
+    marks?.some(({ type }) => type === 'bold') ? `*${text}*` : (text ?? content.map(wordsOf).join(''));
+  return content.content!.filter(({ type }) => type !== 'beat').map(wordsOf);
+}
+
+const makeBold = async (word: string) => {
+  await page.keyboard.down('Shift');
+  for (const _ of word) await page.keyboard.press('ArrowLeft');
+  await page.keyboard.up('Shift');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('b');
+  await page.keyboard.up('Control');
+  await page.keyboard.press('ArrowRight');
+};
+
+test('prose that waits for a decision is in the scene, and the next beat goes on from it', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('first'), beat('next'));
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await generate();
+  await expect.poll(() => page.$$('.scene button::-p-text(Apply)'), patience).toHaveLength(2);
+  const told = JSON.stringify(models.asked.findLast(({ path }) => path === '/api/chat')!.body);
+  expect(told).toContain('Nobody slept.');
+  const whole = 'It was late.|The river rose.|Nobody slept.|The river rose.|Nobody slept.';
+  await expect.poll(() => stored(scene), patience).toBe(whole);
+
+  // Each of them is one step, whatever the scene's history has met meanwhile.
+  await putCaretAfter(scene, 'late.');
+  await page.keyboard.type(' Ann');
+  await expect.poll(() => stored(scene), patience).toContain('Ann');
+  await undo();
+  await press('Apply');
+  await press('Apply');
+  await undo();
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|The river rose.|Nobody slept.');
+  await undo();
+  await expect.poll(() => stored(scene), patience).toBe('It was late.');
+  await undo();
+  expect(await stored(scene)).toBe('It was late.');
+});
+
+test('words that are typed between those of a model are accepted or discarded with them', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('within'), paragraph('Morning.', 'b'));
+  const writeWithin = async () => {
+    await generate();
+    await page.locator('.scene button::-p-text(Apply)').wait();
+    await putCaretAfter(scene, 'Nobody');
+    await page.keyboard.type(' ever');
+    await page.keyboard.press('Home');
+    await page.keyboard.type('That night ');
+    await putCaretAfter(scene, 'The river rose.');
+    await page.keyboard.press('Enter');
+    await page.keyboard.type('It rained.');
+  };
+  const whole = 'It was late.|The river rose.|It rained.|That night Nobody ever slept.|Morning.';
+  await writeWithin();
+  await expect.poll(() => stored(scene), patience).toBe(whole);
+  await press('Discard');
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
+  expect(await page.$$(`${textIn(scene)} > *`)).toHaveLength(3);
+
+  await writeWithin();
+  await press('Apply');
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('It was late.|Morning.');
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
+});
+
+test.each([
+  ['leaves the page', () => program.go('/settings').then(() => page.goBack())],
+  ['loads it anew', () => Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())])],
+])(
+  'who %s while prose waits finds it as their own, with its form, and can still take it back',
+  async (_, leave) => {
+    const scene = await open(paragraph('It was late.', 'a'), beat('left'));
+    await generate();
+    await page.locator('.scene button::-p-text(Apply)').wait();
+    await putCaretAfter(scene, 'Nobody');
+    await page.keyboard.type(' ever', { delay: 20 });
+    await makeBold('ever');
+    await leave();
+    await page.waitForSelector(textIn(scene));
+    await page.locator('.scene button::-p-text(General Prose Generation)').wait();
+    const whole = ['It was late.', 'The river rose.', 'Nobody *ever* slept.'];
+    expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody ever slept.');
+    await expect.poll(() => storedWithForm(scene), patience).toEqual(whole);
+    await page.focus(textIn(scene));
+    await undo();
+    await expect.poll(() => shown(scene), patience).toBe('It was late.');
+    await expect.poll(() => stored(scene), patience).toBe('It was late.');
+  },
+);
+
+test('prose is stored while it is written: a page that is lost in the middle of it keeps the words so far', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('cut short'));
+  Object.assign(models.setting, slowly);
+  await generate();
+  await expect.poll(() => stored(scene), patience).toContain('The river rose.');
+  const kept = await stored(scene);
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+  Object.assign(models.setting, quickly);
+  await page.waitForSelector(textIn(scene));
+  expect((await shown(scene)).startsWith(kept)).toBe(true);
+});
+
+test('the prose of a deleted beat stays, and the next undo brings the beat back', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('gone'), paragraph('Morning.', 'b'));
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await page.locator('.scene [aria-label="Delete Beat"]').click();
+  const whole = 'It was late.|The river rose.|Nobody slept.|Morning.';
+  await page.waitForSelector('[data-id=gone]', { hidden: true });
+  await expect.poll(() => stored(scene), patience).toBe(whole);
+  await undo();
+  await page.waitForSelector('[data-id=gone]');
+  expect(await shown(scene)).toBe(whole);
+});
+
+test('after accepting the prose of a beat the caret is below it', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('entered'), paragraph('Morning.', 'b'));
+  await putCaretAfter(scene, 'take the boat.');
+  await generate();
+  await press('Apply');
+  await page.keyboard.type(' The boat did not come.');
+  expect(await shown(scene)).toBe(
+    'It was late.|The river rose.|Nobody slept. The boat did not come.|Morning.',
+  );
+});
+
+test('two undos at once take back the letter that was typed, then the prose before it', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('quick'), paragraph('Morning.', 'b'));
+  await call('loreEntries.create', { novelId: await openNovelId(), name: 'Ann', type: 'character' });
+  await putCaretAfter(scene, 'late.');
+  await generate();
+  await press('Apply');
+  // One letter: a slow machine makes several steps of a word.
+  await page.keyboard.type('!');
+  expect(await shown(scene)).toBe('It was late.!|The river rose.|Nobody slept.|Morning.');
+  await undo();
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('It was late.|Morning.');
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
+
+  // One undo too many shows the history, which keeps no click from the page.
+  await undo();
+  await page.waitForSelector('[role=menu]');
+  await generate();
+  // The buttons move down as long as the prose grows.
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await press('Discard');
+  await page.keyboard.type(' No.');
+  expect(await shown(scene)).toBe('It was late. No.|Morning.');
+});
+
+test('an undo takes back the prose that was just taken, wherever the writer typed before', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('next'));
+  const chapter = (await call<Scene>('scenes.getOne', scene)).chapterId;
+  const other = await call<Scene>('scenes.create', { chapterId: chapter });
+  await page.waitForSelector(textIn(other.id));
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await page.focus(textIn(other.id));
+  await page.keyboard.type('Morning.');
+  await press('Apply');
+  await page.keyboard.type('!');
+  expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody slept.!');
+  await undo();
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('It was late.');
+  expect(await shown(other.id)).toBe('Morning.');
+});
+
+test('the words that a model wrote before it failed wait for a decision, with the reason of the failure', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('cut'));
+  Object.assign(models.setting, { fault: 'cut', play: () => ({ text: 'Once the river rose.' }) });
+  await generate();
+  await page.locator('.scene [role=alert]::-p-text(connection)').wait();
+  Object.assign(models.setting, { fault: null, play: () => ({ text: answer }) });
+  expect(await shown(scene)).toMatch(/^It was late\.\|Once/);
+  await press('Apply');
+  await expect.poll(() => stored(scene), patience).toMatch(/^It was late\.\|Once/);
+});
+
+test('the words of a beat are there after the writer has left while a model wrote, and no model is at work', async () => {
+  const scene = await open(paragraph('It was late and cold.', 'a'), beat('left'));
+  const longAnswer = 'The river rose. '.repeat(5000);
+  Object.assign(models.setting, { pace: 1, play: () => ({ text: longAnswer }) });
+  const faults: unknown[] = [];
+  page.on('pageerror', (error) => faults.push(error));
+  const isWriting =
+    '.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing], [data-is-queued])';
+  const leave = async () => {
+    await page.waitForSelector(isWriting);
+    await program.go('/settings');
+    await page.waitForSelector(textIn(scene), { hidden: true });
+    await expect.poll(() => [...models.answering.values()], patience).toEqual([]);
+    await page.goBack();
+    await page.waitForSelector(textIn(scene));
+  };
+  await generate();
+  await leave();
+  expect(await shown(scene)).toMatch(/^It was late and cold\.\|The river rose\. The/);
+
+  await page.focus(textIn(scene));
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('It was late and cold.');
+  await rewriteScene();
+  await leave();
+  expect(await shown(scene)).toBe('It was late and cold.');
+  Object.assign(models.setting, quickly);
+  await rewriteScene();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
+
+  const novelId = await openNovelId();
+  const { id } = await call<{ id: string }>('loreEntries.create', {
+    novelId,
+    name: 'Ann',
+    type: 'character',
+  });
+  const askForLine = async () => {
+    await putCaretAfter(scene, 'cold.');
+    sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId: id });
+  };
+  models.setting.pace = 150;
+  await askForLine();
+  await leave();
+  expect(await shown(scene)).toBe('It was late and cold.');
+  models.setting.pace = 20;
+  await askForLine();
+  await page.locator('.MuiPopper-root button::-p-text(Apply)').click();
+  expect(await shown(scene)).toBe('It was late and cold.|The river rose.');
+  expect(faults).toEqual([]);
+});
+
+test('the summary follows the prose that the writer takes, and goes back with it unless they have gone on in it', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('third'));
+  await letSummariesFollow();
+  await generate();
+  await press('Apply');
+  const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
+  await expect.poll(summary, patience).toBe(answer);
+  // The instructions of a beat are no part of the story.
+  const told = JSON.stringify(models.asked.findLast(({ path }) => path === '/api/chat')!.body);
+  expect(told).toContain('The river rose.');
+  expect(told).not.toContain('Ann wakes her brother');
+  await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();
+  await expect.poll(() => stored(scene), patience).toBe('It was late.');
+  expect(await summary()).toBeFalsy();
+
+  await generate();
+  await press('Apply');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type(', and the boat did not come.');
+  await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();
+  await expect.poll(summary, patience).toBeFalsy();
+  const whole = 'It was late.|The river rose.|Nobody slept, and the boat did not come.';
+  await expect.poll(() => stored(scene), patience).toBe(whole);
+});
+
+test('a character says something at the caret, and the paragraph closes again when it is discarded', async () => {
+  const scene = await open(paragraph('She looked up. He was gone.', 'a'));
+  const novelId = await openNovelId();
+  const { id: sourceId } = await call<{ id: string }>('loreEntries.create', {
+    novelId,
+    name: 'Ann',
+    type: 'character',
+  });
+  const ask = async () => {
+    await putCaretAfter(scene, 'up.');
+    // As the window with the characters does, which alone may ask.
+    sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId });
+    await page.locator('.MuiPopper-root button::-p-text(Apply)').wait();
+  };
+  await ask();
+  expect(await shown(scene)).toBe('She looked up.|The river rose.| He was gone.');
+  await expect.poll(() => stored(scene), patience).toBe('She looked up.|The river rose.| He was gone.');
+  // Versions that are made meanwhile have the paragraph as one.
+  const { content } = await call<Scene>('scenes.getOne', scene);
+  const version = await call<SceneRevision>('sceneRevisions.create', { sceneId: scene, content });
+  expect(version.contentText).toBe('She looked up. He was gone.');
+  await page.locator('.MuiPopper-root button::-p-text(Discard)').click();
+  expect(await shown(scene)).toBe('She looked up. He was gone.');
+  await ask();
+  await page.locator('.MuiPopper-root button::-p-text(Apply)').click();
+  await expect.poll(() => stored(scene), patience).toBe('She looked up.|The river rose.| He was gone.');
+  await undo();
+  await expect.poll(() => stored(scene), patience).toBe('She looked up. He was gone.');
+});

@@ -1,0 +1,362 @@
+import { expect, test } from 'vitest';
+import { docToPlainText } from '#shared/documents/index';
+import type { SceneRevision } from '#shared/records/revisions';
+import type { Scene } from '#shared/records/structure';
+import type { UndoHistoryEntry } from '#shared/records/undo';
+import {
+  answer,
+  beat,
+  call,
+  generate,
+  letSummariesFollow,
+  models,
+  open,
+  openLongScene,
+  openNovelId,
+  page,
+  paragraph,
+  patience,
+  press,
+  program,
+  putCaretAfter,
+  quickly,
+  rewriteScene,
+  shown,
+  stored,
+  textIn,
+  undo,
+} from './scene';
+
+test('leaving the page brings the old passage back, unless the writer has written in the new one', async () => {
+  const scene = await open(paragraph('It was late.', 'a'));
+  const { content } = await call<Scene>('scenes.getOne', scene);
+  await call('sceneRevisions.create', { sceneId: scene, content });
+  const leave = async () => {
+    await program.go('/settings');
+    await page.goBack();
+    await page.waitForSelector(textIn(scene));
+  };
+  const discard = page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)');
+  await rewriteScene();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  await leave();
+  expect(await shown(scene)).toBe('It was late.');
+
+  const changed = 'The river rose.|Nobody ever slept.';
+  for (const end of [() => discard.click(), leave]) {
+    await rewriteScene();
+    await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+    await putCaretAfter(scene, 'Nobody');
+    await page.keyboard.type(' ever');
+    await expect.poll(() => stored(scene), patience).toBe(changed);
+    // The writer pauses.
+    await call('sceneRevisions.keepTyped');
+    await end();
+    await expect.poll(() => stored(scene), patience).toBe(end === leave ? changed : 'It was late.');
+  }
+  expect(await shown(scene)).toBe(changed);
+  // One step leads to it, and none back and forth before.
+  const steps = await call<UndoHistoryEntry[]>('undoHistory.list', { novelId: await openNovelId() });
+  expect(steps.filter(({ actionType }) => actionType === 'scene.content.revision')).toHaveLength(1);
+  await page.focus(textIn(scene));
+  await undo();
+  await expect.poll(() => stored(scene), patience).toBe('It was late.');
+});
+
+test('a selected passage is rewritten in its place, and comes back when the writer likes it better', async () => {
+  const scene = await open(paragraph('It was late and cold.', 'a'));
+  const rewrite = async () => {
+    await putCaretAfter(scene, 'late');
+    await page.keyboard.down('Shift');
+    for (const _ of ' and cold') await page.keyboard.press('ArrowRight');
+    await page.keyboard.up('Shift');
+    await page.locator('[aria-label="Rewrite selected text"]').click();
+    await page.locator('[role=menuitem]::-p-text(Make longer)').click();
+    await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  };
+  await rewrite();
+  expect(await shown(scene)).toBe('It was late The river rose.|Nobody slept..');
+  await press('Discard');
+  expect(await shown(scene)).toBe('It was late and cold.');
+  await rewrite();
+  await press('Apply');
+  await expect.poll(() => stored(scene), patience).toBe('It was late The river rose.|Nobody slept..');
+  await undo();
+  await expect.poll(() => stored(scene), patience).toBe('It was late and cold.');
+  await expect.poll(() => shown(scene), patience).toBe('It was late and cold.');
+
+  // A rewritten passage that is deleted without a decision does not block the next one.
+  await rewrite();
+  await page.focus(textIn(scene));
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await page.keyboard.press('Delete');
+  await page.keyboard.type('So late and cold.');
+  await rewrite();
+  expect(await shown(scene)).toBe('So late The river rose.|Nobody slept..');
+});
+
+test('a rewritten text that was deleted comes back with its choices, whatever was asked for meanwhile', async () => {
+  const scene = await open(paragraph('It was late.', 'a'));
+  await rewriteScene();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  await page.focus(textIn(scene));
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await page.keyboard.press('Delete');
+  await rewriteScene();
+  await page.waitForSelector('.MuiSnackbar-root');
+  await page.focus(textIn(scene));
+  await undo();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
+  expect(await shown(scene)).toBe('It was late.');
+});
+
+test('the words that were marked are rewritten, whatever a model writes above while the writer still thinks', async () => {
+  const scene = await open(beat('above'), paragraph('It was late and cold.', 'a'));
+  await putCaretAfter(scene, 'late');
+  await page.keyboard.down('Shift');
+  for (const _ of ' and cold') await page.keyboard.press('ArrowRight');
+  await page.keyboard.up('Shift');
+  await page.locator('[aria-label="Rewrite selected text"]').click();
+  await page.locator('[role=menuitem]::-p-text(Custom instruction)').click();
+  await page.waitForFunction(() => document.activeElement?.matches('[role=dialog] textarea'));
+  await page.keyboard.type('As a river.');
+  // The dialog lies over the button of the beat.
+  await page.$eval('.scene button::-p-text(General Prose Generation)', (button) =>
+    (button as HTMLElement).click(),
+  );
+  await page.waitForSelector('.scene button::-p-text(Apply)');
+  await page.locator('[role=dialog] button::-p-text(Start the rewrite)').click();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').click();
+  await press('Discard');
+  await expect.poll(() => stored(scene), patience).toBe('It was late The river rose.|Nobody slept..');
+});
+
+test('the words that were rewritten at the foot of the window can be read beside the button that takes them', async () => {
+  const scene = await openLongScene();
+  await page.$eval(`${textIn(scene)} > :nth-child(20)`, (line) => line.scrollIntoView({ block: 'end' }));
+  await putCaretAfter(scene, 'rose 19');
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('Home');
+  await page.keyboard.up('Shift');
+  await page.locator('[aria-label="Rewrite selected text"]').click();
+  await page.locator('[role=menuitem]::-p-text(Make longer)').click();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  const room = () =>
+    page.evaluate(() => {
+      const words = [...document.querySelectorAll('[data-ai-call]')].at(-1)!.getBoundingClientRect();
+      const panel = document.querySelector('[data-testid=scene-rewrite-panel]')!.getBoundingClientRect();
+      return panel.top - words.bottom;
+    });
+  await expect.poll(room, patience).toBeGreaterThan(0);
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
+});
+
+test('a button under the pointer stays there when the rewritten words are complete', async () => {
+  const scene = await openLongScene();
+  // The buttons beside a scene stay in the window while it scrolls, but not at its beginning.
+  const lowest = await page.$eval(textIn(scene), (text) => {
+    window.scrollTo(0, 0);
+    const isSeen = (line: Element) => line.getBoundingClientRect().bottom < innerHeight;
+    return [...text.children].findLastIndex(isSeen);
+  });
+  await putCaretAfter(scene, `rose ${lowest}`);
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('Home');
+  await page.keyboard.up('Shift');
+  models.setting.pace = 300;
+  await page.locator('[aria-label="Rewrite selected text"]').click();
+  await page.locator('[role=menuitem]::-p-text(Make longer)').click();
+  await page.waitForSelector('[data-ai-call]');
+  const actions = '[aria-label="Act 1 Chapter 1 Scene 1 Actions"]';
+  await page.locator(actions).hover();
+  const top = () => page.$eval(actions, (button) => button.getBoundingClientRect().top);
+  const before = await top();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  await page.evaluate(
+    () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
+  );
+  expect(await top()).toBe(before);
+  Object.assign(models.setting, quickly);
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
+});
+
+test('after Retry by keyboard the focus is on Stop', async () => {
+  await open(paragraph('It was late.', 'a'));
+  await rewriteScene();
+  const panel = '[data-testid=scene-rewrite-panel]';
+  await page.locator(`${panel} button::-p-text(Apply)`).wait();
+  models.setting.fault = 'silent';
+  const again = await page.waitForSelector(`${panel} button::-p-text(Retry)`);
+  await again!.focus();
+  await page.keyboard.press('Enter');
+  await page.waitForSelector(`${panel} button::-p-text(Stop)`);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector(panel, { hidden: true });
+  models.setting.fault = null;
+});
+
+test('a whole scene is rewritten part by part, and the list of jobs leads to its beat', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('between'), paragraph('Morning.', 'b'));
+  await rewriteScene();
+  const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
+  await panel('Segment 1 / 2').wait();
+  await panel('Apply').wait();
+  await panel('Discard').click();
+  await panel('Segment 2 / 2').wait();
+  await panel('Apply').click();
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|The river rose.|Nobody slept.');
+
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await page.locator('[data-testid=app-state-indicator]').click();
+  await page.locator('[data-ai-job-type=scene_beat_generation] ::-p-text(Jump to source)').click();
+  await page.waitForFunction(() => location.hash.includes('nodeId=between'));
+  await page.locator('.scene button::-p-text(Apply)').wait();
+});
+
+const openThreeParts = () =>
+  open(
+    ...[paragraph('It was late.', 'a'), beat('one'), paragraph('Nobody came.', 'b')],
+    ...[beat('two'), paragraph('Morning.', 'c')],
+  );
+
+test('the parts of a scene that were rewritten are one step, one version and one summary, whatever is typed between them', async () => {
+  const scene = await openThreeParts();
+  await letSummariesFollow();
+  const asked = models.asked.length;
+  await rewriteScene();
+  const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
+  await panel('Apply').click();
+  await panel('Segment 2 / 3').wait();
+  await putCaretAfter(scene, 'Morning.');
+  await page.keyboard.type(' Light came.');
+  await panel('Apply').wait();
+  models.setting.fault = 'nonsense';
+  await panel('Apply').click();
+  await panel('Rewrite failed').wait();
+  models.setting.fault = null;
+  await panel('Discard').click();
+
+  const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
+  await expect.poll(summary, patience).toBe(answer);
+  expect(models.asked.slice(asked).filter(({ path }) => path === '/api/chat')).toHaveLength(4);
+  const rewritten = 'The river rose.|Nobody slept.|The river rose.|Nobody slept.|Morning. Light came.';
+  expect(await stored(scene)).toBe(rewritten);
+  const filter = { sceneId: scene };
+  const revisions = await call<SceneRevision[]>('sceneRevisions.getList', { filter, perPage: 50 });
+  expect(revisions.filter(({ source }) => source === 'ai')).toHaveLength(1);
+
+  await page.focus(textIn(scene));
+  await undo();
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|Nobody came.|Morning. Light came.');
+  expect(await summary()).toBeFalsy();
+});
+
+test('the parts of a rewriting that the writer has left can be undone, and their own words since then stay', async () => {
+  const scene = await openThreeParts();
+  await letSummariesFollow();
+  await rewriteScene();
+  const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
+  await panel('Apply').click();
+  await panel('Segment 2 / 3').wait();
+  await putCaretAfter(scene, 'Morning.');
+  await page.keyboard.type(' Light came.');
+  await program.go('/novels');
+  await page.waitForSelector(textIn(scene), { hidden: true });
+  await expect.poll(async () => (await call<Scene>('scenes.getOne', scene)).summary, patience).toBe(answer);
+  await page.goBack();
+  await page.waitForSelector(textIn(scene));
+  const taken = 'The river rose.|Nobody slept.|Nobody came.|Morning. Light came.';
+  await expect.poll(() => shown(scene), patience).toBe(taken);
+  await page.focus(textIn(scene));
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('It was late.|Nobody came.|Morning. Light came.');
+});
+
+test.each<[when: string, begin: () => Promise<unknown>, whole: string]>([
+  [
+    'in the middle of its rewriting',
+    async () => {
+      await rewriteScene();
+      const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
+      await panel('Apply').click();
+      await panel('Segment 2 / 3').wait();
+      // The page then shows the end of the words above the panel.
+      await panel('Apply').wait();
+    },
+    'The river rose.|Nobody slept.|Nobody came.|Morning.',
+  ],
+  [
+    'while prose waits in it',
+    async () => {
+      await generate();
+      await page.locator('.scene button::-p-text(Apply)').wait();
+    },
+    'It was late.|The river rose.|Nobody slept.|Nobody came.|Morning.',
+  ],
+])('the next undo brings back a scene that was deleted %s', async (_, begin, whole) => {
+  const scene = await openThreeParts();
+  await begin();
+  await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
+  await page.locator('[role=menuitem] ::-p-text(Delete)').click();
+  await page.locator('[role=dialog] button::-p-text(Delete)').click();
+  await page.waitForSelector(textIn(scene), { hidden: true });
+  await page.locator('[aria-label="Open undo history"]').click();
+  await page.locator('[role=menu] [role=menuitem]').click();
+  await page.waitForSelector(textIn(scene));
+  await expect.poll(() => shown(scene), patience).toBe(whole);
+});
+
+const noteText = '[data-steady-rich-text-editor-root] .ProseMirror';
+
+/** Opens a new note, types in it, and has all of it rewritten. Returns a function that reads the stored text. */
+async function rewriteNote() {
+  await open(paragraph('It was late.', 'a'));
+  const novelId = await openNovelId();
+  const content = { type: 'doc', content: [paragraph('Ask the miller.', 'n')] };
+  const { id } = await call<{ id: string }>('notes.create', { novelId, name: 'Ideas', content });
+  await page.locator('[role=tab]::-p-text(Note Book)').click();
+  await page.locator('::-p-text(Ideas)').click();
+  const note = async () => docToPlainText((await call<{ content: unknown }>('notes.getOne', id)).content);
+  await page.locator(noteText).click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Soon.');
+  await expect.poll(note, patience).toBe('Ask the miller. Soon.');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await page.locator('[aria-label="Rewrite selected text"]:not(:disabled)').click();
+  await page.locator('[role=menuitem]::-p-text(Make longer)').click();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  return note;
+}
+
+test('a note is rewritten too, as one step of its own undo', async () => {
+  const note = await rewriteNote();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').click();
+  await expect.poll(note, patience).toBe(answer);
+  await page.focus(noteText);
+  await undo();
+  await expect.poll(note, patience).toBe('Ask the miller. Soon.');
+  await undo();
+  await expect.poll(note, patience).toBe('Ask the miller.');
+});
+
+test('an undo does not bring back a rewriting that the writer has edited in a note and then rejected', async () => {
+  const note = await rewriteNote();
+  await page.focus(noteText);
+  await page.keyboard.press('Home');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.type('ever');
+  await expect.poll(note, patience).toContain('ever');
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
+  await expect.poll(note, patience).toBe('Ask the miller. Soon.');
+  await page.focus(noteText);
+  await undo();
+  await expect.poll(note, patience).not.toBe('Ask the miller. Soon.');
+  expect(await note()).toBe('Ask the miller.');
+});

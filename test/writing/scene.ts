@@ -1,0 +1,96 @@
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll } from 'vitest';
+import { type DocumentNode, docToPlainText } from '#shared/documents/index';
+import type { Prompt } from '#shared/records/prompts';
+import type { Act, Scene } from '#shared/records/structure';
+import { press as pressWithControl, program, putCaretAfter as putCaretIn, textIn } from '../manuscript/novel';
+import { startModels } from '../support/models';
+import { patience as timeout } from '../support/waiting';
+
+export { program, textIn };
+
+/** Scenes in the running program with real pages and keys, and a model service that answers over the wire. */
+export let models: Awaited<ReturnType<typeof startModels>>;
+export let page: Page;
+
+export const patience = { timeout };
+export const answer = 'The river rose.\n\nNobody slept.';
+/** Settings of the service for an answer that lasts as long as a test needs, and for a short one. */
+export const slowly = { pace: 150, play: () => ({ text: 'The river rose. '.repeat(500) }) };
+export const quickly = { pace: 20, play: () => ({ text: answer }) };
+
+export const call = async <Answer>(member: string, ...args: unknown[]) =>
+  ((await program.call(member, ...args)) as { data: Answer }).data;
+
+beforeAll(async () => {
+  models = await startModels(quickly);
+  page = program.page;
+  await page.setViewport({ width: 1300, height: 900 });
+  const { id } = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
+  await call('llmProviders.test', id);
+});
+afterAll(() => models?.stop());
+
+export const paragraph = (text: string, id: string): DocumentNode => ({
+  type: 'paragraph',
+  attrs: { id },
+  content: [{ type: 'text', text }],
+});
+export const beat = (id: string): DocumentNode => ({
+  type: 'beat',
+  attrs: { id },
+  content: [paragraph('Ann wakes her brother and they take the boat.', `${id} text`)],
+});
+
+/** Opens a new novel with one scene in the manuscript. Returns the id of the scene. */
+export async function open(...content: DocumentNode[]) {
+  const novel = await call<{ id: string }>('novels.create', { title: 'The Weir' });
+  const [act] = await call<Act[]>('acts.getOutline', novel.id);
+  const { id } = act!.chapters![0]!.scenes![0]!;
+  await call('scenes.update', id, { content: { type: 'doc', content } });
+  await page.evaluate((hash) => {
+    location.hash = hash;
+  }, `#/novels/${novel.id}/manuscript/all`);
+  await page.waitForSelector(textIn(id));
+  return id;
+}
+
+/** Opens a scene that is long enough to have a line at the foot of the window. */
+export const openLongScene = () =>
+  open(...Array.from({ length: 30 }, (_, index) => paragraph(`The river rose ${index}.`, `line ${index}`)));
+
+/** The text of the scene on the page, without the beats. */
+export const shown = (sceneId: string) =>
+  page.$eval(textIn(sceneId), (text) =>
+    [...text.children]
+      .filter((block) => block.tagName === 'P')
+      .map((block) => block.textContent)
+      .join('|'),
+  );
+export async function stored(sceneId: string) {
+  const { content } = await call<Scene>('scenes.getOne', sceneId);
+  return docToPlainText(content, { excludeNodeTypes: ['beat'] }).replaceAll('\n\n', '|');
+}
+
+export const openNovelId = () => page.evaluate(() => location.hash.split('/')[2]);
+export const press = (name: string) => page.locator(`.scene button::-p-text(${name})`).click();
+export const generate = () => press('General Prose Generation');
+export const undo = () => pressWithControl(page, 'z');
+export const putCaretAfter = (sceneId: string, words: string) => putCaretIn(page, sceneId, words);
+
+export const rewriteScene = async () => {
+  await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
+  await page.locator('[role=menuitem]::-p-text(Rewrite scene text)').click();
+  await page.locator('[role=menuitem]::-p-text(Make longer)').click();
+};
+
+/** Has the summary of a scene written anew when the writer accepts new text in it. */
+export const letSummariesFollow = async () => {
+  const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 });
+  const { id: regeneratePromptId } = prompts.find(({ type }) => type === 'scene_summarization')!;
+  const autoSummarySettings = {
+    ...{ mode: 'regenerate', regeneratePromptId, updatePromptId: null, model: null },
+    includeRewriteApply: true,
+  };
+  await call('novelPreferences.save', { novelId: await openNovelId(), autoSummarySettings });
+};
