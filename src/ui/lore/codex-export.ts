@@ -4,7 +4,7 @@ import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { readWholeList } from '../kit/records/whole-list';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
-import { useNovelEditor } from '../novel/NovelEditorProvider';
+import { useOpenNovel } from '../novel/NovelEditorProvider';
 import { codexText } from './codex-text';
 
 /** Exports entries of some types to a file that the writer chooses, and reports the result. */
@@ -12,12 +12,12 @@ export function useCodexExport() {
   const translate = useTranslate();
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
-  const { novelStructure } = useNovelEditor();
+  const novel = useOpenNovel();
   const text = (name: string, options?: object) => translate(`novels.settings.export.${name}`, options);
 
   return async (label: string, types: readonly LoreEntryType[]) => {
-    if (!novelStructure) return;
-    const filter = { novelId: novelStructure.id, seriesId: novelStructure.seriesId ?? undefined };
+    if (!novel) return;
+    const filter = { novelId: novel.id, seriesId: novel.seriesId ?? undefined };
     const choice = { filter, sort: { field: 'name', order: 'ASC' } } as const;
     try {
       await ensureSaved().catch(() => undefined);
@@ -25,7 +25,7 @@ export function useCodexExport() {
         readWholeList('loreEntries', choice),
         readWholeList('loreFields', choice),
       ]);
-      const title = `${novelStructure.title} - ${label}`;
+      const title = `${novel.title} - ${label}`;
       const content = codexText({ title, entries, types, details }, translate);
       const answer = await bridge.novelExport.exportLore({ title, content });
       if (answer.success) {

@@ -1,19 +1,19 @@
 import { lineToPlainText } from '#shared/documents/index';
 import type { LoreEntry, LoreField, LoreFieldValueContent } from '#shared/records/lore';
 import { useWholeList } from '../kit/records/whole-list';
-import { useNovelEditor } from '../novel/NovelEditorProvider';
+import { useOpenNovel } from '../novel/NovelEditorProvider';
 import { typeOf } from './entry-types';
 
 export type DetailContent = LoreFieldValueContent | undefined;
 
 /** The custom details of the open novel and its series, sorted by name. */
 export function useCustomDetails() {
-  const { novelStructure } = useNovelEditor();
-  const filter = { novelId: novelStructure?.id, seriesId: novelStructure?.seriesId ?? undefined };
+  const novel = useOpenNovel();
+  const filter = { novelId: novel?.id, seriesId: novel?.seriesId ?? undefined };
   return useWholeList(
     'loreFields',
     { filter, sort: { field: 'name', order: 'ASC' } },
-    { enabled: Boolean(novelStructure) },
+    { enabled: Boolean(novel) },
   );
 }
 

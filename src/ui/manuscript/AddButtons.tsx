@@ -1,9 +1,9 @@
 import Add from '@mui/icons-material/Add';
 import { Box, Button, Divider } from '@mui/material';
+import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import type { StructureMode } from '#shared/records/novels';
 import { beginByTyping } from '../kit/keys/begin-by-typing';
-import type { StructureAct } from '../novel/novel-structure';
 
 const row = { display: 'flex', justifyContent: 'center', alignItems: 'center', gap: 1, py: 4 };
 
@@ -31,33 +31,33 @@ function NewSceneButton(button: Omit<AddButtonProps, 'text'>) {
 }
 
 interface ActAddButtonsProps {
-  act: StructureAct;
+  actId: string;
+  lastChapterId: string | undefined;
   viewMode: string;
-  structureMode?: StructureMode;
+  structureMode: StructureMode;
   onAddScene: (chapterId: string) => void;
   onAddChapter: (actId: string) => void;
 }
 
 /** The buttons below an act. They add a scene to its last chapter, or another chapter. */
-export function ActAddButtons(props: ActAddButtonsProps) {
-  const { act, viewMode, structureMode = 'acts_chapters_scenes', onAddScene, onAddChapter } = props;
+export const ActAddButtons = memo(function ActAddButtons(props: ActAddButtonsProps) {
+  const { actId, lastChapterId, viewMode, structureMode, onAddScene, onAddChapter } = props;
   const translate = useTranslate();
-  const lastChapter = act.chapters.at(-1);
   const offersChapter = structureMode !== 'scenes_only' && ['all', 'act'].includes(viewMode);
   if (viewMode === 'scene') return null;
   return (
     <Box className="add-buttons" sx={row}>
-      {lastChapter && <NewSceneButton onClick={() => onAddScene(lastChapter.id)} />}
-      {lastChapter && offersChapter && <Divider orientation="vertical" flexItem variant="middle" />}
+      {lastChapterId && <NewSceneButton onClick={() => onAddScene(lastChapterId)} />}
+      {lastChapterId && offersChapter && <Divider orientation="vertical" flexItem variant="middle" />}
       {offersChapter && (
         <AddButton
           text={translate('novels.manuscript.structureActionButtons.newChapter')}
-          onClick={() => onAddChapter(act.id)}
+          onClick={() => onAddChapter(actId)}
         />
       )}
     </Box>
   );
-}
+});
 
 interface AddSceneButtonProps {
   chapterId: string | undefined;
@@ -76,7 +76,7 @@ interface AddActButtonProps {
   onAddAct: () => void;
 }
 
-export function AddActButton({ viewMode, onAddAct }: AddActButtonProps) {
+export const AddActButton = memo(function AddActButton({ viewMode, onAddAct }: AddActButtonProps) {
   const translate = useTranslate();
   if (viewMode !== 'all') return null;
   return (
@@ -84,4 +84,4 @@ export function AddActButton({ viewMode, onAddAct }: AddActButtonProps) {
       <AddButton text={translate('novels.manuscript.newActButton.newAct')} onClick={onAddAct} />
     </Box>
   );
-}
+});

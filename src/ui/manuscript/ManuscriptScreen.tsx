@@ -1,6 +1,6 @@
 import { Alert, Box, CircularProgress, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
-import { useLayoutEffect, useRef, useState } from 'react';
+import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { useLocation, useNavigationType } from 'react-router';
 import { useFormatSettings } from '../editor/format-settings';
 import { messageOf } from '../kit/errors';
@@ -48,6 +48,19 @@ const DelayedLoadingIndicator = () => (
   </Box>
 );
 
+/** They have their own sources of data, and do not render with the manuscript. */
+const Fixtures = memo(function Fixtures({ novelId }: { novelId: string }) {
+  return (
+    <>
+      <ManuscriptToolbar mode="manuscript" />
+      {manuscriptFixtures.map((Fixture, index) => (
+        <Fixture key={index} novelId={novelId} />
+      ))}
+    </>
+  );
+});
+const manuscriptText = <ManuscriptText />;
+
 function Manuscript({ structure }: { structure: NovelStructure }) {
   const [isOwnPlace, setOwnPlace] = useState(true);
   const location = useLocation();
@@ -87,15 +100,10 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
           <Typography component="h1" sx={visuallyHidden}>
             {structure.title}
           </Typography>
-          <ManuscriptToolbar mode="manuscript" />
-          {manuscriptFixtures.map((Fixture, index) => (
-            <Fixture key={index} novelId={structure.id} />
-          ))}
+          <Fixtures novelId={structure.id} />
           {error && <Alert severity="error">{messageOf(error)}</Alert>}
           <div ref={text} style={{ opacity: isMeasured ? undefined : 0 }}>
-            <SteadyStructure mode={structure.structureMode}>
-              <ManuscriptText structure={structure} />
-            </SteadyStructure>
+            <SteadyStructure mode={structure.structureMode}>{manuscriptText}</SteadyStructure>
           </div>
         </NovelSearchProvider>
       </SceneSurroundingsProvider>

@@ -9,7 +9,7 @@ import { Link, useMatch } from 'react-router';
 import { keepFocus } from '../kit/bars/keep-focus';
 import { RoundButton } from '../kit/bars/RoundButton';
 import { useUIState } from '../kit/frame/UIStateProvider';
-import { useNovelEditor } from '../novel/NovelEditorProvider';
+import { useOpenNovel } from '../novel/NovelEditorProvider';
 import { useWordCount } from '../novel/use-scene-texts';
 import { toolbarButtons } from './added-parts';
 import { FormatSettingsPopover } from './FormatSettingsPopover';
@@ -133,7 +133,7 @@ const silence = () => () => {};
 
 function LayoutChoice(layout: NonNullable<ManuscriptToolbarProps['storyboardLayout']>) {
   const translate = useTranslate();
-  const mode = useNovelEditor().novelStructure?.structureMode ?? 'acts_chapters_scenes';
+  const mode = useOpenNovel()?.structureMode ?? 'acts_chapters_scenes';
   if (mode === 'acts_chapters_scenes') return null;
   const [name, value, onChange] =
     mode === 'scenes_only'
@@ -222,15 +222,15 @@ const revisionsScreen = '/novels/:novelId/revisions';
 
 function RevisionsButton() {
   const translate = useTranslate();
-  const { novelStructure } = useNovelEditor();
+  const novel = useOpenNovel();
   const isCurrent = useMatch(revisionsScreen) !== null;
   const label = translate('editor.novelEditor.appBar.revisions');
-  const link = novelStructure && { component: Link, to: `/novels/${novelStructure.id}/revisions` };
+  const link = novel && { component: Link, to: `/novels/${novel.id}/revisions` };
   return (
     <span data-tooltip={label}>
       <RoundButton
         aria-label={label}
-        disabled={!novelStructure}
+        disabled={!novel}
         sx={isCurrent ? { backgroundColor: 'action.selected' } : undefined}
         {...link}
       >

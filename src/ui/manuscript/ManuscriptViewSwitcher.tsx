@@ -11,7 +11,7 @@ import {
   MenuItem,
   Typography,
 } from '@mui/material';
-import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
+import { memo, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
 import { useMatch, useNavigate } from 'react-router';
@@ -39,13 +39,21 @@ type View = ReturnType<typeof useManuscriptView>;
 /** Shows which part of the novel is open, with a menu to open another one. */
 export function ManuscriptViewSwitcher({ fullWidth = false }: { fullWidth?: boolean }) {
   const { novelStructure } = useNovelEditor();
+  const [first, second] = useLabel(novelStructure, useManuscriptView());
+  return novelStructure && <ViewButton first={first} second={second} fullWidth={fullWidth} />;
+}
+
+interface ViewButtonProps {
+  first: string;
+  second: string;
+  fullWidth: boolean;
+}
+
+const ViewButton = memo(function ViewButton({ first, second, fullWidth }: ViewButtonProps) {
   const text = useTexts();
-  const view = useManuscriptView();
   const button = useRef<HTMLButtonElement>(null);
-  const isWide = useIsWide(button, Boolean(novelStructure));
+  const isWide = useIsWide(button);
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const [first, second] = useLabel(novelStructure, view);
-  if (!novelStructure) return null;
   const title = text('label', { view: isWide && second ? `${first} — ${second}` : first });
   return (
     <>
@@ -72,12 +80,10 @@ export function ManuscriptViewSwitcher({ fullWidth = false }: { fullWidth?: bool
           )}
         </Box>
       </Button>
-      {anchor && (
-        <ViewMenu structure={novelStructure} view={view} anchor={anchor} onClose={() => setAnchor(null)} />
-      )}
+      {anchor && <ViewMenu anchor={anchor} onClose={() => setAnchor(null)} />}
     </>
   );
-}
+});
 
 const pill = {
   justifyContent: 'space-between',
@@ -110,11 +116,10 @@ const narrowUpTo = 248;
 /**
  * Whether the button has room for a second line. It changes back only at another width, so that it does not flicker.
  */
-function useIsWide(button: RefObject<HTMLElement | null>, isShown: boolean): boolean {
+function useIsWide(button: RefObject<HTMLElement | null>): boolean {
   const [isWide, setWide] = useState(true);
   useEffect(() => {
-    const element = button.current;
-    if (!element || !isShown) return;
+    const element = button.current!;
     const observer = new ResizeObserver(() => {
       const width = element.offsetWidth;
       if (width >= wideFrom) setWide(true);
@@ -122,7 +127,7 @@ function useIsWide(button: RefObject<HTMLElement | null>, isShown: boolean): boo
     });
     observer.observe(element);
     return () => observer.disconnect();
-  }, [button, isShown]);
+  }, [button]);
   return isWide;
 }
 
@@ -149,13 +154,13 @@ function useLabel(structure: NovelStructure | null, { actId, chapterId }: View):
 }
 
 interface ViewMenuProps {
-  structure: NovelStructure;
-  view: View;
   anchor: HTMLElement;
   onClose: () => void;
 }
 
-function ViewMenu({ structure, view, anchor, onClose }: ViewMenuProps) {
+function ViewMenu({ anchor, onClose }: ViewMenuProps) {
+  const structure = useNovelEditor().novelStructure!;
+  const view = useManuscriptView();
   const text = useTexts();
   const navigate = useNavigate();
   const row = (path: string, label: string, isSelected: boolean, icon?: ReactNode) => (

@@ -4,17 +4,20 @@ import { texts } from '../i18n';
 import { AppErrorBoundary } from '../kit/frame/AppErrorBoundary';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
 import { distanceFromScreen, useAwake } from '../novel/nearest-first';
-import type { StructureChapter, StructureScene } from '../novel/novel-structure';
-import { useSceneName } from '../novel/part-names';
+import type { StructureScene } from '../novel/novel-structure';
 import { useStoredText } from '../novel/use-scene-texts';
 import { UnseenSummary } from './find/UnseenSummary';
 import { SceneEditor } from './SceneEditor';
 import { SceneOutlinePanel } from './SceneOutlinePanel';
 import { useExpectedHeight } from './scene-height';
 
+/** The chapter is not among them. It changes with each of its scenes, and all others would render too. */
 interface SceneBlockProps {
   scene: StructureScene;
-  chapter: StructureChapter;
+  /** The name with the chapter. */
+  name: string;
+  number: number;
+  chapterPosition: number;
   actPosition: number;
   novelId: string;
   structureMode: StructureMode;
@@ -24,8 +27,7 @@ interface SceneBlockProps {
 
 /** A scene on the page. Its editor and its outline are created later, those nearest to the screen first. */
 export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
-  const { scene, chapter, structureMode, isOutlineOpen } = props;
-  const name = useSceneName(scene, chapter, structureMode);
+  const { scene, name, isOutlineOpen } = props;
   const place = useRef<HTMLElement>(null);
   const stored = useStoredText(scene.id);
   const { texts: sceneTexts } = useLatestNovel();

@@ -10,9 +10,9 @@ import { focusField } from '../kit/keys/focus-new-field';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useCopyStructureText } from '../novel/copy-structure-text';
 import { useLoreOfNovel } from '../novel/lore-of-novel';
-import type { StructureChapter, StructureScene } from '../novel/novel-structure';
+import type { StructureScene } from '../novel/novel-structure';
 import { PartNames } from '../novel/PartNames';
-import { headingTag, sceneNumber, usePartName, useSceneName } from '../novel/part-names';
+import { headingTag, usePartName } from '../novel/part-names';
 import { StructureActionsMenu } from '../novel/StructureActionsMenu';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { useLatestText, useWordsOf } from '../novel/use-scene-texts';
@@ -23,7 +23,10 @@ import { useSetSubtitle } from './SceneSubtitle';
 
 interface SceneOutlinePanelProps {
   scene: StructureScene;
-  chapter: StructureChapter;
+  /** The name with the chapter. */
+  name: string;
+  number: number;
+  chapterPosition: number;
   actPosition: number;
   novelId: string;
   structureMode: StructureMode;
@@ -32,17 +35,16 @@ interface SceneOutlinePanelProps {
 
 /** The panel beside a scene's text, with its name, summary and menu. */
 export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOutlinePanelProps) {
-  const { scene, chapter, novelId, structureMode } = props;
+  const { scene, name, novelId, structureMode } = props;
   const translate = useTranslate();
   const nameOf = usePartName();
   const [isPovOpen, setPovOpen] = useState(false);
   const addedActions: AddedSceneActions = Object.assign({}, ...sceneActions.map((hook) => hook(scene)));
-  const name = useSceneName(scene, chapter, structureMode);
   const Heading = headingTag('scene', structureMode);
   const place = [
     nameOf('act', positionToNumber(props.actPosition)),
-    nameOf('chapter', positionToNumber(chapter.position)),
-    nameOf('scene', sceneNumber(scene, chapter)),
+    nameOf('chapter', positionToNumber(props.chapterPosition)),
+    nameOf('scene', props.number),
   ];
   const shownPlace = {
     acts_chapters_scenes: place,
@@ -67,7 +69,6 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
           <SceneActions
             {...props}
             label={place.join(' ')}
-            name={name}
             added={addedActions}
             onCustomizePov={() => setPovOpen(true)}
           />
@@ -103,7 +104,6 @@ function PovLine({ scene: { pov }, novelId }: Pick<SceneOutlinePanelProps, 'scen
 
 type SceneActionsProps = SceneOutlinePanelProps & {
   label: string;
-  name: string;
   added: AddedSceneActions;
   onCustomizePov: () => void;
 };

@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, type RefObject, useContext, useMemo, useRef } from 'react';
+import type { Novel } from '#shared/records/novels';
 import { useOpenNovelId } from '../kit/records/refreshers';
 import { type NovelStructure, useLoadedStructure } from './novel-structure';
 import { SceneTexts, textsOf } from './scene-texts';
@@ -20,6 +21,7 @@ interface LatestNovel extends Pick<NovelEditor, 'texts' | 'refetch'> {
   structure: RefObject<NovelStructure | null>;
 }
 
+const OpenNovelContext = createContext<Novel | null>(null);
 const LatestNovelContext = createContext<LatestNovel | null>(null);
 
 /** Provides the open novel for the bars, the sidebar and all screens. */
@@ -34,7 +36,9 @@ export function NovelEditorProvider({ children }: { children: ReactNode }) {
   const latestNovel = useMemo(() => ({ structure: latest, texts, refetch }), [texts, refetch]);
   return (
     <NovelEditorContext value={value}>
-      <LatestNovelContext value={latestNovel}>{children}</LatestNovelContext>
+      <LatestNovelContext value={latestNovel}>
+        <OpenNovelContext value={structure.novel}>{children}</OpenNovelContext>
+      </LatestNovelContext>
     </NovelEditorContext>
   );
 }
@@ -51,6 +55,9 @@ export function useLatestNovel(): LatestNovel {
   if (!novel) throw new Error('useLatestNovel must be used within a NovelEditorProvider');
   return novel;
 }
+
+/** The open novel without its parts; null while it loads. It does not render when acts, chapters or scenes change. */
+export const useOpenNovel = (): Novel | null => useContext(OpenNovelContext);
 
 /** Another name of `useNovelEditor`, for screens that need only the structure. */
 export const useNovelStructure = useNovelEditor;

@@ -64,10 +64,10 @@ interface SceneLoreMenuProps {
 }
 
 /** The menu that links lore entries to a scene. Its text need not mention them. */
-export function SceneLoreMenu({ novelId, ...props }: SceneLoreMenuProps) {
+export function SceneLoreMenu(props: SceneLoreMenuProps) {
   const translate = useTranslate();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const entries = useLoreByName(novelId);
+  const { data: entries } = useLoreOfNovel(props.novelId);
   if (entries?.length === 0) return null;
   return (
     <>
@@ -83,19 +83,16 @@ export function SceneLoreMenu({ novelId, ...props }: SceneLoreMenuProps) {
       >
         {translate('novels.loreMenu.buttonLabel')}
       </Button>
-      {anchor && <EntriesMenu {...props} entries={entries} anchor={anchor} onClose={() => setAnchor(null)} />}
+      {anchor && <EntriesMenu {...props} anchor={anchor} onClose={() => setAnchor(null)} />}
     </>
   );
 }
 
-type EntriesMenuProps = Omit<SceneLoreMenuProps, 'novelId'> & {
-  entries: readonly LoreEntryOutline[] | undefined;
-  anchor: HTMLElement;
-  onClose: () => void;
-};
+type EntriesMenuProps = SceneLoreMenuProps & { anchor: HTMLElement; onClose: () => void };
 
-function EntriesMenu({ assignedEntryIds, onAdd, onRemove, entries, anchor, onClose }: EntriesMenuProps) {
+function EntriesMenu({ assignedEntryIds, onAdd, onRemove, novelId, anchor, onClose }: EntriesMenuProps) {
   const translate = useTranslate();
+  const entries = useLoreByName(novelId);
   const types = [...new Set(entries?.map(typeOf))];
   return (
     <SceneChoicesMenu

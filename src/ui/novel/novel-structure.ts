@@ -62,8 +62,8 @@ export function useLoadedStructure(novelId: string | undefined) {
   const isLoading = !novelStructure && (novel.isFetching || outline.isFetching);
   const error = novelStructure ? null : (novel.error ?? outline.error);
   return useMemo(
-    () => ({ novelStructure, isLoading, error, refetch }),
-    [novelStructure, isLoading, error, refetch],
+    () => ({ novel: novel.data ?? null, novelStructure, isLoading, error, refetch }),
+    [novel.data, novelStructure, isLoading, error, refetch],
   );
 }
 

@@ -9,12 +9,16 @@ export function usePartName() {
   return (kind: PartKind, number: number | string) => translate(`novels.parts.${kind}`, { number });
 }
 
-/** The full name of a scene, such as "Chapter 2: Arrival - Scene 3: The ferry". It leaves out hidden chapters. */
-export function useSceneName(scene: StructureScene, chapter: StructureChapter, mode: StructureMode): string {
-  const nameOf = usePartName();
-  const { subtitle } = scene;
-  const options = { includeChapter: mode !== 'scenes_only', nameOf };
-  return formatSceneLabelWithSubtitle(chapter, { number: sceneNumber(scene, chapter), subtitle }, options);
+/**
+ * Returns a function for the full name of a scene, such as "Chapter 2: Arrival - Scene 3: The ferry". It leaves out
+ * hidden chapters.
+ */
+export function useSceneName(mode: StructureMode) {
+  const options = { includeChapter: mode !== 'scenes_only', nameOf: usePartName() };
+  return (scene: StructureScene, chapter: StructureChapter) => {
+    const label = { number: sceneNumber(scene, chapter), subtitle: scene.subtitle };
+    return formatSceneLabelWithSubtitle(chapter, label, options);
+  };
 }
 
 export const sceneNumber = ({ id, position }: StructureScene, { scenes }: StructureChapter) =>

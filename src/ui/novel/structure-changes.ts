@@ -11,21 +11,27 @@ export type Kind = keyof Parts;
 type Part = Parts[Kind];
 type Outline = Change<StructureAct[]>;
 
-/** Applies a change to each list of parts of one kind. The parent id of the list of acts is `novel`. */
+/**
+ * Applies a change to each list of parts of one kind. The parent id of the list of acts is `novel`. A part in which
+ * nothing changes stays the same object, so that the page does not render it again.
+ */
 function inLists(kind: Kind, change: <Row extends Part>(rows: Row[], parentId: string) => Row[]): Outline {
-  const inChapter = (chapter: StructureChapter) => ({
-    ...chapter,
-    scenes: change(chapter.scenes, chapter.id),
-  });
-  const inAct = (act: StructureAct) => ({
-    ...act,
-    chapters: kind === 'chapter' ? change(act.chapters, act.id) : act.chapters.map(inChapter),
-  });
+  const inChapter = (chapter: StructureChapter) => {
+    const scenes = change(chapter.scenes, chapter.id);
+    return hasSameItems(scenes, chapter.scenes) ? chapter : { ...chapter, scenes };
+  };
+  const inAct = (act: StructureAct) => {
+    const chapters = kind === 'chapter' ? change(act.chapters, act.id) : act.chapters.map(inChapter);
+    return hasSameItems(chapters, act.chapters) ? act : { ...act, chapters };
+  };
   return (acts) => (kind === 'act' ? change(acts, 'novel') : acts.map(inAct));
 }
 
+const hasSameItems = (one: readonly unknown[], other: readonly unknown[]) =>
+  one.length === other.length && one.every((item, index) => item === other[index]);
+
 const inPlaces = <Row extends Part>(rows: Row[]) =>
-  rows.map((row, index) => ({ ...row, position: index + 1 }));
+  rows.map((row, index) => (row.position === index + 1 ? row : { ...row, position: index + 1 }));
 
 /** The ordered ids of the parts below each parent, by the parent's id. */
 export type Orders = Record<string, readonly string[]>;

@@ -13,7 +13,7 @@ import { useUIState } from '../../kit/frame/UIStateProvider';
 import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { useLink } from '../../kit/link';
 import { useOpenNovelId } from '../../kit/records/refreshers';
-import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { useOpenNovel } from '../../novel/NovelEditorProvider';
 import { UndoRedoButtons } from '../undo/UndoRedoButtons';
 import { usePlaceInNovel } from './BackToNovel';
 import { BarEnd } from './BarEnd';
@@ -72,10 +72,9 @@ export function NovelEditorAppBar() {
 }
 
 /** A component of its own, so that a change in the novel does not render the whole bar again. */
-function OpenNovel() {
-  const { novelStructure } = useNovelEditor();
-  return <NovelQuickSwitcher size="compact" fullWidth currentNovelTitle={novelStructure?.title} />;
-}
+const OpenNovel = () => (
+  <NovelQuickSwitcher size="compact" fullWidth currentNovelTitle={useOpenNovel()?.title} />
+);
 
 function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: string | null }) {
   const translate = useTranslate();

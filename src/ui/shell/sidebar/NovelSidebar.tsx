@@ -9,7 +9,7 @@ import { useUIState } from '../../kit/frame/UIStateProvider';
 import { isMacPlatform } from '../../kit/platform';
 import { useOpenNovelId } from '../../kit/records/refreshers';
 import { rememberLeftText } from '../../novel/CardBesideSidebar';
-import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { useOpenNovel } from '../../novel/NovelEditorProvider';
 import { sidebarPanels } from '../areas';
 import { NovelQuickSwitcher } from '../bars/NovelQuickSwitcher';
 import { BackToNovels } from './BackToNovels';
@@ -56,7 +56,7 @@ export function NovelSidebar() {
 function Header() {
   const translate = useTranslate();
   const { isSidebarOpen, setIsSidebarOpen } = useUIState();
-  const { novelStructure } = useNovelEditor();
+  const novel = useOpenNovel();
   const fold = translate(`system.novelSidebar.${isSidebarOpen ? 'collapse' : 'expand'}`, {
     context: 'action_command',
   });
@@ -78,10 +78,8 @@ function Header() {
           <Box sx={{ flexGrow: 1, minWidth: 0 }}>
             <NovelQuickSwitcher
               fullWidth
-              currentNovelId={novelStructure?.id}
-              currentNovelTitle={
-                novelStructure ? novelStructure.title || translate('system.novelSidebar.novel') : undefined
-              }
+              currentNovelId={novel?.id}
+              currentNovelTitle={novel ? novel.title || translate('system.novelSidebar.novel') : undefined}
             />
           </Box>
         </>

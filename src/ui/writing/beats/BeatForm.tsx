@@ -4,7 +4,7 @@ import { useMemo, useRef } from 'react';
 import { useTranslate } from 'react-admin';
 import { messageOf } from '../../kit/errors';
 import { announce } from '../../kit/window-events';
-import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { useOpenNovel } from '../../novel/NovelEditorProvider';
 import { useSceneSurroundings } from '../../novel/SceneSurroundings';
 import { PromptInputsInline } from '../../prompts/choices/PromptInputsInline';
 import { PromptSelector } from '../../prompts/choices/PromptSelector';
@@ -91,9 +91,9 @@ function Warnings({ beat }: { beat: Beat }) {
   const text = useBeatText(beat);
   const { scene, inputs, entered } = beat;
   const translate = useTranslate();
-  const { novelStructure } = useNovelEditor();
+  const novel = useOpenNovel();
   const { loreEntries } = useSceneSurroundings();
-  const hasPointOfView = Boolean(scene?.pov?.type || novelStructure?.pov?.type);
+  const hasPointOfView = Boolean(scene?.pov?.type || novel?.pov?.type);
   const { values } = entered;
   const warnings = useMemo(
     () => warningsOf({ text, hasPointOfView, loreEntries, inputs, values }),
