@@ -243,14 +243,13 @@ test.each(Object.entries(textsOfNovel))(
     );
     let typed = '';
     let [isWritten, isRenamed] = [false, false];
-    // It may read eight times, which is soon over while a busy machine opens the text.
+    // A model may call tools eight times. Slow answers keep it at work until the writer has opened the text.
     models.setting.pace = 400;
     models.setting.play = ({ messages, tools }) => {
       if (!tools.length) return { text: 'A new name' };
       const read = messages.findLast(({ role }) => role === 'tool');
       isRenamed = isWritten;
       if (isWritten) return { text: 'Done.' };
-      // It is at it until the writer is.
       if (!read || !typed) return { text: 'I read it first. '.repeat(9), calls: [text.reading] };
       isWritten = true;
       return { calls: [text.writing(text.textIn(JSON.parse(read.content)).replaceAll('Ann', 'Bea'))] };

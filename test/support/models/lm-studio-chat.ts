@@ -13,8 +13,9 @@ interface ChatRequest {
 export async function answerLmStudioChat(
   { model, input, system_prompt: system, stream }: ChatRequest,
   response: ServerResponse,
-  { play, pace, fault }: Setting,
+  setting: Setting,
 ) {
+  const { play, fault } = setting;
   const turns = typeof input === 'string' ? [{ content: input }] : input;
   const messages = turns.map(({ content }) => ({ role: 'user', content }));
   if (system) messages.unshift({ role: 'system', content: system });
@@ -30,7 +31,7 @@ export async function answerLmStudioChat(
   if (!stream) return response.end(JSON.stringify(result));
 
   const send = async (event: string, data: object = {}) => {
-    await wait(pace);
+    await wait(setting.pace);
     response.write(`event: ${event}\r\ndata: ${JSON.stringify({ type: event, ...data })}\r\n\r\n`);
   };
   response.writeHead(200, { 'Content-Type': 'text/event-stream' });

@@ -13,8 +13,9 @@ interface ChatRequest {
 export async function answerOllamaChat(
   { model, messages, tools = [], stream }: ChatRequest,
   response: ServerResponse,
-  { play, pace, fault, abilities }: Setting,
+  setting: Setting,
 ) {
+  const { play, fault, abilities } = setting;
   if (tools.length && !abilities.includes('tools')) {
     const error = `registry.ollama.ai/library/${model} does not support tools`;
     return response.writeHead(400).end(JSON.stringify({ error }));
@@ -36,7 +37,7 @@ export async function answerOllamaChat(
     ...tool_calls.map((call) => ({ content: '', tool_calls: [call] })),
   ];
   for (const piece of pieces) {
-    await wait(pace);
+    await wait(setting.pace);
     const line = JSON.stringify({ model, message: { role: 'assistant', ...piece }, done: false });
     response.write(`${line}\n`);
     if (isSpoilt(response, fault, line)) return;

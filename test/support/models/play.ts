@@ -29,7 +29,7 @@ export interface Setting {
   play: Play;
   models: string[];
   fault: Fault | null;
-  /** The time between two pieces of text, in milliseconds. */
+  /** The time between two pieces of text, in milliseconds. A change counts for running answers too. */
   pace: number;
   /** The context length of all models, in tokens. */
   contextLength: number;

@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Bridge } from '#shared/channels/index';
-import { DetachedChats, type ShownConversation, serveDetachedChats } from '../src/main/app/detached-chats';
-import { callMember, startProgram } from './support/program';
+import { DetachedChats, type ShownConversation, serveDetachedChats } from '../../src/main/app/detached-chats';
+import { callMember, startProgram } from '../support/program';
 
 let running: Awaited<ReturnType<typeof startProgram>>;
 
@@ -14,7 +14,7 @@ const conversations: ShownConversation[] = [
 ];
 
 beforeAll(async () => {
-  running = await startProgram({ pageFolder: join(import.meta.dirname, 'support/plain-page') });
+  running = await startProgram({ pageFolder: join(import.meta.dirname, '../support/plain-page') });
   const { router, windows } = running.program;
   serveDetachedChats(
     router,

@@ -1,41 +1,58 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { ChatConversation } from '#shared/records/chat';
-import { startModels } from './support/models';
-import { callMember, startProgram } from './support/program';
-import { eventually, holdsText, patience } from './support/waiting';
+import { startModels } from '../support/models';
+import { callMember, startProgram } from '../support/program';
+import { eventually, holdsText, patience } from '../support/waiting';
 
 let models: Awaited<ReturnType<typeof startModels>>;
-let running: Awaited<ReturnType<typeof startProgram>>;
+let program: Awaited<ReturnType<typeof startProgram>>;
+/** The page of the main window. */
 let main: Page;
-/** Two chats of one novel, by their titles. */
+/** The chats of the novel, by their titles. Each test has a novel of its own. */
 let chats: Record<'Plot' | 'Names', { id: string; branchId: string }>;
 
 beforeAll(async () => {
   models = await startModels();
+  program = await startProgram({ scripted: false });
+  main = program.page;
+  await program.call('llmProviders.create', models.connection('ollama'));
 });
-afterAll(() => models.stop());
+afterAll(async () => {
+  await program?.stop();
+  await models?.stop();
+});
 
 beforeEach(async () => {
   Object.assign(models.setting, { pace: 0, play: () => ({ text: 'The ferryman did.' }) });
-  running = await startProgram({ scripted: false });
-  main = running.page;
-  await running.call('llmProviders.create', models.connection('ollama'));
-  const { data: novel } = (await running.call('novels.create', { title: 'The Weir' })) as {
+  const { data: novel } = (await program.call('novels.create', { title: 'The Weir' })) as {
     data: { id: string };
   };
   const begin = async (title: string) => {
-    const { data } = (await running.call('chat.createConversation', { novelId: novel.id, title })) as {
+    const { data } = (await program.call('chat.createConversation', { novelId: novel.id, title })) as {
       data: { conversation: ChatConversation; branch: { id: string } };
     };
     return { id: data.conversation.id, branchId: data.branch.id };
   };
   chats = { Names: await begin('Names'), Plot: await begin('Plot') };
-  await running.go(`/novels/${novel.id}/manuscript`);
+  await open(`/novels/${novel.id}/manuscript`);
   await pressTab(main, 'Chat');
-  await shows(main, 'Plot');
+  await untilShown(main, 'Plot');
 });
-afterEach(() => running.stop());
+afterEach(async () => {
+  for (const { id: conversationId } of Object.values(chats))
+    await callMember(main, 'chat.closeDetached', [{ conversationId }]);
+  await untilOneWindow();
+  await open('/novels');
+  await main.waitForSelector(field, { hidden: true });
+  // An unsent question of one novel would be offered in the next one.
+  await main.evaluate(() => localStorage.clear());
+});
+
+const open = (path: string) =>
+  main.evaluate((hash) => {
+    location.hash = hash;
+  }, path);
 
 const pressTab = (page: Page, name: string) => page.locator(`aside [role=tab][aria-label="${name}"]`).click();
 const press = (page: Page, label: string) => page.locator(`[aria-label="${label}"]`).click();
@@ -44,15 +61,15 @@ const type = async (page: Page, text: string) => {
   await page.locator(field).click();
   await page.keyboard.type(text);
 };
-const shows = (page: Page, title: string) =>
+const untilShown = (page: Page, title: string) =>
   page.waitForSelector(`aside [role=combobox]::-p-text(${title}), h1::-p-text(${title})`);
-const finds = (page: Page, text: string) => holdsText(page, field, text);
+const holds = (page: Page, text: string) => holdsText(page, field, text);
 const choose = async (page: Page, title: string) => {
   await page.locator('[role=combobox]').click();
   await page.locator(`[role=option]::-p-text(${title})`).click();
-  await shows(page, title);
+  await untilShown(page, title);
 };
-/** Answers the page of the new window. */
+/** Moves the open chat to a window of its own. Returns the page of that window. */
 const detach = async (title: string) => {
   await press(main, 'Open chat in separate window');
   return windowOf(title);
@@ -60,42 +77,43 @@ const detach = async (title: string) => {
 const windowOf = (title: string) =>
   eventually(async () => {
     const { id } = chats[title as keyof typeof chats];
-    const page = (await running.windows()).find((candidate) => candidate.url().includes(id));
+    const page = (await program.windows()).find((candidate) => candidate.url().includes(id));
     expect(page).toBeDefined();
     page!.setDefaultTimeout(patience);
     await page!.waitForSelector(field);
     return page!;
   });
-const isAlone = () => eventually(async () => expect(running.program.desktop.windows).toHaveLength(1));
+const untilOneWindow = () => eventually(async () => expect(program.program.desktop.windows).toHaveLength(1));
 const merge = async (page: Page) => {
   await press(page, 'Merge chat back to the main window');
-  await isAlone();
+  await untilOneWindow();
 };
 const close = async (page: Page) => {
   await callMember(page, 'windowControls.close', []).catch(() => {});
-  await isAlone();
+  await untilOneWindow();
 };
+
 test.each([
   ['merged', merge],
   ['closed', close],
 ])('each chat keeps its own words when its window is %s', async (_, leave) => {
   await type(main, 'Who rang');
   const window = await detach('Plot');
-  await finds(window, 'Who rang');
-  await shows(main, 'Names');
-  await finds(main, '');
+  await holds(window, 'Who rang');
+  await untilShown(main, 'Names');
+  await holds(main, '');
   await type(main, 'Is he called');
   await type(window, ' it?');
   await pressTab(main, 'Note Book');
   await pressTab(main, 'Chat');
-  await finds(main, 'Is he called');
+  await holds(main, 'Is he called');
 
   await leave(window);
   if (leave === close) await choose(main, 'Plot');
-  await shows(main, 'Plot');
-  await finds(main, 'Who rang it?');
+  await untilShown(main, 'Plot');
+  await holds(main, 'Who rang it?');
   await choose(main, 'Names');
-  await finds(main, 'Is he called');
+  await holds(main, 'Is he called');
 });
 
 test('a window that opens takes no words from the chat that the writer is beginning', async () => {
@@ -104,8 +122,8 @@ test('a window that opens takes no words from the chat that the writer is beginn
   await callMember(main, 'chat.openDetached', [{ conversationId: chats.Names.id }]);
   const window = await windowOf('Names');
   await type(window, 'Is he called');
-  await finds(main, 'Who rang');
-  await finds(window, 'Is he called');
+  await holds(main, 'Who rang');
+  await holds(window, 'Is he called');
 });
 
 test('an unsent question is there after the next start', async () => {
@@ -117,8 +135,8 @@ test('an unsent question is there after the next start', async () => {
   });
   await main.waitForSelector('body:not(#former) aside [role=tab]');
   await pressTab(main, 'Chat');
-  await shows(main, 'Names');
-  await finds(main, 'Is he called');
+  await untilShown(main, 'Names');
+  await holds(main, 'Is he called');
 });
 
 test('a message that is being changed goes with its chat from window to window', async () => {
@@ -148,22 +166,23 @@ test('a question that waits does not go along to a chat where a message is being
   const edited = '[role=textbox][aria-label="Editing assistant reply"]';
   await holdsText(main, edited, 'The ferryman did. So');
   await press(main, 'Open chat in separate window');
-  await shows(main, 'Names');
+  await untilShown(main, 'Names');
   await type(main, 'Is he called');
   await callMember(main, 'chat.closeDetached', [{ conversationId: chats.Plot.id }]);
-  await isAlone();
+  await untilOneWindow();
   await choose(main, 'Plot');
   await main.waitForSelector(edited);
   await press(main, 'Open chat in separate window');
-  await shows(main, 'Names');
-  await finds(main, 'Is he called');
+  await untilShown(main, 'Names');
+  await holds(main, 'Is he called');
 });
 
 test('a reply goes on while a window shows its chat, and says so when it breaks off', async () => {
   const answer = Array.from({ length: 400 }, (_, line) => `line ${line}`).join(', ');
-  Object.assign(models.setting, { pace: 5, play: () => ({ text: answer }) });
+  const slowly = { pace: 20, play: () => ({ text: answer }) };
   const text = (page: Page) => page.$eval('[role=feed]', ({ textContent }) => textContent ?? '');
   const ask = async (page: Page, question: string) => {
+    Object.assign(models.setting, slowly);
     await type(page, question);
     await page.keyboard.press('Enter');
     await page.waitForSelector('article::-p-text(line 1)');
@@ -171,16 +190,17 @@ test('a reply goes on while a window shows its chat, and says so when it breaks 
   await ask(main, 'Who rang it?');
   const window = await detach('Plot');
   await close(main);
+  models.setting.pace = 0;
   await eventually(async () => expect(await text(window)).toContain('line 399'));
 
   await press(window, 'Merge chat back to the main window');
   main = await eventually(async () => {
-    const page = (await running.windows()).find((candidate) => candidate.url().endsWith('/manuscript'));
+    const page = (await program.windows()).find((candidate) => candidate.url().endsWith('/manuscript'));
     expect(page).toBeDefined();
     return page!;
   });
-  await isAlone();
-  await shows(main, 'Plot');
+  await untilOneWindow();
+  await untilShown(main, 'Plot');
   await eventually(async () => expect(await text(main)).toContain('line 399'));
   expect(await main.$('[role=alert]::-p-text(broke off)')).toBeNull();
 

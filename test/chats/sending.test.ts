@@ -27,7 +27,7 @@ const chatTitles = () =>
     return data.map(({ title }) => title);
   });
 
-/** Begins a chat in each novel and asks the same at the same moment. Answers what the page heard of each. */
+/** Begins a chat in each novel and asks all the same question at once. Returns what the page received of each reply. */
 const askInEach = (novels: string[], text: string) =>
   page.evaluate(
     async (titles, question) => {
@@ -57,9 +57,9 @@ const askInEach = (novels: string[], text: string) =>
     text,
   );
 
-type Talk = Awaited<ReturnType<typeof askInEach>>[number];
+type Exchange = Awaited<ReturnType<typeof askInEach>>[number];
 
-const said = async (place: Pick<Talk, 'conversationId' | 'branchId'>) =>
+const messagesOf = async (place: Pick<Exchange, 'conversationId' | 'branchId'>) =>
   ((await running.call('chat.listMessages', place)) as { data: ChatMessage[] }).data;
 
 const actsOf = (novelId: string) =>
@@ -68,22 +68,22 @@ const actsOf = (novelId: string) =>
     return data.map(({ title }) => title);
   }, novelId);
 
-test('the seeded chats are there, and can be talked in', async () => {
+test('the seeded chats are listed, the newest first', async () => {
   expect(await chatTitles()).toEqual(['Seeded Chat Gamma', 'Seeded Chat Beta', 'Seeded Chat Alpha']);
 });
 
 test('two chats at once each work in their own novel, and one undo takes a whole reply back', async () => {
   const novels = ['My Test Novel', 'Novel with Multiple Acts'];
   const before = ['The First Act', 'The Second Act'];
-  const talks = await askInEach(novels, `[e2e-tool:create-outline] ${atOnce} Go on.`);
-  for (const { kinds, answer } of talks) {
+  const exchanges = await askInEach(novels, `[e2e-tool:create-outline] ${atOnce} Go on.`);
+  for (const { kinds, answer } of exchanges) {
     expect(kinds).toEqual(['tool', 'data']);
     expect(answer).toMatchObject({
       role: 'assistant',
       content: expect.stringMatching(/^Created E2E outline/),
     });
   }
-  const [empty, full] = talks.map(({ novelId }) => novelId);
+  const [empty, full] = exchanges.map(({ novelId }) => novelId);
   expect(await actsOf(empty!)).toEqual(['E2E Act I']);
   expect(await actsOf(full!)).toEqual([...before, 'E2E Act I']);
 
@@ -96,22 +96,22 @@ test.each([
   ['moves to the main window goes on', 'mergeToMain', 'assistant'],
   ['is closed ends', 'closeDetached', 'user'],
 ] as const)('the answer in a chat window that %s', async (_, leave, last) => {
-  const [{ novelId, ...place }] = (await askInEach(['Novel without Acts'], `Hello? ${atOnce}`)) as [Talk];
+  const [{ novelId, ...place }] = (await askInEach(['Novel without Acts'], `Hello? ${atOnce}`)) as [Exchange];
   await running.call('chat.openDetached', place);
   const isOfChat = (candidate: Page) => candidate.url().includes(place.conversationId);
   const window = (await running.windows()).find(isOfChat)!;
   const request = { ...place, text: `Go on. ${atOnce} [e2e-chat:first-chunk-delay=2000]` };
   await callMember(window, 'chat.sendMessage', [request, {}]);
-  await eventually(async () => expect((await said(place)).at(-2)!.content).toBe(request.text));
+  await eventually(async () => expect((await messagesOf(place)).at(-2)!.content).toBe(request.text));
 
   await running.call(`chat.${leave}`, place);
-  const isSettled = async () => expect((await said(place)).at(-1)!.content).not.toBe('');
+  const isSettled = async () => expect((await messagesOf(place)).at(-1)!.content).not.toBe('');
   await eventually(isSettled);
-  expect((await said(place)).at(-1)!.role).toBe(last);
+  expect((await messagesOf(place)).at(-1)!.role).toBe(last);
 });
 
 test('an answer that is cut off by quitting keeps its words', async () => {
-  const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-talk-'));
+  const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-sending-'));
   const models = await startModels({
     play: () => ({ text: 'the bell was heard far away and '.repeat(100) }),
     pace: 5,

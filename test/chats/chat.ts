@@ -1,0 +1,140 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
+import type { ChatConversation, ChatMessage } from '#shared/records/chat';
+import { storeLongChat } from '../support/long-chat';
+import { startModels } from '../support/models';
+import { startProgram } from '../support/program';
+import { patience } from '../support/waiting';
+
+export const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-chats-'));
+export let models: Awaited<ReturnType<typeof startModels>>;
+export let program: Awaited<ReturnType<typeof startProgram>>;
+export let page: Page;
+
+export const ANSWER = Array.from({ length: 60 }, (_, line) => `The bell was **heard** ${line} times.`).join(
+  '\n\n',
+);
+
+beforeAll(async () => {
+  models = await startModels({ play: () => ({ text: ANSWER }) });
+  program = await startProgram({ scripted: false, dataDir });
+  page = program.page;
+  page.setDefaultTimeout(patience);
+  await page.setViewport({ width: 1300, height: 800 });
+  storeLongChat(dataDir, { title: 'Nights', length: 80 });
+  await program.call('llmProviders.create', models.connection('ollama'));
+  await page.waitForSelector('#main-content h1');
+  await page.evaluate(() => {
+    location.hash = '#/novels/novel/manuscript';
+  });
+  await pressTab('Chat');
+});
+afterAll(async () => {
+  await program?.stop();
+  await models?.stop();
+  rmSync(dataDir, { recursive: true, force: true });
+});
+beforeEach(() => Object.assign(models.setting, { pace: 0, fault: null }));
+
+export const pressTab = (name: string) => page.locator(`aside [role=tab][aria-label="${name}"]`).click();
+export const press = (label: string, where = page) => where.locator(`[aria-label="${label}"]`).click();
+export const pressText = (text: string) => page.locator(`button::-p-text(${text})`).click();
+export const untilMessages = (count: number, where = page) =>
+  where.waitForFunction((wanted) => document.querySelectorAll('article').length === wanted, {}, count);
+export const lastMessageText = (where = page) =>
+  where.$$eval(
+    'article',
+    (all) => all.at(-1)?.querySelector('[data-chat-message-content]')?.textContent ?? '',
+  );
+export const untilReplied = (where = page) => where.waitForSelector('[aria-label="Send chat message"]');
+
+/** Opens a new chat with one question and this answer. */
+export const beginChat = async (answer: string) => {
+  models.setting.play = () => ({ text: answer });
+  await untilReplied();
+  await press('Create new chat');
+  await page.waitForSelector('article', { hidden: true });
+  await ask('What was heard?');
+  await untilMessages(2);
+  await untilReplied();
+};
+
+export const regenerate = async (answer: string) => {
+  models.setting.play = () => ({ text: answer });
+  await press('Regenerate response');
+  await page.waitForFunction((text) => document.body.textContent.includes(text), {}, answer);
+  await untilReplied();
+};
+
+export const editedReply = '[role=textbox][aria-label="Editing assistant reply"]';
+
+export const afterAMoment = () => new Promise((resolve) => setTimeout(resolve, 700));
+
+/** Holds back the next answer on a channel. The returned function sends it, and resolves when the page has it. */
+export const holdFirstAnswer = (held: string) => {
+  const { router } = program.program;
+  const answer = router.handleRequest.bind(router);
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
+    const given = await answer(channel, ...rest);
+    if (channel !== held) return given;
+    line.mockRestore();
+    await released;
+    return given;
+  });
+  return async () => {
+    release();
+    // It is answered afterAMoment, and the page takes what it hears in order.
+    await program.call('chat.listDetached');
+    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)));
+  };
+};
+
+export const ask = async (text: string) => {
+  await untilReplied();
+  await page.locator('aside [role=textbox]').click();
+  await page.keyboard.type(text);
+  await page.keyboard.press('Enter');
+};
+
+/** The distance of a message from the top of the window. */
+export const topOf = (text: string) =>
+  page.$$eval(
+    'article',
+    (all, sought) => all.find((row) => row.textContent?.includes(sought))?.getBoundingClientRect().top,
+    text,
+  );
+
+export const distanceToEnd = () =>
+  page.$eval('[role=feed]', ({ parentElement: list }) =>
+    Math.round(list!.scrollHeight - list!.scrollTop - list!.clientHeight),
+  );
+
+/** The novel's chats, the newest first. */
+export const chats = async () =>
+  ((await program.call('chat.listConversations', { novelId: 'novel' })) as { data: ChatConversation[] }).data;
+
+export const openManuscript = () =>
+  page.evaluate(() => {
+    location.hash = '#/novels/novel/manuscript';
+  });
+
+export const openChat = ({ id }: { id: string }) =>
+  page.evaluate((link) => {
+    location.hash = link;
+  }, `#/novels/novel/chats?conversationId=${id}`);
+
+/** The messages of the newest chat, as the program has storedMessages them. */
+export const storedMessages = async () => {
+  const { id: conversationId, activeBranchId: branchId } = (await chats())[0]!;
+  const held = (await program.call('chat.listMessages', { conversationId, branchId })) as {
+    data: ChatMessage[];
+  };
+  return held.data;
+};

@@ -1,0 +1,308 @@
+import { expect, test } from 'vitest';
+import { chat } from '#shared/channels/chat';
+import { delayRequest } from '../support/delayed-requests';
+import { inspectPage, untilCalm } from '../support/inspect-page';
+import { eventually, holdsText } from '../support/waiting';
+import {
+  ANSWER,
+  ask,
+  beginChat,
+  chats,
+  editedReply,
+  holdFirstAnswer,
+  models,
+  openChat,
+  openManuscript,
+  page,
+  press,
+  pressTab,
+  pressText,
+  program,
+  storedMessages,
+  untilMessages,
+  untilReplied,
+} from './chat';
+
+test('a question can be typed right after a new chat was opened', async () => {
+  await beginChat('Only the gulls.');
+  models.setting.play = () => ({ text: 'The bell.' });
+  await press('Create new chat');
+  await page.keyboard.type('And then?');
+  await page.keyboard.press('Enter');
+  await untilMessages(2);
+  await untilReplied();
+  const said = await page.$$eval('article', (all) => all.map(({ textContent }) => textContent).join());
+  expect(said).toContain('And then?');
+  expect(said).toContain('The bell.');
+});
+
+test('deleting an edited question with its reply brings back the question before the edit', async () => {
+  await beginChat('The first answer.');
+  await page.focus('article');
+  await press('Edit this message');
+  await page.keyboard.type(' At night?');
+  await pressText('Save + regenerate');
+  await page.waitForSelector('article::-p-text(At night?)');
+  await untilReplied();
+  await page.focus('article');
+  await press('Delete from here');
+  await page.locator('[role=dialog] button::-p-text(Delete from here)').click();
+  await page.waitForSelector('article::-p-text(At night?)', { hidden: true });
+  await untilMessages(2);
+  expect((await storedMessages()).map(({ content }) => content)).toEqual([
+    'What was heard?',
+    'The first answer.',
+  ]);
+});
+
+test('the focus stays on a new question when its stored message replaces it', async () => {
+  await beginChat('The first answer.');
+  let letGo = () => {};
+  const isReached = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  delayRequest(program, chat.listMessages.channel, () => isReached);
+  models.setting.play = () => ({ text: 'The second answer.' });
+  await ask('And then?');
+  await untilMessages(4);
+  await ask('Who was it?');
+  const unread = 'article[data-chat-message-id^=temp]:nth-child(5)';
+  await page.waitForSelector(unread);
+  expect(await page.$eval('article:nth-child(4)', ({ textContent }) => textContent)).toContain(
+    'The second answer.',
+  );
+  await page.focus(unread);
+  letGo();
+  await page.waitForSelector(unread, { hidden: true });
+  const reached = await page.evaluate(() => document.activeElement?.closest('article')?.textContent);
+  expect(reached).toContain('Who was it?');
+});
+
+test('a message that is being changed waits for the writer, who is asked before it is lost', async () => {
+  await beginChat('The second answer.');
+  await press('Edit this reply');
+  await page.keyboard.type(' Or was it?');
+  await holdsText(page, editedReply, 'The second answer. Or was it?');
+  await pressTab('Note Book');
+  await pressTab('Chat');
+  await holdsText(page, editedReply, 'The second answer. Or was it?');
+  // The key closes one thing at a time.
+  await press('Search chat');
+  await page.waitForSelector('[role=search] input:focus');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=search]', { hidden: true });
+  expect(await page.$('[role=dialog]')).toBeNull();
+  await page.keyboard.press('Escape');
+  await pressText('Keep editing');
+  await page.locator('aside [role=textbox]').click();
+  await page.keyboard.down('Control');
+  await page.keyboard.press('Enter');
+  await page.keyboard.up('Control');
+  await page.waitForFunction(() =>
+    document.querySelector('[role=feed]')?.textContent?.includes('Or was it?'),
+  );
+  expect((await storedMessages()).at(-1)!.content).toBe('The second answer. Or was it?');
+});
+
+test('a chat that is made late is not shown in the novel that the writer has opened meanwhile', async () => {
+  const { data: other } = (await program.call('novels.create', { title: 'Salt' })) as {
+    data: { id: string };
+  };
+  await program.call('chat.createConversation', { novelId: other.id, title: 'Of salt' });
+  await press('Create new chat');
+  await page.waitForSelector('article', { hidden: true });
+  const release = holdFirstAnswer(chat.createConversation.channel);
+  await ask('Who was it?');
+  await page.evaluate((id) => {
+    location.hash = `#/novels/${id}/manuscript`;
+  }, other.id);
+  await page.waitForSelector('aside ::-p-text(Of salt)');
+  await release();
+  expect(await page.$('aside ::-p-text(Of salt)')).not.toBeNull();
+  await openManuscript();
+});
+
+test('a question that is written while a reply comes, with a look at the notes in between, is asked whole', async () => {
+  await beginChat('Nothing.');
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER.repeat(100) }) });
+  await ask('Who was it?');
+  await page.waitForSelector('article [role=status]');
+  await page.keyboard.type('And ');
+  await page.keyboard.press('Enter');
+  await pressTab('Note Book');
+  await pressTab('Chat');
+  await page.keyboard.type('when?');
+  await pressText('Stop');
+  await untilReplied();
+  await press('Send chat message');
+  await page.waitForSelector('article::-p-text(And when?)');
+  await pressText('Stop');
+  await untilReplied();
+});
+
+test('a question that is deleted takes the failure of its reply along', async () => {
+  await beginChat('Nothing.');
+  models.setting.play = () => ({ refusal: { status: 500, message: 'Out of breath.' } });
+  await ask('Who was it?');
+  await page.waitForFunction(() => document.body.textContent.includes('The last reply failed'));
+  await untilMessages(3);
+  await page.locator('article:last-of-type').hover();
+  await page.locator('article:last-of-type [aria-label="Delete from here"]').click();
+  await page.locator('[role=dialog] button::-p-text(Delete from here)').click();
+  await untilMessages(2);
+  await page.waitForFunction(() => !document.body.textContent.includes('The last reply failed'));
+});
+
+test('the search of a chat finds a word across its formatting, and Escape removes all marks', async () => {
+  await beginChat('The **light**house, and a light.');
+  const drawn = () => page.$eval('[role=feed]', (feed) => feed.innerHTML.replace(/ class="[^"]*"/g, ''));
+  const marks = () =>
+    page.$$eval('mark', (all) =>
+      all.map(({ textContent, dataset }) => `${textContent} ${dataset.chatSearchActive}`),
+    );
+  // Until then its buttons wait for the page to read it.
+  await page.waitForSelector('article:last-of-type [aria-label="Message info"]:enabled');
+  const before = await drawn();
+  await press('Search chat');
+  await page.keyboard.type('lighthouse');
+  await eventually(async () => expect(await marks()).toEqual(['light true', 'house true']));
+  await page.keyboard.press('Escape');
+  await eventually(async () => expect(await drawn()).toBe(before));
+});
+
+test('questions that wait for their model when the page goes away stand in their chats, and can be asked again', async () => {
+  await beginChat('Nothing.');
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER.repeat(100) }) });
+  await ask('Tell me all.');
+  await page.waitForFunction(() => document.querySelector('article [role=status]'));
+  const chats: { id: string; question: string }[] = [];
+  for (const question of ['Who rang it?', 'And when?']) {
+    await press('Create new chat');
+    await page.waitForSelector('article', { hidden: true });
+    await ask(question);
+    await untilMessages(2);
+    const id = await page.$eval(
+      'aside [data-chat]:not([data-chat=new])',
+      (chat) => chat.getAttribute('data-chat')!,
+    );
+    chats.push({ id, question });
+  }
+  await page.evaluate(() => {
+    document.body.id = 'former';
+    setTimeout(() => location.reload());
+  });
+  await page.waitForSelector('body:not(#former) aside [role=tab]');
+  await pressTab('Chat');
+  Object.assign(models.setting, { pace: 0, play: () => ({ text: 'The ferryman, at night.' }) });
+  for (const { id, question } of chats) {
+    await openChat({ id });
+    await page.waitForSelector(`aside article::-p-text(${question})`);
+    await untilMessages(1);
+    await pressText('Retry');
+    await page.waitForSelector('aside article::-p-text(The ferryman, at night.)');
+    await untilReplied();
+    await untilMessages(2);
+  }
+  await openManuscript();
+});
+
+test('deleting a chat drops its question that still waits for the model, without an error', async () => {
+  await beginChat('Nothing.');
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER.repeat(100) }) });
+  await ask('Tell me all.');
+  await page.waitForFunction(() => document.querySelector('article [role=status]'));
+  const [answeredChat] = await chats();
+  await press('Create new chat');
+  await page.waitForSelector('article', { hidden: true });
+  await ask('Who rang it?');
+  await untilMessages(2);
+  await page.locator('aside [aria-label^="Delete chat"]').click();
+  await page.locator('[role=dialog] button::-p-text(Delete chat)').click();
+  await page.waitForSelector('article', { hidden: true });
+  Object.assign(models.setting, { pace: 0, play: () => ({ text: 'The ferryman.' }) });
+  await openChat(answeredChat!);
+  await pressText('Stop');
+  await untilReplied();
+  // The turn of the one that is gone would have come before this one's.
+  await ask('And when?');
+  await page.waitForSelector('article::-p-text(The ferryman.)');
+  await untilReplied();
+  expect(await page.$('[role=alert]::-p-text(not found)')).toBeNull();
+  await openManuscript();
+});
+
+test('a double click copies a chat once', async () => {
+  await beginChat('Nothing.');
+  const before = (await chats()).length;
+  await page.locator('aside [aria-label^="Clone chat"]').click({ count: 2 });
+  await page.waitForSelector('aside [role=combobox]::-p-text((Copy))');
+  expect(await chats()).toHaveLength(before + 1);
+});
+
+test('entries that are pinned one right after the other all stay pinned', async () => {
+  for (const name of ['Mara', 'Old Tom', 'The Weir'])
+    await program.call('loreEntries.create', { novelId: 'novel', name, type: 'other' });
+  await beginChat('Nothing.');
+  await press('Attach story context');
+  const pins = '[role=dialog] [aria-label^="Pin "]';
+  await page.waitForFunction((all) => document.querySelectorAll(all).length === 3, {}, pins);
+  await page.$$eval(pins, (all) => {
+    for (const pin of all as HTMLElement[]) pin.click();
+  });
+  await page.waitForFunction(
+    () => document.querySelectorAll('[role=dialog] [aria-label^="Unpin "]').length === 3,
+  );
+  expect((await chats())[0]!.permanentAttachments).toHaveLength(3);
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+
+  // A click that unpins an entry leaves the focus in the field.
+  await page.locator('aside [role=textbox]').click();
+  await page.keyboard.type('And');
+  await press('Unpin attachment Mara');
+  await page.locator('aside .MuiChip-deleteIcon').click();
+  await page.waitForSelector('aside .MuiChip-deleteIcon', { hidden: true });
+  await page.keyboard.type(' then?');
+  expect(await page.$eval('aside [role=textbox]', ({ textContent }) => textContent)).toBe('And then?');
+});
+
+test('a double click begins one chat', async () => {
+  const goTo = (path: string) =>
+    page.evaluate((hash) => {
+      location.hash = hash;
+    }, `#/novels/novel/${path}`);
+  await goTo('chats');
+  const before = (await chats()).length;
+  await page.locator('header [aria-label="Create new chat"]').click({ count: 2 });
+  // The page has asked for all that it wants.
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)));
+  await eventually(async () => expect((await chats()).length).toBeGreaterThan(before));
+  const [begun, ...others] = await chats();
+  expect(others).toHaveLength(before);
+  await program.call('chat.deleteConversation', { conversationId: begun!.id });
+  await goTo('manuscript');
+});
+
+test.each([
+  ['light', 'en'],
+  ['dark', 'en'],
+  ['light', 'uk'],
+])(
+  'a chat has no illegible text, no control without a name and none for the mouse alone (%s, %s)',
+  async (theme, locale) => {
+    await page.evaluate(
+      (settings) => {
+        for (const [name, value] of Object.entries(settings))
+          localStorage.setItem(`RaStore.${name}`, JSON.stringify(value));
+        document.body.id = 'former';
+        setTimeout(() => location.reload());
+      },
+      { theme, locale },
+    );
+    await page.waitForSelector('body:not(#former) aside [role=tab]');
+    await page.locator('#sidebar-tab-2').click();
+    await page.waitForSelector('article');
+    await untilCalm(page);
+    expect(await inspectPage(page)).toEqual([]);
+  },
+);

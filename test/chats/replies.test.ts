@@ -1,0 +1,255 @@
+import { expect, test, vi } from 'vitest';
+import { chat } from '#shared/channels/chat';
+import { delayRequest } from '../support/delayed-requests';
+import { eventually, holdsText, patience } from '../support/waiting';
+import {
+  ANSWER,
+  afterAMoment,
+  ask,
+  beginChat,
+  distanceToEnd,
+  editedReply,
+  holdFirstAnswer,
+  lastMessageText,
+  models,
+  page,
+  press,
+  pressTab,
+  pressText,
+  program,
+  regenerate,
+  storedMessages,
+  topOf,
+  untilMessages,
+  untilReplied,
+} from './chat';
+
+test('a growing reply does not draw the other messages of a long chat again', async () => {
+  await untilMessages(80);
+  await page.evaluate(() => {
+    const before = new Set([...document.querySelectorAll('article')].slice(0, -1));
+    const touched = new Set<Element>();
+    Object.assign(window, { touched });
+    new MutationObserver((changes) => {
+      for (const { target } of changes) {
+        const row = (target instanceof Element ? target : target.parentElement)?.closest('article');
+        if (row && before.has(row)) touched.add(row);
+      }
+    }).observe(document.querySelector('[role=feed]')!, {
+      childList: true,
+      subtree: true,
+      characterData: true,
+      attributes: true,
+    });
+  });
+  models.setting.pace = 2;
+  await ask('What was heard?');
+  await page.waitForFunction(() => document.body.textContent.includes('heard 40 times'));
+  await eventually(async () => expect(await distanceToEnd()).toBeLessThan(24));
+  await untilReplied();
+  await eventually(async () => expect((await storedMessages()).at(-1)!.content).toBe(ANSWER));
+  expect(await lastMessageText()).toContain('heard 59 times.');
+  expect(await page.evaluate(() => (window as unknown as { touched: Set<Element> }).touched.size)).toBe(0);
+});
+
+test('a growing reply does not scroll a reader who is further up, and keeps its words when it is stopped', async () => {
+  const counted = Array.from({ length: 900 }, (_, number) => `${number}`).join(' ');
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: counted }) });
+  await ask('And then?');
+  await page.waitForSelector('article [role=status]');
+  await page.$$eval('article', (all) => all.at(-6)!.scrollIntoView({ block: 'center' }));
+  const top = await topOf('What about night 77?');
+  await page.waitForFunction(() =>
+    document.querySelector('article:last-child')!.textContent.includes(' 200 '),
+  );
+  expect(await topOf('What about night 77?')).toBeCloseTo(top!, 0);
+
+  await pressText('Stop');
+  await untilReplied();
+  const kept = (await storedMessages()).at(-1)!.content;
+  expect(counted.startsWith(kept) && kept.length < counted.length).toBe(true);
+  await eventually(async () => expect(await lastMessageText()).toBe(kept.trim()));
+  expect(await topOf('What about night 77?')).toBeCloseTo(top!, 0);
+});
+
+test('a question that is sent from further up in the chat scrolls to the end, and on with its reply', async () => {
+  Object.assign(models.setting, { pace: 2, play: () => ({ text: ANSWER }) });
+  await page.$$eval('article', (all) => all.at(-6)!.scrollIntoView({ block: 'center' }));
+  await eventually(async () => expect(await distanceToEnd()).toBeGreaterThan(200));
+  await ask('Who was the keeper?');
+  await untilReplied();
+  await eventually(async () => expect(await distanceToEnd()).toBeLessThan(24));
+});
+
+test('a reply goes on while the writer looks at the notes, and is there afterwards', async () => {
+  Object.assign(models.setting, { pace: 2, play: () => ({ text: ANSWER }) });
+  await press('Create new chat');
+  await ask('Once more, please.');
+  await page.waitForFunction(() => document.querySelector('article [role=status]'));
+  await pressTab('Note Book');
+  await page.waitForSelector('article', { hidden: true });
+  await pressTab('Chat');
+  await page.waitForFunction(() => document.body.textContent.includes('heard 59 times'));
+  await untilReplied();
+  await untilMessages(2);
+});
+
+test('by the keyboard alone the writer goes through three answers, and keeps place and focus', async () => {
+  await beginChat('The first answer.');
+  await regenerate('The second answer.');
+  await regenerate('The third answer.');
+  await page.waitForFunction(() => document.body.textContent.includes('Branch 3 of 3'));
+  const answerFirstStep = holdFirstAnswer(chat.setActiveBranch.channel);
+  await page.focus('[data-step="-1"]');
+  const place = () => page.$eval('[data-testid=chat-branch-nav]', (nav) => nav.getBoundingClientRect().top);
+  for (const shown of ['The second answer.', 'The first answer.']) {
+    await page.keyboard.press('Enter');
+    await page.waitForFunction((text) => document.body.textContent.includes(text), {}, shown);
+  }
+  await answerFirstStep();
+  expect(await page.evaluate(() => document.activeElement?.getAttribute('aria-label'))).toBe(
+    'Previous branch',
+  );
+  const low = await place();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.body.textContent.includes('The second answer.'));
+  expect(await place()).toBeLessThanOrEqual(low);
+  expect((await storedMessages()).at(-1)!.content).toBe('The second answer.');
+});
+
+test('the focus stays on the button that leads from answer to answer, also when the page reads them late', async () => {
+  await beginChat('The first answer.');
+  await regenerate('The second answer.');
+  await page.focus('[data-step="-1"]');
+  delayRequest(program, chat.listBranchSlots.channel, afterAMoment);
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.body.textContent.includes('The first answer.'));
+  expect(await page.evaluate(() => document.activeElement?.getAttribute('data-step'))).toBe('-1');
+});
+
+test('a screen reader hears that a reply has come, and the next question needs no mouse', async () => {
+  models.setting.pace = 20;
+  await beginChat('The bell rang over the water. '.repeat(5));
+  await page.waitForSelector('[role=status]::-p-text(Assistant has replied.)');
+  models.setting.pace = 0;
+  await page.keyboard.type('And who rang it?');
+  await page.keyboard.press('Enter');
+  await untilMessages(4);
+});
+
+test('the editor of a new reply holds its whole text, also when the page reads the stored messages late', async () => {
+  const line = delayRequest(program, chat.listMessages.channel, afterAMoment);
+  await beginChat('The first answer.');
+  await press('Edit this reply');
+  await page.keyboard.type(' Or was it?');
+  await holdsText(page, editedReply, 'The first answer. Or was it?');
+  line.mockRestore();
+  await pressText('Save');
+  await page.waitForSelector('article::-p-text(Or was it?)');
+});
+
+test('a reply that fails says why, and comes when it is asked for again', async () => {
+  await beginChat('Nothing.');
+  models.setting.play = () => ({ refusal: { status: 500, message: 'Out of breath.' } });
+  await ask('Who was it?');
+  await page.waitForFunction(() => document.body.textContent.includes('The last reply failed'));
+  await untilReplied();
+  expect(await page.$('.MuiSnackbar-root')).toBeNull();
+  models.setting.play = () => ({ text: 'The keeper.' });
+  await pressText('Retry');
+  await page.waitForFunction(() =>
+    document.querySelector('[role=feed]')?.textContent?.includes('The keeper.'),
+  );
+  await page.waitForFunction(() => !document.body.textContent.includes('The last reply failed'));
+  expect((await storedMessages()).map(({ content }) => content).slice(-2)).toEqual([
+    'Who was it?',
+    'The keeper.',
+  ]);
+});
+
+test('without a connection the chat leads to where one is made', async () => {
+  await beginChat('Nothing.');
+  const { data: connections } = (await program.call('llmProviders.list')) as { data: { id: string }[] };
+  const switchAll = (enabled: boolean) =>
+    Promise.all(connections.map(({ id }) => program.call('llmProviders.update', id, { enabled })));
+  await switchAll(false);
+  await ask('Who was it?');
+  await page.waitForFunction(() =>
+    document.body.textContent.includes('Switch one on under “Manage providers”'),
+  );
+  // Beside two buttons the reason would be a column of single words.
+  const roomForReason = await page.$eval(
+    'aside [role=alert]',
+    (alert) => alert.querySelector('.MuiAlert-message')!.clientWidth / alert.clientWidth,
+  );
+  expect(roomForReason).toBeGreaterThan(0.6);
+  await page.locator('aside [role=alert] button::-p-text(Manage providers)').click();
+  await page.waitForSelector('[role=dialog] ::-p-text(Your connections)');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await switchAll(true);
+  await pressText('Retry');
+  await untilMessages(4);
+});
+
+test('a chat moves to a window of its own in the middle of a reply, and back', async () => {
+  await beginChat('Nothing.');
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER }) });
+  await ask('Tell me all.');
+  await page.waitForFunction(() => document.querySelector('article [role=status]'));
+  await press('Open chat in separate window');
+  await eventually(async () => expect(await program.windows()).toHaveLength(2));
+  const window = (await program.windows())[1]!;
+  window.setDefaultTimeout(patience);
+  await window.waitForFunction(() => document.body.textContent.includes('heard 59 times'));
+  expect(await page.$eval('aside', ({ textContent }) => textContent?.includes('Tell me all.'))).toBe(false);
+  await untilReplied(window);
+  await window.setViewport({ width: 420, height: 500 });
+  await eventually(async () =>
+    expect(await window.evaluate(() => document.documentElement.scrollWidth)).toBeLessThanOrEqual(420),
+  );
+
+  await press('Merge chat back to the main window', window);
+  await eventually(async () => expect(await program.windows()).toHaveLength(1));
+  await page.waitForFunction(() =>
+    document.querySelector('[role=feed]')?.textContent?.includes('heard 59 times'),
+  );
+});
+
+test('a reply is stopped in the window to which its chat has moved, and a link leads there', async () => {
+  await beginChat('Nothing.');
+  // The model still answers when the window has come, however busy the machine is.
+  const endless = ANSWER.repeat(100);
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: endless }) });
+  await ask('Tell me less.');
+  await page.waitForFunction(() => document.querySelector('article [role=status]'));
+  await press('Open chat in separate window');
+  await eventually(async () => expect(await program.windows()).toHaveLength(2));
+  const window = (await program.windows())[1]!;
+  await window.locator('button::-p-text(Stop)').click();
+  await untilReplied(window);
+  expect((await storedMessages()).at(-1)!.content.length).toBeLessThan(endless.length);
+  expect(await page.$('[role=alert]::-p-text(aborted)')).toBeNull();
+
+  const focus = vi.spyOn(program.program.desktop.windows[1]!, 'focus');
+  const conversationId = window.url().split('/').at(-1);
+  await page.evaluate((link) => {
+    location.hash = link;
+  }, `#/novels/novel/chats?conversationId=${conversationId}`);
+  await eventually(() => expect(focus).toHaveBeenCalled());
+  await press('Merge chat back to the main window', window);
+  await eventually(async () => expect(await program.windows()).toHaveLength(1));
+});
+
+test('a question that is sent with a double click is answered, not stopped', async () => {
+  await beginChat('Nothing.');
+  const answer = 'Then the bell was heard. '.repeat(10).trim();
+  Object.assign(models.setting, { pace: 30, play: () => ({ text: answer }) });
+  await page.locator('aside [role=textbox]').click();
+  await page.keyboard.type('And then?');
+  await page.locator('aside [aria-label="Send chat message"]').click({ count: 2, delay: 100 });
+  await untilMessages(4);
+  await untilReplied();
+  expect(await lastMessageText()).toBe(answer);
+});

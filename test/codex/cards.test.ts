@@ -1,0 +1,204 @@
+import { expect, test } from 'vitest';
+import { loreEntries, notes } from '#shared/channels/lore';
+import type { LoreEntry, LoreField } from '#shared/records/lore';
+import { delayRequest } from '../support/delayed-requests';
+import { eventually } from '../support/waiting';
+import {
+  call,
+  choose,
+  entries,
+  field,
+  focused,
+  novelId,
+  openNovel,
+  page,
+  press,
+  program,
+  sceneId,
+  typedIn,
+} from './novel';
+
+test('the toolbar that the texts of an entry share is reached and left without the mouse', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  await page.keyboard.type('Her youth');
+  await page.keyboard.down('Alt');
+  await page.keyboard.press('F10');
+  await page.keyboard.up('Alt');
+  await eventually(async () => expect(await focused()).toBe('Undo'));
+  await page.keyboard.press('Tab');
+  expect(await focused()).toBe('Block style');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=menuitem]:focus');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=dialog] .ProseMirror:focus h1');
+  await page.focus(field('Hide formatting'));
+  await page.keyboard.press('Enter');
+  await page.waitForSelector(field('Hide formatting'), { hidden: true });
+  await page.keyboard.type(' by the weir');
+  expect(await page.$eval('[role=dialog] h1', (heading) => heading.textContent)).toBe(
+    'Her youth by the weir',
+  );
+});
+
+test('the toolbar that the texts of an entry share is put away without leaving the place that is read', async () => {
+  const description = Array.from({ length: 60 }, (_, line) => `Line ${line}`).join('\n\n');
+  const { id } = await call<LoreEntry>('loreEntries.create', {
+    ...{ novelId, name: 'Mara', type: 'character' },
+    description,
+  });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror p').click();
+  await page.keyboard.down('Alt');
+  await page.keyboard.press('F10');
+  await page.keyboard.up('Alt');
+  const last = (await page.waitForSelector('[role=dialog] .ProseMirror p:last-of-type'))!;
+  await last.evaluate((line) => line.scrollIntoView({ block: 'center' }));
+  await page.locator(field('Hide formatting')).click();
+  await page.waitForSelector('[role=dialog] .ProseMirror:focus');
+  await page.evaluate(
+    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+  );
+  expect(await last.isIntersectingViewport()).toBe(true);
+});
+
+test('after a deletion by keys the focus is on the neighbour, on the page of the codex too', async () => {
+  const [born, home] = await Promise.all(
+    ['Born', 'Home'].map((name) => call<LoreField>('loreFields.create', { name, type: 'line', novelId })),
+  );
+  const says = (contents: string) => ({ textarea: { contents } });
+  for (const name of ['Mara', 'Tom']) {
+    const fields = { [born!.id]: says('1912'), [home!.id]: says('true') };
+    await call('loreEntries.create', { novelId, name, color: 'blue', fields });
+  }
+  await program.go(`/novels/${novelId}/lore`);
+  await page.locator('#main-content [aria-label="View details for Mara"]').click();
+  const lineOf = (name: string) =>
+    page.$eval(`#main-content [aria-label="${name} line input"]`, (line) => (line as HTMLInputElement).value);
+  const openMenu = async (label: string) => {
+    await page.waitForSelector(`#main-content [aria-label="${label}"]`);
+    await page.focus(`#main-content [aria-label="${label}"]`);
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('[role=menu]');
+  };
+  await openMenu('Options for Born');
+  expect([await lineOf('Born'), await lineOf('Home')]).toEqual(['1912', 'true']);
+  await page.keyboard.press('End');
+  await page.keyboard.press('Enter');
+  await eventually(async () => expect(await focused()).toBe('Home line input'));
+
+  await openMenu('Lore entry options');
+  await choose('Clear color');
+  await eventually(async () =>
+    expect((await entries()).find(({ name }) => name === 'Mara')?.color).toBeNull(),
+  );
+  await openMenu('Lore entry options');
+  await choose('Archive Entry');
+  await eventually(async () => expect(await focused()).toBe('View details for Tom'));
+});
+
+test('a card that opens late leaves the focus to somebody who types; a press beside the text closes it', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  await openNovel();
+  let release = () => {};
+  const late = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  delayRequest(program, loreEntries.getOne.channel, () => late);
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.waitForSelector('[role=dialog]');
+  const search = (await page.$('aside [role=tabpanel]:not([hidden]) input[type=search]'))!;
+  await search.click();
+  await page.keyboard.type('Ma');
+  release();
+  await page.waitForSelector(field('Lore entry name'));
+  await page.keyboard.type('ra');
+  expect(await search.evaluate((input) => (input as HTMLInputElement).value)).toBe('Mara');
+
+  await page.locator('.outline-panel .outline-title').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+});
+
+test.each([
+  ['an entry', 'Lore Book', loreEntries, 'Lore entry name'],
+  ['a note', 'Note Book', notes, 'Note name'],
+] as const)('%s takes what is typed while its card opens', async (_, tab, { getOne }, name) => {
+  const members = { 'Lore Book': 'loreEntries.create', 'Note Book': 'notes.create' };
+  const { id } = await call<{ id: string }>(members[tab], { novelId, name: 'Mara' });
+  await openNovel(tab);
+  let release = () => {};
+  const late = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  delayRequest(program, getOne.channel, () => late);
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.keyboard.type(' of the weir');
+  release();
+  await page.waitForSelector(field(name));
+  await eventually(async () => expect(await typedIn(name)).toBe('Mara of the weir'));
+});
+
+test('Escape closes a card from its text too, and a menu does not stay over the next page', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  await page.keyboard.type('She rows.');
+  // The first Tab may be meant to indent the line. Only the second one leaves the text.
+  await page.keyboard.press('Tab');
+  await page.waitForSelector('[role=dialog] .ProseMirror:focus');
+  await page.keyboard.press('Tab');
+  await page.waitForSelector('[role=dialog] button:focus');
+  await page.locator('[role=dialog] .ProseMirror').click();
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+
+  await page.locator('[aria-label="Lore settings"]').click();
+  await page.waitForSelector('[role=menu]');
+  await program.go(`/novels/${novelId}/storyboard`);
+  await page.waitForSelector('[role=menu]', { hidden: true });
+});
+
+test('Escape from a card leads back to the text, or to the list from which it was opened by keys', async () => {
+  await call<LoreEntry>('loreEntries.create', { novelId, name: 'Ann' });
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  await openNovel();
+  const text = `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
+  await page.locator(text).click();
+  await page.keyboard.press('End');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  await page.keyboard.press('Escape');
+  await page.keyboard.type(' She rows.');
+  expect(await page.$eval(text, ({ textContent }) => textContent)).toMatch(/Old Tom rows\. She rows\.$/);
+
+  await page.focus(`[data-stop="${id}"]`);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector(field('Lore entry name'));
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect(await focused()).toBe('View details for Mara');
+});
+
+test.each([
+  ['entry', 'Lore Book', 'loreEntries', 'Lore entry options', 'Delete Entry'],
+  ['note', 'Note Book', 'notes', 'Note actions', 'Delete note'],
+] as const)('after a deletion the undo key and Enter bring the %s back', async (_, tab, area, menu, item) => {
+  const { id } = await call<{ id: string }>(`${area}.create`, { novelId, name: 'Mara' });
+  const count = async () => (await call<object[]>(`${area}.getList`, { filter: { novelId } })).length;
+  await openNovel(tab);
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator(field(menu)).click();
+  await choose(item);
+  await page.locator('[role=dialog] button::-p-text(Delete)').click();
+  await eventually(async () => expect(await count()).toBe(0));
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await press('z');
+  await page.waitForSelector('[role=menu]');
+  await page.keyboard.press('Enter');
+  await eventually(async () => expect(await count()).toBe(1));
+});

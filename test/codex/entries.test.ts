@@ -1,0 +1,315 @@
+import { readFile, rm } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+import { loreFields, notes } from '#shared/channels/lore';
+import { docToPlainText } from '#shared/documents/index';
+import type { LoreEntry, LoreField } from '#shared/records/lore';
+import type { Note } from '#shared/records/notes';
+import { delayAnswer, delayRequest } from '../support/delayed-requests';
+import { eventually } from '../support/waiting';
+import {
+  call,
+  choose,
+  entries,
+  field,
+  focused,
+  marks,
+  novelId,
+  openNovel,
+  page,
+  pause,
+  press,
+  program,
+  sceneId,
+  typedIn,
+} from './novel';
+
+test('a new entry is made once, while the writer types on, and is marked in the text', async () => {
+  await openNovel();
+  await page.locator('[aria-label="Create new lore entry"]').click();
+  await choose('Character');
+  await page.waitForSelector(field('Lore entry name'));
+  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
+  await page.keyboard.type('Mar', { delay: 150 });
+  await page.keyboard.type('a Quill', { delay: 150 });
+  await page.keyboard.press('Home');
+  await page.keyboard.type('Old ');
+  await pause(async () => (await entries())[0]?.name === 'Old Mara Quill');
+  await page.keyboard.type('and wise ');
+  await pause(async () => (await entries())[0]?.name === 'Old and wise Mara Quill');
+  expect(await focused()).toBe('Lore entry name');
+  expect(await entries()).toHaveLength(1);
+
+  await page.click(field('Aliases and nicknames'));
+  await page.keyboard.type('Mara');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Old Tom');
+  await eventually(async () => expect(await marks()).toEqual(['Mara', 'Old Tom']));
+  expect(await typedIn('Aliases and nicknames')).toBe('Mara, Old Tom');
+  await page.locator('[role=dialog] [role=tab]::-p-text(Mentions)').click();
+  await page.locator('[role=dialog] [role=tab]::-p-text(Manuscript \\(2\\))').wait();
+  await page.locator('[role=dialog] [role=link]').click();
+  await page.waitForFunction((id) => location.hash.endsWith(`/manuscript/all/${id}`), {}, sceneId);
+});
+
+test('an entry that comes from elsewhere while the writer looks at the shelf is there when the novel opens again', async () => {
+  await openNovel();
+  await page.waitForSelector('[aria-label="Create new lore entry"]');
+  await program.go('/novels');
+  await page.waitForSelector(`[data-scene-id="${sceneId}"]`, { hidden: true });
+  await call('loreEntries.create', { novelId, type: 'character', name: 'Old Tom' });
+  await openNovel();
+  await page.waitForSelector(`[data-scene-id="${sceneId}"] .lore-match`);
+  expect(await marks()).toEqual(['Old Tom']);
+});
+
+test('one key takes back one burst of typing, in fields and in formatted texts', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  const stored = () => call<LoreEntry>('loreEntries.getOne', id);
+  const described = async () => docToPlainText((await stored()).description);
+  const text = () => page.$eval('[role=dialog] .ProseMirror', (editor) => editor.textContent);
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
+  await page.keyboard.type(' Quill');
+  await pause(async () => (await stored()).name === 'Mara Quill');
+  await page.keyboard.type(' the Elder');
+  await pause(async () => (await stored()).name === 'Mara Quill the Elder');
+  await page.click('[role=dialog] .ProseMirror');
+  await page.keyboard.type('She rows.');
+  await pause(async () => (await described()) === 'She rows.');
+  await page.keyboard.type(' She sings.');
+  await pause(async () => (await described()) === 'She rows. She sings.');
+
+  for (const left of ['She rows.', '']) {
+    await press('z');
+    await eventually(async () => expect(await text()).toBe(left));
+  }
+  await pause(async () => (await described()) === '');
+  await page.click(field('Lore entry name'));
+  for (const left of ['Mara Quill', 'Mara']) {
+    await press('z');
+    await eventually(async () => expect(await typedIn('Lore entry name')).toBe(left));
+  }
+  for (const back of ['Mara Quill', 'Mara Quill the Elder']) {
+    await press('y');
+    await eventually(async () => expect(await typedIn('Lore entry name')).toBe(back));
+  }
+  expect(await entries()).toHaveLength(1);
+});
+
+test.each(['Enter', 'Tab'] as const)('%s leads from the name of a note to its text', async (key) => {
+  const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas' });
+  await openNovel('Note Book');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await eventually(async () => expect(await focused()).toBe('Note name'));
+  await page.locator('[role=dialog] .ProseMirror').wait();
+  await page.keyboard.press(key);
+  await page.keyboard.type('Boats');
+  expect(await page.$eval('[role=dialog] .ProseMirror', (text) => text.textContent)).toBe('Boats');
+});
+
+test('a new note takes the words that are typed for it at once as its name, also after a double click', async () => {
+  await openNovel('Note Book');
+  await page.locator('aside [aria-label="Create new note"]').click({ count: 2 });
+  await page.keyboard.type('Ask for oars');
+  await eventually(async () => {
+    const notes = await call<Note[]>('notes.getList', { filter: { novelId } });
+    expect(notes.map(({ name }) => name)).toEqual(['Ask for oars']);
+  });
+});
+
+test.each([
+  ['before the note is there', notes.create],
+  ['before it can be read', notes.getOne],
+])('a new note keeps the name that was typed when the writer opens an entry %s', async (_, late) => {
+  await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  await openNovel('Note Book');
+  let letGo = () => {};
+  const entryIsOpen = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  delayAnswer(program, late.channel, () => entryIsOpen);
+  await page.locator('aside [aria-label="Create new note"]').click();
+  await page.keyboard.type('Ask for oars');
+  await page.locator('aside [role=tab][aria-label="Lore Book"]').click();
+  await page.locator('aside [role=tabpanel]:not([hidden]) [data-stop]').click();
+  await page.waitForSelector('[role=dialog][aria-label="Lore entry"]');
+  letGo();
+  await eventually(async () => {
+    const notes = await call<Note[]>('notes.getList', { filter: { novelId } });
+    expect(notes.map(({ name }) => name)).toEqual(['Ask for oars']);
+  });
+  expect(await page.$('[role=dialog][aria-label="Lore entry"]')).not.toBeNull();
+});
+
+test('a new scene and two new notes have each what was typed for them, however late the answers come', async () => {
+  await openNovel('Note Book');
+  const later = () => new Promise((resolve) => setTimeout(resolve, 1500));
+  delayAnswer(program, notes.create.channel, later);
+  const wishes = [
+    ['.add-buttons button ::-p-text(New Scene)', 'Low tide'],
+    ['aside [aria-label="Create new note"]', 'Ask for oars'],
+    ['aside [aria-label="Create new note"]', 'Mend the net'],
+  ] as const;
+  for (const [button, words] of wishes) {
+    await page.locator(button).click();
+    await page.keyboard.type(words);
+  }
+  await page.waitForSelector('.scene-text .ProseMirror ::-p-text(Low tide)');
+  await page.keyboard.type('s.');
+  await eventually(async () => {
+    const notes = await call<Note[]>('notes.getList', { filter: { novelId } });
+    expect(notes.map(({ name }) => name).toSorted()).toEqual(['Ask for oars', 'Mend the nets.']);
+  });
+});
+
+test('one kind of entries goes into a file', async () => {
+  await call('loreEntries.create', { novelId, name: 'Mara', type: 'character', notes: 'Rows.' });
+  await call('loreEntries.create', { novelId, name: 'The weir', type: 'location' });
+  await openNovel();
+  await page.locator('[aria-label="Lore settings"]').click();
+  await choose('Characters');
+  const notice = await page.locator('::-p-text(Exported to)').waitHandle();
+  const path = await notice.evaluate((element) => element.textContent!.replace(/^.*Exported to /, ''));
+  const text = await readFile(path, 'utf8');
+  await rm(path);
+  expect(text).toBe('# The Weir - Characters\n\n## Characters\n\n### Mara\n\n#### Notes\n\nRows.\n');
+});
+
+test('a detail is made up, given to an entry and changed without the mouse', async () => {
+  const mara = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  const trade = await call<LoreField>('loreFields.create', { novelId, name: 'Trade', type: 'line' });
+  await call('loreEntries.update', mara.id, {
+    changedFields: { [trade.id]: { textarea: { contents: 'Rower' } } },
+  });
+  await openNovel();
+  await page.waitForSelector(`[data-stop="${mara.id}"]`);
+  await page.focus(`[data-stop="${mara.id}"]`);
+  await page.keyboard.press('Enter');
+  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
+  await page.focus('[aria-label="Add custom details to this entry"]');
+  await page.keyboard.press('Enter');
+  await choose('Manage custom details');
+  await page.focus('[aria-label="Create new custom detail"]');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=menu]');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await eventually(async () =>
+    expect(await page.$eval('#lore-detail-name', (input) => input.matches(':focus'))).toBe(true),
+  );
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('Eyes');
+  await page.keyboard.press('Escape');
+
+  await page.focus('[aria-label="Add custom details to this entry"]');
+  await page.keyboard.press('Enter');
+  await choose('Eyes');
+  // It waits for the words that it was added for.
+  await page.keyboard.type('grey');
+  const details = async () => {
+    const { loreEntriesToLoreFields = [] } = await call<LoreEntry>('loreEntries.getOne', mara.id);
+    return loreEntriesToLoreFields.map(
+      ({ loreField, content }) => `${loreField.name}: ${JSON.stringify(content)}`,
+    );
+  };
+  await eventually(async () =>
+    expect((await details()).sort()).toEqual([
+      'Eyes: {"textarea":{"contents":"grey"}}',
+      'Trade: {"textarea":{"contents":"Rower"}}',
+    ]),
+  );
+  await page.focus(field('Lore entry name'));
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect(await focused()).toBe('View details for Mara');
+});
+
+test('a detail that refers to entries takes the next one as soon as the writer types on', async () => {
+  const [mara, tom, ben] = await Promise.all(
+    ['Mara', 'Tom', 'Ben'].map((name) => call<LoreEntry>('loreEntries.create', { novelId, name })),
+  );
+  const { id: kin } = await call<LoreField>('loreFields.create', {
+    novelId,
+    name: 'Kin',
+    type: 'lore_reference',
+  });
+  await call('loreEntries.update', mara!.id, { changedFields: { [kin]: { reference: { entryIds: [] } } } });
+  await openNovel();
+  await page.locator(`[data-stop="${mara!.id}"]`).click();
+  await page.locator(field('Kin')).click();
+  for (const name of ['Tom', 'Ben']) {
+    await page.keyboard.type(name, { delay: 60 });
+    await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('Enter');
+  }
+  await eventually(async () => {
+    const { loreEntriesToLoreFields } = await call<LoreEntry>('loreEntries.getOne', mara!.id);
+    expect(loreEntriesToLoreFields?.[0]?.content).toEqual({ reference: { entryIds: [tom!.id, ben!.id] } });
+  });
+});
+
+test('a choice that is added to an entry is made at once by keys', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  await call('loreFields.create', { novelId, name: 'Guild', type: 'dropdown' });
+  await openNovel();
+  let letGo = () => {};
+  const late = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  delayRequest(program, loreFields.getList.channel, () => late);
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[aria-label="Add custom details to this entry"]').click();
+  await page.waitForSelector('[aria-label="Add custom details to this entry"][aria-expanded=true]');
+  // Items that came later would push the others away from under the mouse.
+  expect(await page.$$('[role=menuitem]')).toEqual([]);
+  letGo();
+  await choose('Add all missing details');
+  await page.waitForSelector('[role=combobox][aria-label*="Guild"]:focus');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=listbox]');
+});
+
+test('the name of a new detail, and of what can be chosen in it, gives way once and is then corrected', async () => {
+  await openNovel();
+  await page.locator('[aria-label="Lore settings"]').click();
+  await choose('Custom Details');
+  await page.locator('[aria-label="Create new custom detail"]').click();
+  await choose('Dropdown');
+  await page.keyboard.type('Eye');
+  await page.waitForSelector('#lore-detail-name:focus');
+  await page.locator('[role=tab]::-p-text(Options)').click();
+  await page.locator('button::-p-text(Add Option)').click();
+  const option = '[aria-label^="Option name"]';
+  await page.keyboard.type('gre');
+  await page.waitForSelector(`${option}:focus`);
+  await page.click('#lore-detail-name');
+  await page.keyboard.type('s');
+  await page.click(option);
+  await page.keyboard.type('y');
+  const stored = () => call<LoreField[]>('loreFields.getList', { filter: { novelId } });
+  await eventually(async () =>
+    expect(await stored()).toMatchObject([{ name: 'Eyes', selectOptions: [{ label: 'grey' }] }]),
+  );
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('#lore-settings-title', { hidden: true });
+});
+
+test('an entry that was written in before it had a name takes the first one that is typed', async () => {
+  await openNovel();
+  await page.locator('[aria-label="Create new lore entry"]').click();
+  await choose('Character');
+  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
+  await page.focus(field('Aliases and nicknames'));
+  await page.keyboard.type('Old Tom');
+  await page.waitForFunction(
+    (name) => document.querySelector<HTMLInputElement>(name)?.value,
+    {},
+    field('Lore entry name'),
+  );
+  await page.click(field('Lore entry name'));
+  await page.keyboard.type('Tom');
+  await eventually(async () =>
+    expect(await entries()).toMatchObject([{ name: 'Tom', aliases: ['Old Tom'] }]),
+  );
+});

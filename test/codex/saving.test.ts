@@ -1,0 +1,288 @@
+import { expect, test, vi } from 'vitest';
+import { loreEntries, notes } from '#shared/channels/lore';
+import { undoHistory } from '#shared/channels/undo';
+import { docToPlainText, type EditorDocument } from '#shared/documents/index';
+import type { LoreEntry } from '#shared/records/lore';
+import type { Note } from '#shared/records/notes';
+import { delayRequest } from '../support/delayed-requests';
+import { paragraph } from '../support/small-novel';
+import { eventually } from '../support/waiting';
+import {
+  call,
+  choose,
+  entries,
+  field,
+  focused,
+  novelId,
+  openNovel,
+  page,
+  press,
+  program,
+  reload,
+} from './novel';
+
+test('an answer to an earlier save that comes late takes nothing from the field that the writer is in', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  const stored = () => call<LoreEntry>('loreEntries.getOne', id);
+  const { router } = program.program;
+  const ask = router.handleRequest.bind(router);
+  let letGo = () => {};
+  const isLetGo = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  const answered: string[] = [];
+  const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, payload, asking) => {
+    const answer = await ask(channel, payload, asking);
+    if (channel === loreEntries.getOne.channel) {
+      const { data: entry } = answer as { data: LoreEntry };
+      answered.push(`read: ${docToPlainText(entry.description)}`);
+    }
+    if (channel !== loreEntries.update.channel) return answer;
+    const field = Object.keys((payload as { data: object }).data)[0]!;
+    if (field === 'name') await isLetGo;
+    answered.push(field);
+    return answer;
+  });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
+  await page.keyboard.type(' Quill');
+  await eventually(async () => expect((await stored()).name).toBe('Mara Quill'));
+  await page.click('[role=dialog] .ProseMirror');
+  await page.keyboard.type('She rows');
+  // The page has read the entry again, so that nothing else puts it right.
+  await eventually(() => expect(answered).toEqual(expect.arrayContaining(['description', 'read: She rows'])));
+  await call('appInfo.getInfo');
+  letGo();
+  await page.waitForSelector('[data-saving-status=saved]');
+  await page.keyboard.type(' home.');
+  await eventually(async () => expect(docToPlainText((await stored()).description)).toBe('She rows home.'));
+  line.mockRestore();
+});
+
+test('a reload right after the last key loses nothing that was typed', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  const note = await call<Note>('notes.create', { novelId, name: 'Ideas' });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  await page.keyboard.type('She rows');
+  await page.locator(field('Add new tag')).click();
+  await page.keyboard.type('family, boats');
+  await reload();
+  const { description, tags } = await call<LoreEntry>('loreEntries.getOne', id);
+  expect([docToPlainText(description), ...tags]).toEqual(['She rows', 'family', 'boats']);
+
+  await openNovel('Note Book');
+  await page.locator(`[data-stop="${note.id}"]`).click();
+  await eventually(async () => expect(await focused()).toBe('Note name'));
+  await page.keyboard.type(' for the flood');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('The boats are gone');
+  await reload();
+  const { name, content } = await call<Note>('notes.getOne', note.id);
+  expect([name, docToPlainText(content as EditorDocument)]).toEqual([
+    'Ideas for the flood',
+    'The boats are gone',
+  ]);
+});
+
+test('a reload right after the last key loses nothing, also when the first save fails', async () => {
+  const description = JSON.stringify(paragraph('A ferry.'));
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', description });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  const save = vi.fn().mockRejectedValueOnce(new Error('The file is locked'));
+  delayRequest(program, loreEntries.update.channel, save);
+  await page.keyboard.press('End');
+  await page.keyboard.type(' She rows.');
+  await reload();
+  await eventually(async () =>
+    expect(docToPlainText((await call<LoreEntry>('loreEntries.getOne', id)).description)).toBe(
+      'A ferry. She rows.',
+    ),
+  );
+});
+
+/** Another author is quicker than the next save of the page. */
+function changeBeforeSave(id: string, words: string) {
+  let isFirst = true;
+  delayRequest(program, notes.update.channel, async () => {
+    if (!isFirst) return;
+    isFirst = false;
+    await call('notes.update', id, { content: paragraph(words) });
+  });
+}
+
+test('the words that another author adds to a note during a save stay', async () => {
+  const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
+  await openNovel('Note Book');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  changeBeforeSave(id, 'Boats. A flood.');
+  const stored = async () => docToPlainText((await call<Note>('notes.getOne', id)).content as EditorDocument);
+  await page.keyboard.press('Home');
+  await page.keyboard.type('Many ');
+  await eventually(async () => expect(await stored()).toBe('Many Boats. A flood.'));
+  await page.keyboard.type('old ');
+  await eventually(async () => expect(await stored()).toBe('Many old Boats. A flood.'));
+});
+
+test('the words of another author stay when the page goes away with unsaved words', async () => {
+  const content = paragraph('Boats.');
+  const description = JSON.stringify(content);
+  const entry = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', description });
+  const note = await call<Note>('notes.create', { novelId, name: 'Ideas', content });
+  const type = async (tab: 'Lore Book' | 'Note Book', id: string) => {
+    await openNovel(tab);
+    await page.locator(`[data-stop="${id}"]`).click();
+    await page.locator('[role=dialog] .ProseMirror').click();
+    await page.keyboard.press('Home');
+    await page.keyboard.type('Many ');
+    // One save has passed when the next words are typed.
+    await page.waitForSelector('[data-saving-status=saved]');
+    await page.keyboard.type('old ');
+  };
+  for (const channel of [notes.getOne.channel, loreEntries.getOne.channel]) {
+    const isNote = channel === notes.getOne.channel;
+    const { id } = isNote ? note : entry;
+    await type(isNote ? 'Note Book' : 'Lore Book', id);
+    const stored = async () =>
+      docToPlainText(
+        isNote
+          ? ((await call<Note>('notes.getOne', id)).content as EditorDocument)
+          : (await call<LoreEntry>('loreEntries.getOne', id)).description,
+      );
+    const line = delayRequest(program, channel, () => page.waitForNavigation());
+    const changed = paragraph('Many Boats. A flood.');
+    if (isNote) await call('notes.update', id, { content: changed });
+    else await call('loreEntries.update', id, { description: JSON.stringify(changed) });
+    await reload();
+    line.mockRestore();
+    expect(await stored()).toBe('Many old Boats. A flood.');
+  }
+});
+
+test('a reload right after naming a new entry leaves one entry, not two', async () => {
+  await openNovel();
+  await page.locator('[aria-label="Create new lore entry"]').click();
+  await choose('Character');
+  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
+  await page.keyboard.type('Old Tom');
+  await reload();
+  expect((await entries()).map(({ name }) => name)).toEqual(['Old Tom']);
+});
+
+test('the words that another author adds to a note stay while the writer has their caret there', async () => {
+  const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
+  const shown = () => page.$eval('[role=dialog] .ProseMirror', (editor) => editor.textContent);
+  await openNovel('Note Book');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  await page.keyboard.press('End');
+  await call('notes.update', id, { content: paragraph('Boats. A flood.') });
+  await eventually(async () => expect(await shown()).toBe('Boats. A flood.'));
+  await page.keyboard.press('End');
+  await page.keyboard.type(' A bridge.');
+  await eventually(async () => {
+    const { content } = await call<Note>('notes.getOne', id);
+    expect(docToPlainText(content as EditorDocument)).toBe('Boats. A flood. A bridge.');
+  });
+});
+
+test('an undo in the open note takes back the words of another author for good', async () => {
+  const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
+  const text = '[role=dialog] .ProseMirror';
+  const shows = (words: string) =>
+    eventually(async () => expect(await page.$eval(text, (editor) => editor.textContent)).toBe(words));
+  await openNovel('Note Book');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator(text).click();
+  await call('notes.update', id, { content: paragraph('Boats. A flood.') });
+  await shows('Boats. A flood.');
+  await press('z');
+  await shows('Boats.');
+  await page.keyboard.press('End');
+  await page.keyboard.type(' A bridge.');
+  await eventually(async () => {
+    const { content } = await call<Note>('notes.getOne', id);
+    expect(docToPlainText(content as EditorDocument)).toBe('Boats. A bridge.');
+  });
+  await shows('Boats. A bridge.');
+});
+
+test("the writer's words win when another author has replaced the same ones; they are told, and an undo brings the others", async () => {
+  const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
+  const stored = async () => docToPlainText((await call<Note>('notes.getOne', id)).content as EditorDocument);
+  await openNovel('Note Book');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  changeBeforeSave(id, 'Ships.');
+  await page.keyboard.press('End');
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('Home');
+  await page.keyboard.up('Shift');
+  await page.keyboard.type('Rafts.');
+  await page.waitForSelector('::-p-text(This text was changed elsewhere while you wrote.)');
+  await eventually(async () => expect(await stored()).toBe('Rafts.'));
+  await page.locator('[aria-label="Open undo history"]').click();
+  await page.locator('[role=menuitem]').click();
+  await eventually(async () => expect(await stored()).toBe('Ships.'));
+  // Keys wait until the page shows it too, and those of the next test would wait with them.
+  await page.locator('[role=dialog] .ProseMirror').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Boats.');
+  await eventually(async () => expect(await stored()).toBe('Ships. Boats.'));
+});
+
+test('the words of another author stay when the card is closed right after the last key', async () => {
+  const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
+  const text = '[role=dialog] .ProseMirror';
+  await openNovel('Note Book');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator(text).click();
+  changeBeforeSave(id, 'Boats. A flood.');
+  await page.keyboard.press('Home');
+  await page.keyboard.type('Many ');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector(text, { hidden: true });
+  await eventually(async () => {
+    const { content } = await call<Note>('notes.getOne', id);
+    expect(docToPlainText(content as EditorDocument)).toBe('Many Boats. A flood.');
+  });
+});
+
+test.each([
+  ['clicks beside it', () => page.mouse.click(1390, 890)],
+  ['goes on in another one', () => page.locator('aside [data-stop]:not([aria-current])').click()],
+  ['has the page loaded anew', () => reload()],
+] as const)(
+  'a note has what was typed in it while a redo takes its time, also when the writer %s',
+  async (way, leave) => {
+    const { id: otherId } = await call<Note>('notes.create', { novelId, name: 'Fish' });
+    const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
+    await openNovel('Note Book');
+    await page.locator(`[data-stop="${id}"]`).click();
+    await page.locator('[role=dialog] .ProseMirror').click();
+    let letGo = () => {};
+    const isOver = new Promise<void>((resolve) => {
+      letGo = resolve;
+    });
+    delayRequest(program, undoHistory.list.channel, () => isOver);
+    await press('y');
+    await page.keyboard.press('Home');
+    await page.keyboard.type('Many ');
+    await leave();
+    const isInOther = way === 'goes on in another one';
+    if (isInOther) await page.keyboard.type(' soup');
+    letGo();
+    await eventually(async () => {
+      const [note, other] = [await call<Note>('notes.getOne', id), await call<Note>('notes.getOne', otherId)];
+      expect([docToPlainText(note.content as EditorDocument), other.name]).toEqual([
+        'Many Boats.',
+        isInOther ? 'Fish soup' : 'Fish',
+      ]);
+    });
+  },
+);
