@@ -2,15 +2,20 @@ import { lezer } from '@lezer/generator/rollup';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
-/** They measure, or need more of the machine than one of several. */
-const alone = ['test/program/long-novel.test.ts', 'test/settings.test.ts'];
+/** Tests that measure times, and would disturb each other. */
+const alone = ['test/program/long-novel.test.ts'];
 
-/** The tests below `test` start the program and take longest, also in small files. Begun last, they would run alone. */
-class ProgramFirst extends BaseSequencer {
+/**
+ * Begins with the files that take longest, since a long one that begins last would run alone. In a new clone no times
+ * are known, and the size of a file says little: a walk is short but takes long, and a unit test does not start the
+ * program.
+ */
+class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
-    const isUnit = ({ moduleId, project }: TestSpecification) =>
-      Number(moduleId.startsWith(`${project.config.root}/src/`));
-    return (await super.sort(files)).sort((one, other) => isUnit(one) - isUnit(other));
+    const folders = ['test/walks/', 'test/', 'src/'];
+    const rank = ({ moduleId, project }: TestSpecification) =>
+      folders.findIndex((folder) => moduleId.startsWith(`${project.config.root}/${folder}`));
+    return (await super.sort(files)).sort((one, other) => rank(one) - rank(other));
   }
 }
 
@@ -23,7 +28,7 @@ export default defineConfig({
     expect: { poll: { timeout: 60_000 } },
     // What the program logs is shown with the test that fails.
     silent: 'passed-only',
-    sequence: { sequencer: ProgramFirst },
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         extends: true,
@@ -31,8 +36,6 @@ export default defineConfig({
           name: 'together',
           include: ['src/**/*.test.{ts,tsx}', 'test/**/*.test.ts'],
           exclude: alone,
-          // Most files start a browser, which takes processors of its own.
-          maxWorkers: '50%',
           sequence: { groupOrder: 1 },
         },
       },

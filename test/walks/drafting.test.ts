@@ -6,11 +6,11 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { floaterOverlay } from '#shared/channels/index';
 import type { DocumentNode } from '#shared/documents/index';
 import type { Act } from '#shared/records/structure';
-import { sendToWindow } from '../src/main/app/broadcast';
-import { startModels } from './support/models';
-import { startProgram } from './support/program';
-import { createRandom } from './support/seeded-random';
-import { eventually } from './support/waiting';
+import { sendToWindow } from '../../src/main/app/broadcast';
+import { startModels } from '../support/models';
+import { startProgram } from '../support/program';
+import { createRandom } from '../support/seeded-random';
+import { eventually } from '../support/waiting';
 
 /**
  * A writer who has models draft, speak and rewrite, types into their words, at their end and elsewhere, and then

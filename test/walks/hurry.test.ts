@@ -2,9 +2,9 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { Note } from '#shared/records/notes';
 import type { Act } from '#shared/records/structure';
-import { startProgram } from './support/program';
-import { createRandom } from './support/seeded-random';
-import { eventually } from './support/waiting';
+import { startProgram } from '../support/program';
+import { createRandom } from '../support/seeded-random';
+import { eventually } from '../support/waiting';
 
 /**
  * A writer who adds, names, writes, moves, deletes and undoes without a pause, while each answer comes a second late and

@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Act, Scene } from '#shared/records/structure';
-import { longNovel, storeLongNovel } from './support/long-novel';
-import { startProgram } from './support/program';
-import { createRandom } from './support/seeded-random';
-import { eventually } from './support/waiting';
+import { longNovel, storeLongNovel } from '../support/long-novel';
+import { startProgram } from '../support/program';
+import { createRandom } from '../support/seeded-random';
+import { eventually } from '../support/waiting';
 
 /**
  * A writer who reads here and writes there: they scroll, go to other chapters, click beside the text, set labels and

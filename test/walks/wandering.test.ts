@@ -4,11 +4,11 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { Act, Scene } from '#shared/records/structure';
-import { startModels } from './support/models';
-import { startProgram } from './support/program';
-import { createRandom } from './support/seeded-random';
-import { paragraph } from './support/small-novel';
-import { eventually } from './support/waiting';
+import { startModels } from '../support/models';
+import { startProgram } from '../support/program';
+import { createRandom } from '../support/seeded-random';
+import { paragraph } from '../support/small-novel';
+import { eventually } from '../support/waiting';
 
 /**
  * A writer who types as soon as they have arrived and goes on anywhere without a pause, while a model writes and
