@@ -97,8 +97,10 @@ test('a named revision is saved, listed and compared', async () => {
       /^Before the flood.*Latest.*Saved by you.*3 words.*No changes.*1 act \| 1 chapter \| 2 scenes/,
     );
   });
+  const link = await page.$('tr[aria-current] [role=link]');
+  // The list may show a newer revision before the click.
   await write(otherId, 'Rain, more rain.');
-  await page.locator('tr[aria-current] [role=link]').click();
+  await link!.evaluate((row) => (row as HTMLElement).click());
   await page.waitForFunction(() => location.hash.includes('/diff?revisionId='));
   await page.locator('button::-p-text(Changes only)').click();
   await shows(['[More] rain.', '{Rain, more} rain.']);

@@ -297,10 +297,10 @@ test('find goes through the novel as it is on the page, and returns to the place
   await press(page, 'f');
   await page.keyboard.type('KEEPER');
   const results = () => page.$eval('[data-testid="novel-search-results"]', (text) => text.textContent);
-  await eventually(async () => expect(await results()).toBe('1 of 3 matches'));
+  // Enter counts from the first match, also before the search for the last letter has begun.
   await page.keyboard.press('Enter');
   await page.keyboard.press('Enter');
-  expect(await results()).toBe('3 of 3 matches');
+  await eventually(async () => expect(await results()).toBe('3 of 3 matches'));
   const active = () =>
     page.$eval('.search-match-active', (match) => {
       const { top } = match.getBoundingClientRect();

@@ -132,8 +132,7 @@ export class NovelSearch {
 
   /** Puts the caret after the current match. */
   readonly writeAtMatch = async () => {
-    // The search for the last typed letters may still be waiting. The writer wants its result, not the previous one.
-    if (this.timer) await this.search();
+    await this.searchNow();
     const { activeMatch } = this.state;
     if (!activeMatch) return;
     this.stopScrolling();
@@ -164,6 +163,11 @@ export class NovelSearch {
     this.isAnchoring ||= isAnchoring;
     clearTimeout(this.timer);
     this.timer = setTimeout(this.search, searchAfter);
+  }
+
+  /** Completes a search for the last typed letters that still waits. The writer means its matches, not the former ones. */
+  private async searchNow() {
+    if (this.timer) await this.search();
   }
 
   private readonly search = async () => {
@@ -248,7 +252,8 @@ export class NovelSearch {
     }
   }
 
-  private step(direction: 1 | -1) {
+  private async step(direction: 1 | -1) {
+    await this.searchNow();
     const { matches, activeMatch } = this.state;
     if (!matches.length) return;
     const from = Math.max(matches.indexOf(activeMatch!), 0);
