@@ -15,7 +15,6 @@ import type { Connection, Database } from '../storage/database';
 import {
   loreEntriesRelations,
   loreEntriesTable,
-  loreMatchesTable,
   scenesToLoreEntries,
   loreEntriesToLoreFields as valuesTable,
 } from '../storage/schema';
@@ -162,6 +161,7 @@ export class LoreEntriesModel {
 
   readonly whenSearched = () => this.services.mentions.whenSearched();
 
+  /** The mentions of the entry are deleted in slices by the search that follows a change of names. */
   remove(id: string, options: MutationOptions = {}): LoreEntry {
     return this.db.transaction((tx) => {
       const snapshot = this.buildSnapshot(tx, id);
@@ -171,7 +171,6 @@ export class LoreEntriesModel {
         actionType: 'lore.entry.delete',
         before: snapshot,
       });
-      tx.delete(loreMatchesTable).where(eq(loreMatchesTable.loreEntryId, id)).run();
       tx.delete(scenesToLoreEntries).where(eq(scenesToLoreEntries.loreEntryId, id)).run();
       tx.delete(loreEntriesRelations)
         .where(or(eq(loreEntriesRelations.loreEntryId, id), eq(loreEntriesRelations.relatedId, id)))

@@ -1,9 +1,15 @@
-import { and, asc, eq, getTableColumns, gte, isNull, or, sql } from 'drizzle-orm';
+import { and, asc, eq, getTableColumns, gte, inArray, isNull, or, sql } from 'drizzle-orm';
+import { GoneError } from '#shared/errors';
 import type { ListResult } from '#shared/records/common';
 import type { LoreMatchSourceType } from '#shared/records/lore';
 import { LoreMatchSyncRequest } from '#shared/records/lore-matches';
 import type { Database } from '../storage/database';
-import { generateUniqueString, loreMatchesTable as matchesTable, scenesTable } from '../storage/schema';
+import {
+  generateUniqueString,
+  loreEntriesTable,
+  loreMatchesTable as matchesTable,
+  scenesTable,
+} from '../storage/schema';
 
 export type StoredLoreMatch = typeof matchesTable.$inferSelect;
 
@@ -34,6 +40,10 @@ export class LoreMatchesModel {
     if (!sourceId) throw new Error('Lore match sync requires a sourceId.');
     const inScene = sourceType === 'manuscript' || sourceType === 'summary';
     const sceneId = ids.sceneId ?? (inScene ? sourceId : null);
+    const entryIds = [...new Set(matches.map(({ loreEntryId }) => loreEntryId))];
+    const { id } = loreEntriesTable;
+    const known = this.db.select({ id }).from(loreEntriesTable).where(inArray(id, entryIds)).all();
+    if (known.length < entryIds.length) throw new GoneError('Lore entry of a mention not found');
     this.db.transaction(() => this.matches.replace({ sourceType, sourceId, sceneId }, matches));
     return { count: matches.length };
   }

@@ -179,8 +179,16 @@ export class NovelsModel {
 
   /** Deletes the rows in slices, since a long history would block other requests. */
   private async removeRows(id: string): Promise<void> {
-    for (const table of ownedTables) {
-      const rows = this.db.select({ row: sql`rowid` }).from(table).where(eq(table.novelId, id)).all();
+    const entries = this.db
+      .select({ id: loreEntriesTable.id })
+      .from(loreEntriesTable)
+      .where(eq(loreEntriesTable.novelId, id));
+    const parts = [
+      { table: loreMatchesTable, own: inArray(loreMatchesTable.loreEntryId, entries) },
+      ...ownedTables.map((table) => ({ table, own: eq(table.novelId, id) })),
+    ];
+    for (const { table, own } of parts) {
+      const rows = this.db.select({ row: sql`rowid` }).from(table).where(own).all();
       const isRow = eq(sql`rowid`, sql.placeholder('row'));
       const deletion = this.db.delete(table).where(isRow).prepare();
       await writeInSlices(this.db, rows, (row) => deletion.run(row));

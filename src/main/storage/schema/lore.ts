@@ -129,13 +129,14 @@ export const loreFieldsToOptions = sqliteTable(
   (table) => [primaryKey({ columns: [table.loreFieldId, table.optionId] })],
 );
 
-/** Mentions of lore entries. `sourceId` is the scene, note or entry whose text the offsets refer to. */
+/**
+ * Mentions of lore entries. `sourceId` is the scene, note or entry whose text the offsets refer to. Those of a deleted
+ * entry stay until the texts have been searched again.
+ */
 export const loreMatchesTable = sqliteTable('lore_matches', {
   id: idColumn(),
   sceneId: text('scene_id').references(() => scenesTable.id, { onDelete: 'cascade' }),
-  loreEntryId: text('lore_entry_id')
-    .notNull()
-    .references(() => loreEntriesTable.id, { onDelete: 'cascade' }),
+  loreEntryId: text('lore_entry_id').notNull(),
   sourceType: text('source_type').$type<LoreMatchSourceType>().notNull().default('manuscript'),
   sourceId: text('source_id').notNull(),
   startIndex: integer('start_index').notNull(),
