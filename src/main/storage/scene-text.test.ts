@@ -43,10 +43,9 @@ test.each<[where: string, stored: string[], history: string[], taken: string[]]>
   const { contentJson, contentHash } = revisionContent(present);
   expect(contentJson).toEqual(scene(...history));
   expect(contentHash).toBe(revisionContent(scene(...history)).contentHash);
-  expect(revisionContent(withPendingTextOf(present, scene('a: Bea.', 'b: Tim.')))).toEqual(
-    revisionContent(scene('a: Bea.', 'b: Tim.')),
-  );
-  const restored = withPendingTextOf(present, scene('a: Bea.', 'b: Tim.'));
+  const revision = scene('a: Bea.', 'b: Tim.');
+  const restored = JSON.parse(withPendingTextOf(JSON.stringify(present), JSON.stringify(revision))!);
   expect(restored).toEqual(scene('a: Bea.', 'x: [c|Rain.]', 'b: Tim.'));
+  expect(revisionContent(restored)).toEqual(revisionContent(revision));
   expect(withPendingTextAccepted(JSON.stringify(present))).toMatchObject(scene(...taken));
 });

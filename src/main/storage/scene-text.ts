@@ -61,12 +61,14 @@ function joined(first: DocumentNode, second: DocumentNode): DocumentNode {
 
 /**
  * Adds the pending text of the present scene to another version of it, after the same blocks. Text whose block is missing
- * there is added at the end.
+ * there is added at the end. Both are stored JSON.
  */
-export function withPendingTextOf(
-  present: EditorDocument | null,
-  text: EditorDocument | null,
-): EditorDocument | null {
+export function withPendingTextOf(present: string | null, text: string | null): string | null {
+  const waiting = readPending(present);
+  return waiting ? JSON.stringify(addPendingTextOf(waiting, readStoredText(text))) : text;
+}
+
+function addPendingTextOf(present: EditorDocument, text: EditorDocument | null): EditorDocument | null {
   const pendingByBlock = new Map<unknown, DocumentNode[]>();
   const collect = ({ content = [] }: DocumentNode) => {
     let before: unknown;
@@ -78,7 +80,7 @@ export function withPendingTextOf(
       collect(block);
     }
   };
-  if (present) collect(present);
+  collect(present);
   if (!pendingByBlock.size) return text;
   const removePendingAfter = ({ attrs }: DocumentNode) => {
     const blocks = attrs?.id ? pendingByBlock.get(attrs.id) : undefined;

@@ -206,10 +206,15 @@ function mapSceneRevisions(
     .map((scene) => scene.id);
   const newestRevision = newestSceneRevision(connection);
   const hashes = storedHashes(connection, sceneIds);
+  const revisionWith = prepareFinding(connection);
   const store = prepareStoring(connection);
   const revisionOf = (sceneId: string): string => {
     const newest = newestRevision.get({ sceneId });
-    if (newest?.contentHash === hashes.get(sceneId)) return newest!.id;
+    const hash = hashes.get(sceneId);
+    if (newest?.contentHash === hash) return newest!.id;
+    // An undo has returned to an earlier text.
+    const earlier = revisionWith.get({ sceneId, hash });
+    if (earlier) return earlier.id;
     const { json } = connection
       .select({ json: sql<string | null>`CAST(${scenesTable.content} AS TEXT)` })
       .from(scenesTable)
@@ -223,6 +228,17 @@ function mapSceneRevisions(
     return id;
   };
   return Object.fromEntries(sceneIds.map((sceneId) => [sceneId, revisionOf(sceneId)]));
+}
+
+function prepareFinding(connection: Connection) {
+  const { id, sceneId, contentHash, createdAt } = sceneRevisionsTable;
+  return connection
+    .select({ id })
+    .from(sceneRevisionsTable)
+    .where(and(eq(sceneId, sql.placeholder('sceneId')), eq(contentHash, sql.placeholder('hash'))))
+    .orderBy(desc(createdAt))
+    .limit(1)
+    .prepare();
 }
 
 /** Prepared, since an undo can change the texts of many scenes at once. */

@@ -1,4 +1,4 @@
-import { and, desc, eq, gt, gte, inArray, max, ne, sql } from 'drizzle-orm';
+import { and, desc, eq, gt, gte, inArray, max, ne, type SQLWrapper, sql } from 'drizzle-orm';
 import { editorSchemas } from '#shared/documents/editor-schema';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
@@ -13,6 +13,7 @@ import {
   revisionContent,
   storedContentHash,
   withPendingTextAccepted,
+  withPendingTextOf,
 } from '../storage/scene-text';
 import {
   generateUniqueString,
@@ -51,11 +52,13 @@ export class SceneRevisionsModel {
   private lastSnapshot: { groupId: string; id: string } | undefined;
   /** The scenes with typed text that is in no revision yet, some with another text for it than the stored one. */
   private readonly typed = new Map<string, EditorDocument | undefined>();
+  private readonly queries;
 
   constructor(
     private readonly db: Database,
     private readonly services: Collaborators,
   ) {
+    this.queries = prepareQueries(db);
     services.undoLog.beforeRecord = () => this.keepTyped();
   }
 
@@ -252,12 +255,7 @@ export class SceneRevisionsModel {
 
   /** The revision of the current text, if the text differs from the given revision. */
   getCurrentUnless(sceneId: string, revisionId: unknown): SceneRevision | undefined {
-    const { id, contentHash } = sceneRevisionsTable;
-    const given = this.db
-      .select({ contentHash })
-      .from(sceneRevisionsTable)
-      .where(eq(id, String(revisionId)))
-      .get();
+    const given = this.queries.hash.get({ id: String(revisionId) });
     const stored = this.readStored(sceneId);
     const hash = stored && storedContentHash(stored.json);
     return hash && hash !== given?.contentHash ? this.find(sceneId, hash) : undefined;
@@ -276,12 +274,17 @@ export class SceneRevisionsModel {
     return readStoredText(this.readStored(sceneId)?.json ?? null);
   }
 
-  private readStored(sceneId: string) {
-    return this.db
-      .select({ json: sql<string | null>`CAST(${scenesTable.content} AS TEXT)` })
-      .from(scenesTable)
-      .where(eq(scenesTable.id, sceneId))
-      .get();
+  private readStored(sceneId: string): StoredText | undefined {
+    return this.queries.sceneText.get({ id: sceneId });
+  }
+
+  /**
+   * The JSON of a revision, with text of a model in the present scene that the writer has not accepted yet. Undefined if
+   * the revision no longer exists.
+   */
+  readForScene(sceneId: string, revisionId: string): string | null | undefined {
+    const revision = this.queries.revisionText.get({ id: revisionId });
+    return revision && withPendingTextOf(this.readStored(sceneId)?.json ?? null, revision.json);
   }
 
   /** Stores an empty first revision, as old as the scene, so that the first words can be undone. */
@@ -348,8 +351,7 @@ export class SceneRevisionsModel {
     const { done, undone } = this.services.undoLog.getAdjacent(textScope(sceneId));
     const revisionId = (done?.after ?? undone?.before)?.revisionId;
     if (typeof revisionId !== 'string') return undefined;
-    const { id, contentHash } = sceneRevisionsTable;
-    return this.db.select({ id, contentHash }).from(sceneRevisionsTable).where(eq(id, revisionId)).get();
+    return this.queries.hash.get({ id: revisionId });
   }
 
   private snapshotNovel(novelId: string, groupId?: string | null, continuedId = groupId): void {
@@ -364,6 +366,31 @@ export class SceneRevisionsModel {
       log.error('Failed to create automatic novel snapshot', error);
     }
   }
+}
+
+interface StoredText {
+  json: string | null;
+}
+
+/** Prepared, since an undo reads the texts of many scenes. */
+function prepareQueries(db: Database) {
+  const ofId = (table: typeof scenesTable | typeof sceneRevisionsTable) =>
+    eq(table.id, sql.placeholder('id'));
+  const { id, contentHash, contentJson } = sceneRevisionsTable;
+  const asText = (column: SQLWrapper) => sql<string | null>`CAST(${column} AS TEXT)`;
+  return {
+    sceneText: db
+      .select({ json: asText(scenesTable.content) })
+      .from(scenesTable)
+      .where(ofId(scenesTable))
+      .prepare(),
+    revisionText: db
+      .select({ json: asText(contentJson) })
+      .from(sceneRevisionsTable)
+      .where(ofId(sceneRevisionsTable))
+      .prepare(),
+    hash: db.select({ id, contentHash }).from(sceneRevisionsTable).where(ofId(sceneRevisionsTable)).prepare(),
+  };
 }
 
 /** The scope of a scene's text in the undo history. */

@@ -248,6 +248,22 @@ export class ScenesModel {
     });
   }
 
+  /**
+   * Writes the text of a revision back for an undo or redo, which has kept the present text already. An undo can restore
+   * many long texts in one transaction, so their JSON is copied without being parsed.
+   */
+  restoreText(id: string, revisionId: string): void {
+    const { textKeeper } = this.services;
+    const scene = this.saving.read.get({ id });
+    if (!scene) throw new GoneError('Scene to update not found');
+    const json = textKeeper.readRevision(id, revisionId);
+    if (json === undefined) return;
+    const updatedAt = textKeeper.dateText(scene);
+    this.saving.writeJson.run({ id, json, updatedAt });
+    this.saving.dateNovel.run({ id, updatedAt });
+    afterWriting(`scene ${id}`, () => this.indexTexts(id, undefined));
+  }
+
   /** Updates mentions and search. A failure is only logged, so that the text is saved in any case. */
   private indexTexts(id: string, content: unknown): void {
     try {
@@ -390,13 +406,16 @@ function prepareSaving(db: Database) {
     .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
     .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
     .where(isScene);
+  const writeText = (content: unknown) =>
+    db
+      .update(scenesTable)
+      .set({ content, updatedAt } as never)
+      .where(isScene)
+      .prepare();
   return {
     read: db.select(columnsBesideContent).from(scenesTable).where(isScene).prepare(),
-    writeText: db
-      .update(scenesTable)
-      .set({ content: sql.placeholder('content'), updatedAt } as never)
-      .where(isScene)
-      .prepare(),
+    writeText: writeText(sql.placeholder('content')),
+    writeJson: writeText(sql`${sql.placeholder('json')}`),
     /** Updates the date of the novel, which the list of novels shows. */
     dateNovel: db
       .update(novelsTable)

@@ -5,7 +5,7 @@ import type { AppliedChange } from '#shared/records/revisions';
 import { dateOfChange } from '../records/dates';
 import { mergeIntoText, refuseAhead } from '../records/merge-documents';
 import { same } from '../records/patches';
-import { withPendingTextAccepted, withPendingTextOf } from '../storage/scene-text';
+import { withPendingTextAccepted } from '../storage/scene-text';
 import type { SceneRevisionsModel } from './scene-revisions';
 import type { SceneEditorSync } from './undo/scene-editor-sync';
 
@@ -57,9 +57,6 @@ export class SceneTextKeeper {
   ): NewText {
     const { content, basedOn, stepped, applied } = change;
     const ownText = { content, hasDisplacedText: false, hasJoinedText: false };
-    // An undo or redo has kept the stored text already. Text of a model that the writer has not accepted yet stays.
-    if (options.source === 'undo' || options.source === 'redo')
-      return { ...ownText, content: withPendingTextOf(this.revisions.getCurrentText(scene.id), content) };
     if (content && !basedOn && !options.skipUndo) requireEditorDocument(content, 'scene');
     const written = this.textDates.get(scene.id);
     const isNewer = Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt);
@@ -92,6 +89,12 @@ export class SceneTextKeeper {
   private withOthersChanges(sceneId: string, text: EditorDocument | null, { known }: TextChange) {
     if (known === undefined) return { text: null, isWhole: false };
     return mergeIntoText('scene', text, [known, this.revisions.getCurrentText(sceneId)]);
+  }
+
+  /** The JSON of the revision to which an undo or redo returns. The editor's own undo ends there. */
+  readRevision(sceneId: string, revisionId: string): string | null | undefined {
+    this.editorSync.stop(sceneId);
+    return this.revisions.readForScene(sceneId, revisionId);
   }
 
   /** Returns the date for a new text, and remembers it. */

@@ -50,7 +50,7 @@ export class StepWriter {
       for (const entry of entries) this.writeDocument(direction, entry);
       const written = join(this.writeRows(direction, entries));
       hasVisibleChange =
-        texts !== this.textsOf(entries) || written.some((change) => this.restorer.isVisible(change));
+        written.some((change) => this.restorer.isVisible(change)) || differ(texts, this.textsOf(entries));
       for (const { id } of entries) {
         if (direction === 'undo') this.undoLog.markUndone(id);
         else this.undoLog.markRedone(id);
@@ -65,8 +65,8 @@ export class StepWriter {
     return hasVisibleChange;
   }
 
-  /** The documents that the entries change, if the writer can see them. The ids of their paragraphs are left out. */
-  private textsOf(entries: UndoHistoryEntry[]): string {
+  /** The documents that the entries change, if the writer can see them. */
+  private textsOf(entries: UndoHistoryEntry[]): string[] {
     const tables = { 'scene.content.revision': 'scenes', 'note.content': 'notes' } as Record<string, string>;
     const places = entries.flatMap(({ actionType, entityId }) => {
       const place = { table: tables[actionType] ?? '', key: JSON.stringify([entityId]) };
@@ -74,10 +74,9 @@ export class StepWriter {
     });
     const read = (place: string) => {
       const [table, id] = place.split(' ');
-      const text = this.db.$client.prepare(`select content from ${table} where id = ?`).pluck().get(id);
-      return String(text).replace(/"id":"[^"]*"/g, '');
+      return String(this.db.$client.prepare(`select content from ${table} where id = ?`).pluck().get(id));
     };
-    return [...new Set(places)].map(read).join();
+    return [...new Set(places)].map(read);
   }
 
   /**
@@ -147,9 +146,7 @@ export class StepWriter {
     const { entityId: id, before, after } = entry;
     const other = direction === 'redo' && revisions.getCurrentUnless(id, before?.revisionId);
     if (other) this.undoLog.rebase(entry, { revisionId: other.id });
-    const revision = revisions.getOne(String((direction === 'undo' ? before : after)?.revisionId));
-    const options = { skipUndo: true, source: direction };
-    if (revision) scenes.update(id, { content: revision.contentJson ?? null }, options);
+    scenes.restoreText(id, String((direction === 'undo' ? before : after)?.revisionId));
   }
 
   private writeNoteText(direction: Direction, entry: UndoHistoryEntry): void {
@@ -168,6 +165,15 @@ export class StepWriter {
     afterWriting(`mentions in note ${id}`, () => this.services.mentions.syncForNote(this.db, id));
     this.services.entitySearchIndex.syncNotes(this.db, [id]);
   }
+}
+
+/** Whether the texts differ in more than the ids of their paragraphs. */
+function differ(before: string[], after: string[]): boolean {
+  const withoutIds = (text = '') => text.replace(/"id":"[^"]*"/g, '');
+  return (
+    before.length !== after.length ||
+    before.some((text, index) => withoutIds(text) !== withoutIds(after[index]))
+  );
 }
 
 const isOneGroup = ([first, ...others]: UndoHistoryEntry[]) =>
