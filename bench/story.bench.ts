@@ -3,8 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildStory } from '../src/main/app/story';
 import { StoryChangeEvents } from '../src/main/app/story-change-events';
+import { mergeIntoText } from '../src/main/records/merge-documents';
 import { watchRecords } from '../src/main/records/watch-records';
 import { type DatabaseHandles, openDatabase } from '../src/main/storage/database';
+import type { EditorDocument } from '../src/shared/documents/index';
 import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-novel';
 import type { Measurement } from './measurements';
 import { measureReplies } from './replies.bench';
@@ -24,6 +26,7 @@ export async function measureStory(): Promise<Measurement[]> {
     return [
       measureSaving(story, handles),
       measureFinding(story, handles),
+      measureMerging(),
       await measureRenaming(story),
       await measureDeleting(story, handles),
       ...(await measureReplies(story, handles)),
@@ -81,6 +84,27 @@ function measureFinding({ novelSearchIndex }: Story, { sqlite }: DatabaseHandles
     takes: median(searches),
     floor: median(queries),
     limit: 3,
+  };
+}
+
+/** Measures the merge of a scene of 20,000 words in which another author has changed every paragraph. */
+function measureMerging(): Measurement {
+  const content = Array.from({ length: 10 }, (_, index) => writeLongScene(index + 1).content!).flat();
+  const write = (change: (text: string, paragraph: number) => string): EditorDocument => ({
+    type: 'doc',
+    content: content.map((paragraph, index) => {
+      const [text] = paragraph.content!;
+      return { ...paragraph, content: [{ ...text!, text: change(text!.text!, index) }] };
+    }),
+  });
+  const known = write((text) => text);
+  const own = write((text, paragraph) => (paragraph === 300 ? `${text} And then she went home.` : text));
+  const theirs = write((text) => text.replace(/ \w+ said nothing/, ' Beatrice said nothing'));
+  const merges = Array.from({ length: 15 }, () => timeOf(() => mergeIntoText('scene', own, [known, theirs])));
+  return {
+    name: 'merge a scene of 20,000 words that was changed in every paragraph',
+    takes: median(merges),
+    limit: 50,
   };
 }
 

@@ -1,7 +1,6 @@
-import { Transform } from '@tiptap/pm/transform';
 import { type EditorKind, editorSchemas } from '#shared/documents/editor-schema';
 import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
-import { threeWayMerge } from '#shared/documents/three-way-merge';
+import { mergeTexts } from '#shared/documents/three-way-merge';
 import { same } from './patches';
 
 type Text = EditorDocument | null | undefined;
@@ -23,9 +22,10 @@ export function mergeIntoText(
     return node;
   };
   try {
-    const transform = new Transform(read(text));
-    const isWhole = threeWayMerge(transform, read(known), read(changed));
-    return { text: transform.docChanged ? (transform.doc.toJSON() as EditorDocument) : null, isWhole };
+    const own = read(text);
+    const merged = mergeTexts([read(known), own, read(changed)]);
+    const isChanged = merged.text && !merged.text.eq(own);
+    return { ...merged, text: isChanged ? (merged.text!.toJSON() as EditorDocument) : null };
   } catch {
     // The text is damaged, so that no editor could open it.
     return { text: null, isWhole: false };

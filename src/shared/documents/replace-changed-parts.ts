@@ -1,4 +1,4 @@
-import type { Node } from '@tiptap/pm/model';
+import { Fragment, type Node } from '@tiptap/pm/model';
 import { ReplaceStep, type Transform } from '@tiptap/pm/transform';
 import { changesBetween } from '../sequence-diff';
 import { type Token, tokenize } from './text-tokens';
@@ -8,16 +8,64 @@ import { type Token, tokenize } from './text-tokens';
  * in all other parts.
  */
 export function replaceChangedParts(tr: Transform, incoming: Node): void {
-  const [before, after] = tokenize(
-    [tr.doc, incoming],
-    ({ type, attrs }) => type.name + JSON.stringify(attrs),
-  ) as [Token[], Token[]];
-  const changes = changesBetween(formsIn(before), formsIn(after));
+  const { doc } = tr;
+  let place = doc.content.size;
   // The last change is made first, so that the positions of the earlier ones stay valid.
-  for (const { from, to, start, end } of changes.toReversed()) {
-    const slice = incoming.slice(after[start - 1]?.to ?? 0, after[end]?.from ?? incoming.content.size);
-    tr.step(new ReplaceStep(before[from - 1]?.to ?? 0, before[to]?.from ?? tr.doc.content.size, slice));
+  for (const parts of matchBlocks(doc.children, incoming.children).toReversed()) {
+    const [before, after] = parts.map((blocks) => doc.copy(Fragment.fromArray(blocks))) as [Node, Node];
+    place -= before.content.size;
+    if (!before.eq(after)) replaceWords(tr, place, before, after);
   }
+}
+
+/**
+ * Matches the blocks that both texts have at their start and end, so that each is compared by itself. That is much faster
+ * in a long text. All blocks between them are compared together.
+ */
+function matchBlocks(before: readonly Node[], after: readonly Node[]): [Node[], Node[]][] {
+  const isSame = (one: Node, other: Node) => one === other || (one.attrs.id && one.sameMarkup(other));
+  const most = Math.min(before.length, after.length);
+  let [start, end] = [0, 0];
+  while (start < most && isSame(before[start]!, after[start]!)) start += 1;
+  while (end < most - start && isSame(before.at(-1 - end)!, after.at(-1 - end)!)) end += 1;
+  const [rest, later] = [before.length - end, after.length - end];
+  return [
+    ...before.slice(0, start).map((block, at): [Node[], Node[]] => [[block], [after[at]!]]),
+    [before.slice(start, rest), after.slice(start, later)],
+    ...before.slice(rest).map((block, at): [Node[], Node[]] => [[block], [after[later + at]!]]),
+  ];
+}
+
+/** Replaces the changed words of the blocks that begin at `place`. */
+function replaceWords(tr: Transform, place: number, whole: Node, incoming: Node): void {
+  const { before, after, skipped, closing } = trimParagraph(whole, incoming);
+  const [old, now] = tokenize([before, after], ({ type, attrs }) => type.name + JSON.stringify(attrs)) as [
+    Token[],
+    Token[],
+  ];
+  for (const { from, to, start, end } of changesBetween(formsIn(old), formsIn(now)).toReversed()) {
+    const slice = after.slice(now[start - 1]?.to ?? 0, now[end]?.from ?? after.content.size - closing);
+    const [first, last] = [old[from - 1]?.to ?? 0, old[to]?.from ?? before.content.size - closing];
+    tr.step(new ReplaceStep(place + skipped + first, place + skipped + last, slice));
+  }
+}
+
+/** Leaves out the equal text around the changes in a paragraph, whose words need no comparison. */
+function trimParagraph(before: Node, after: Node) {
+  const [old, now] = [before.firstChild, after.firstChild];
+  if (before.childCount !== 1 || after.childCount !== 1 || !old!.isTextblock || !old!.sameMarkup(now!))
+    return { before, after, skipped: 0, closing: 0 };
+  const start = old!.content.findDiffStart(now!.content)!;
+  const { a, b } = old!.content.findDiffEnd(now!.content)!;
+  // The same letters can be found from both sides, as in "so so".
+  const overlap = Math.max(0, start - Math.min(a, b));
+  return {
+    before: before.copy(Fragment.from(old!.cut(start, a + overlap))),
+    after: after.copy(Fragment.from(now!.cut(start, b + overlap))),
+    skipped: start,
+    /** The end of the paragraph itself does not change. */
+    closing: 1,
+  };
 }
 
 /**
@@ -27,6 +75,6 @@ function formsIn(row: Token[]): string[] {
   let depth = 0;
   return row.map(({ key, marks, path, entered }) => {
     depth = path?.length ?? depth;
-    return JSON.stringify([key, marks, depth, entered]);
+    return `${depth} ${entered} ${marks.length ? JSON.stringify(marks) : ''} ${key}`;
   });
 }

@@ -24,15 +24,21 @@ export interface Token {
 
 const WORD = /[^\S\n]+|[\p{L}\p{M}\p{N}_]+|[^\s\p{L}\p{M}\p{N}_]|\n/gu;
 
+/** The words, punctuation marks and spaces of a text. */
+export const wordsIn = (text: string): { text: string }[] =>
+  Array.from(text.matchAll(WORD), ([word]) => ({ text: word }));
+
 /** Splits texts that will be compared into tokens. `formOf` returns the same key for blocks that match. */
 export function tokenize(texts: readonly Node[], formOf: (block: Node) => string): Token[][] {
   const all = texts.map((text) => linesOf(text, formOf));
-  const keys = all.map((lines) => new Set(lines.map(({ key, text }) => key + text)));
-  return all.map((lines) =>
-    lines.flatMap((line) => {
+  const keys = all.map((lines) => lines.map(({ key, text }) => key + text));
+  const known = keys.map((row) => new Set(row));
+  return all.map((lines, index) =>
+    lines.flatMap((line, at) => {
       const content = line.path!.at(-1)!.content;
-      if (content.size && keys.every((known) => known.has(line.key + line.text)))
-        return { ...line, content, key: line.key + line.text, to: line.from + content.size };
+      const key = keys[index]![at]!;
+      if (content.size && known.every((row) => row.has(key)))
+        return { ...line, content, key, to: line.from + content.size };
       const row = [{ ...line, text: '\n' }];
       content.forEach(({ text = '\n', marks }, offset) => {
         for (const { 0: word, index } of text.matchAll(WORD)) {

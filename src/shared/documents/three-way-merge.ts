@@ -1,7 +1,7 @@
-import type { Node } from '@tiptap/pm/model';
+import { Fragment, type Node } from '@tiptap/pm/model';
 import type { Transform } from '@tiptap/pm/transform';
 import { replaceChangedParts } from './replace-changed-parts';
-import { buildDocument, type Token, tokenize } from './text-tokens';
+import { buildDocument, type Token, tokenize, wordsIn } from './text-tokens';
 import { diffTokens, isWord, textIn } from './token-diff';
 
 /*
@@ -25,25 +25,73 @@ interface Version {
   kept: (Token | undefined)[];
 }
 
+type Texts = [known: Node, own: Node, theirs: Node];
+
 /**
  * Merges another author's changes into a text. `known` is the version from which both have continued. Where both have
  * changed the same words, those of the writer stay. Returns whether every change could be merged.
  */
 export function threeWayMerge(tr: Transform, known: Node, incoming: Node): boolean {
-  const merge = new Merge([known, tr.doc, incoming]);
-  const text = merge.write();
+  const { text, isWhole } = mergeTexts([known, tr.doc, incoming]);
   if (text) replaceChangedParts(tr, text);
-  return merge.isWhole;
+  return isWhole;
+}
+
+/** Like `threeWayMerge`, but returns the merged text; null if no editor could open it. */
+export function mergeTexts(texts: Texts): { text: Node | null; isWhole: boolean } {
+  const settled = settleBlocks(texts);
+  const quick = new Merge(settled);
+  const text = quick.write();
+  const { isWhole, overlap } = quick;
+  if (settled === texts || !overlap.size) return { text, isWhole };
+  // A refused change may be one half of a move. The block with its other half must then be compared too.
+  const thorough = new Merge(settleBlocks(texts, overlap));
+  return { text: thorough.write(), isWhole: thorough.isWhole };
+}
+
+/**
+ * Gives each block that only one author has changed the same words in all three texts. Only the other blocks are then
+ * compared word by word, which takes long. Blocks in which one of the pairs of words was added or removed stay as they
+ * are.
+ */
+function settleBlocks(texts: Texts, pairs?: Set<string>): Texts {
+  const blocks = texts.map(blocksById);
+  const hasPair = (one: Node, other: Node) => {
+    if (!pairs) return false;
+    const [before, after] = [one, other].map(({ textContent }) => pairsIn(wordsIn(textContent)));
+    return [...pairs].some((pair) => before!.get(pair) !== after!.get(pair));
+  };
+  const settled = new Map<string, Fragment>();
+  const isShared = (id?: string) => !id || blocks.every((all) => all.get(id));
+  // A block that an author has joined to its neighbour is missing. Its words are in the neighbour then.
+  const isWhole = blocks.map((all) => {
+    const ids = [...all.keys()];
+    return new Set(ids.filter((_, at) => ids.slice(Math.max(0, at - 1), at + 2).every(isShared)));
+  });
+  for (const [id, known] of blocks[0]!) {
+    const [own, theirs] = [blocks[1]!.get(id), blocks[2]!.get(id)];
+    if (!id || !known?.isTextblock || !own || !theirs || !isWhole.every((ids) => ids.has(id))) continue;
+    const changed = known.content.eq(own.content) ? theirs : known.content.eq(theirs.content) && own;
+    if (changed && !hasPair(known, changed)) settled.set(id, changed.content);
+  }
+  if (!settled.size) return texts;
+  const settle = (block: Node): Node =>
+    block.isTextblock
+      ? block.copy(settled.get(block.attrs.id) ?? block.content)
+      : block.copy(Fragment.fromArray(block.children.map(settle)));
+  return texts.map(settle) as Texts;
 }
 
 class Merge {
   isWhole = true;
+  /** The pairs of words in changes that both authors have made, or that were refused. */
+  readonly overlap = new Set<string>();
   private readonly blocks: Map<string, Node | null>[];
   private readonly known: Token[];
   private readonly own: Version;
   private readonly theirs: Version;
 
-  constructor(private readonly texts: [known: Node, own: Node, theirs: Node]) {
+  constructor(private readonly texts: Texts) {
     this.blocks = texts.map(blocksById);
     const isShared = (id?: string | null) => !!id && this.blocks.every((all) => all.get(id));
     // A block may have no id until an editor opens the text. It is matched by its type and attributes then.
@@ -87,6 +135,10 @@ class Merge {
     const news = theirs.edits.flatMap((edit) => withoutOwnPart(edit, own.edits));
     const edits = news.map((edit) => this.withBlock(edit, own.edits));
     let taken = edits.filter((edit) => !own.edits.some((other) => areInOnePlace(other, edit)));
+    for (const edit of theirs.edits)
+      if (!news.includes(edit) || !taken.includes(edits[news.indexOf(edit)]!))
+        for (const pair of [edit.removed, edit.written].flatMap((tokens) => [...pairsIn(tokens).keys()]))
+          this.overlap.add(pair);
     let row = this.compose(taken);
     for (let half = this.findHalfMoves(taken, row); half.length; half = this.findHalfMoves(taken, row)) {
       taken = taken.filter((edit) => !half.includes(edit));
@@ -267,7 +319,7 @@ const areSentences = (first: string, next: string) =>
   (/[.!?…]["”’»)]*\s*$/.test(first) && (/\s$/.test(first) || /^\s+\S/.test(next)));
 
 /** Counts how often each word is followed by the same next word, and how often each unchanged block occurs. */
-function pairsIn(tokens: Token[]): Map<string, number> {
+function pairsIn(tokens: Pick<Token, 'text' | 'path' | 'content'>[]): Map<string, number> {
   const counts = new Map<string, number>();
   const words = tokens.filter((token) => isWord(token) || token.content);
   for (const [at, { text, content }] of words.entries()) {

@@ -59,5 +59,5 @@ function joinNearby(changes: Change[], row: Token[]): Change[] {
   return joined;
 }
 
-export const isWord = ({ text, path }: Token) => !path && text.trim() !== '';
+export const isWord = ({ text, path }: Pick<Token, 'text' | 'path'>) => !path && text.trim() !== '';
 export const textIn = (tokens: Token[]) => tokens.map(({ text }) => text).join('');
