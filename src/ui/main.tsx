@@ -7,7 +7,6 @@ import { startCrashReports } from './kit/diagnostics/crash-reports';
 import { crashReportEnvironment, isCrashReportingEnabled } from './kit/diagnostics/run-flags';
 import { AppErrorBoundary } from './kit/frame/AppErrorBoundary';
 import { AppRoot } from './shell/AppRoot';
-import { repeatMissedClicks } from './shell/clicks-on-moved-buttons';
 import { SearchIndexGate } from './shell/SearchIndexGate';
 import { ignoreTypingInTexts } from './shell/typing-events';
 import { installWindowErrorHandlers } from './shell/window-errors';
@@ -16,7 +15,6 @@ if (isCrashReportingEnabled()) {
   startCrashReports({ environment: crashReportEnvironment(), release: '1.0.7' });
 }
 installWindowErrorHandlers();
-repeatMissedClicks();
 bridge.unsentRequests.begin();
 
 // With a redirect in the router, the first screen would render twice.

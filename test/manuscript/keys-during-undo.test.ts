@@ -94,6 +94,34 @@ test('text without keys, as from dictation, waits for an undo too', async () => 
   await eventually(async () => expect(await title()).toBe('The Weir 🌊'));
 });
 
+test('accents and the text of an input method keep their place among the letters typed during an undo', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const browser = await page.createCDPSession();
+  const pressKey = (key: string, text?: string) =>
+    browser.send('Input.dispatchKeyEvent', { type: 'keyDown', key, code: 'KeyE', text });
+  let release = () => {};
+  const late = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const line = delayRequest(program, undoHistory.list.channel, () => late);
+  await page.locator('.add-buttons button ::-p-text(New Chapter)').click();
+  await page.keyboard.type('Ferry');
+  await press(page, 'z');
+  await page.keyboard.type('Caf');
+  await pressKey('Dead');
+  await pressKey('e', 'é');
+  await browser.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
+  release();
+  // The undo could go on now, but would change the text under the hands of the input method.
+  await Promise.all(line.mock.results.map(({ value }) => value));
+  await browser.send('Input.insertText', { text: '你' });
+  await page.keyboard.type('!');
+  const title = () => page.$eval('.chapter + .chapter textarea', ({ value }) => value);
+  await eventually(async () => expect(await title()).toBe('Café你!'));
+});
+
 test('the keys that move the caret and mark words wait for an undo too', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { Note } from '#shared/records/notes';
 import type { Act } from '#shared/records/structure';
@@ -41,6 +41,7 @@ test.each(seeds)('nothing is lost on a hurried way, whatever is refused: %i', as
     await Promise.allSettled([answer, new Promise((resolve) => setTimeout(resolve, 1000))]);
     return answer;
   });
+  onTestFinished(() => line.mockRestore());
 
   const written: string[] = [];
   const write = async () => {
@@ -81,17 +82,21 @@ test.each(seeds)('nothing is lost on a hurried way, whatever is refused: %i', as
       await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
       await page.locator('[role="dialog"] button ::-p-text(Delete)').click();
       await untilThere(scenes - 1);
-      // A refused deletion brings the scene back. Otherwise the writer undoes it, and again when that is refused.
-      while (!(await untilThere(scenes, 4000).then(Boolean, () => false))) {
-        await page.keyboard.press('Escape');
+      const text = '.scene-text .ProseMirror';
+      // A refused deletion brings the scene back.
+      if (await untilThere(scenes, 4000).then(Boolean, () => false))
+        return (await page.waitForSelector(text))!.focus();
+      const notice = '[role="alert"] ::-p-text(Unable to undo)';
+      for (let isBack = false; !isBack; ) {
+        await page.waitForSelector(notice, { hidden: true });
         await page.locator('[aria-label="Open undo history"]').click();
-        const entry = await page
-          .waitForSelector('[role="menuitem"] ::-p-text(Delete)', { timeout: 4000 })
-          .catch(() => null);
-        await entry?.click();
+        await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
+        const refusal = page.waitForSelector(notice).then(() => false);
+        refusal.catch(() => undefined);
+        isBack = await Promise.race([untilThere(scenes).then(() => true), refusal]);
       }
-      await page.keyboard.press('Escape');
-      await (await page.waitForSelector('.scene-text .ProseMirror'))!.focus();
+      // The page leads to the scene, with the caret in it.
+      await page.waitForSelector(`${text}:focus`);
     },
   ];
   await page.focus('.scene-text .ProseMirror');

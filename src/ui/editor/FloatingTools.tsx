@@ -3,6 +3,7 @@ import { type Editor, posToDOMRect } from '@tiptap/core';
 import { AllSelection, TextSelection } from '@tiptap/pm/state';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { coveredByBars } from '../kit/bars/keep-focus';
+import { useWindowListeners } from '../kit/window-events';
 import { SelectionBubbleMenu, type SelectionBubbleMenuProps } from './SelectionBubbleMenu';
 import { useToolbarKey } from './toolbar-key';
 import { isQuietSelection, useEditorTransactionListener } from './transactions';
@@ -17,21 +18,13 @@ export function useFocusWithin(editor: Editor): boolean {
       editor.off('focus', attend);
     };
   }, [editor]);
-  useEffect(() => {
-    if (!hasFocusWithin) return;
-    const leave = ({ target, defaultPrevented }: Event) => {
-      // A prevented mouse press leaves the focus in the text.
-      if (defaultPrevented) return;
-      const isTool = target instanceof Element && !!target.closest('[data-editor-tools], [role="tooltip"]');
-      if (!isTool && !editor.view.dom.contains(target as Node)) setFocusWithin(false);
-    };
-    document.addEventListener('focusin', leave);
-    document.addEventListener('mousedown', leave);
-    return () => {
-      document.removeEventListener('focusin', leave);
-      document.removeEventListener('mousedown', leave);
-    };
-  }, [editor, hasFocusWithin]);
+  const leave = ({ target, defaultPrevented }: Event) => {
+    // A prevented mouse press leaves the focus in the text.
+    if (defaultPrevented) return;
+    const isTool = target instanceof Element && !!target.closest('[data-editor-tools], [role="tooltip"]');
+    if (!isTool && !editor.view.dom.contains(target as Node)) setFocusWithin(false);
+  };
+  useWindowListeners({ focusin: leave, mousedown: leave }, { isOn: hasFocusWithin });
   return hasFocusWithin;
 }
 
@@ -59,14 +52,10 @@ export function BubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
   useEffect(() => {
     const { dom } = editor.view;
     const press = () => setSelecting(true);
-    const release = () => setSelecting(false);
     dom.addEventListener('mousedown', press);
-    window.addEventListener('mouseup', release);
-    return () => {
-      dom.removeEventListener('mousedown', press);
-      window.removeEventListener('mouseup', release);
-    };
+    return () => dom.removeEventListener('mousedown', press);
   }, [editor]);
+  useWindowListeners({ mouseup: () => setSelecting(false) });
   return hasText && !isSelecting ? <OpenBubbleMenu editor={editor} {...menu} /> : null;
 }
 

@@ -4,10 +4,11 @@ import Paper from '@mui/material/Paper';
 import Popper, { type PopperProps } from '@mui/material/Popper';
 import Typography from '@mui/material/Typography';
 import type { Editor } from '@tiptap/core';
-import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { type MouseEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { richTextToPlainText } from '#shared/documents/index';
 import type { LoreEntry } from '#shared/records/lore';
+import { useWindowListeners } from '../kit/window-events';
 import { loreEntryTypeIcon } from '../lore/entry-type-icon';
 import {
   elementRect,
@@ -39,27 +40,19 @@ interface OpenLoreMatch extends LoreMatch {
 /** Opens the card of a lore entry for a click on its name, and closes it with the next press elsewhere, or with Escape. */
 export function useLorePopover(loreEntries: readonly LoreEntryOfMatch[]) {
   const [match, setMatch] = useState<OpenLoreMatch | null>(null);
-  const close = useCallback(() => setMatch(null), []);
-  useEffect(() => {
-    if (!match) return;
-    const closeElsewhere = ({ target }: Event) => {
+  const close = () => setMatch(null);
+  const listeners = {
+    mousedown({ target }: Event) {
       const pressed = matchElementAt(target);
-      if (pressed !== match.anchorElement && !(pressed && isSameMatch(readMatch(pressed), match))) close();
-    };
+      if (!pressed || !match || !isSameMatch(readMatch(pressed), match)) close();
+    },
     // Escape closes only this card, and no dialog or panel around it.
-    const closeByKey = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape') return;
-      event.preventDefault();
-      event.stopPropagation();
-      close();
-    };
-    document.addEventListener('mousedown', closeElsewhere);
-    document.addEventListener('keydown', closeByKey, true);
-    return () => {
-      document.removeEventListener('mousedown', closeElsewhere);
-      document.removeEventListener('keydown', closeByKey, true);
-    };
-  }, [match, close]);
+    keydown({ key }: KeyboardEvent) {
+      if (key === 'Escape') close();
+      return key === 'Escape';
+    },
+  };
+  useWindowListeners(listeners, { isOn: match !== null, capture: true });
   const openAt = ({ target }: MouseEvent) => {
     const anchorElement = matchElementAt(target);
     if (!anchorElement) return;

@@ -9,7 +9,8 @@ import Popper, { type PopperProps } from '@mui/material/Popper';
 import ToggleButton from '@mui/material/ToggleButton';
 import Tooltip from '@mui/material/Tooltip';
 import type { ChainedCommands, Editor } from '@tiptap/core';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
+import { useWindowListeners } from '../kit/window-events';
 
 export type PickerRow =
   | { id: string; type: 'divider' }
@@ -53,18 +54,13 @@ export function Picker({
   const [opened, setOpened] = useState<'by mouse' | 'by keyboard' | null>(null);
   const isOpen = !!opened && !disabled;
   const close = () => setOpened(null);
-  useEffect(() => {
-    if (!isOpen) return;
-    const closeByKey = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' && event.key !== 'Tab') return;
-      event.preventDefault();
-      event.stopPropagation();
-      setOpened(null);
-      if (opened === 'by keyboard') button.current?.focus();
-    };
-    document.addEventListener('keydown', closeByKey, true);
-    return () => document.removeEventListener('keydown', closeByKey, true);
-  }, [isOpen, opened]);
+  const closeByKey = ({ key }: KeyboardEvent) => {
+    if (key !== 'Escape' && key !== 'Tab') return false;
+    close();
+    if (opened === 'by keyboard') button.current?.focus();
+    return true;
+  };
+  useWindowListeners({ keydown: closeByKey }, { isOn: isOpen, capture: true });
   return (
     <ClickAwayListener onClickAway={close}>
       <span>

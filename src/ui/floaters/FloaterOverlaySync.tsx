@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { FloaterSettings } from '#shared/records/preferences';
 import { bridge } from '../kit/bridge';
+import { useWindowListeners } from '../kit/window-events';
 import { sendWaitingPins } from '../lore/pinned-entries';
 import { headerBottom } from '../manuscript/view-position';
 import { useIsDialogOpen } from './use-is-dialog-open';
@@ -31,14 +32,12 @@ export function FloaterOverlaySync({ novelId }: { novelId: string }) {
     const observer = new ResizeObserver(() => push.current());
     for (const bar of document.querySelectorAll('[data-note-dialog-safe], [data-tamberlyn-context-bar]'))
       observer.observe(bar);
-    const onResize = () => push.current();
-    window.addEventListener('resize', onResize);
     return () => {
       observer.disconnect();
-      window.removeEventListener('resize', onResize);
       bridge.floaterOverlay.updateState(off);
     };
   }, []);
+  useWindowListeners({ resize: () => push.current() });
   return null;
 }
 

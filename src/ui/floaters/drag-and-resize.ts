@@ -1,5 +1,6 @@
 import type { PointerEvent } from 'react';
 import type { FloaterResizeHandle } from '#shared/records/windows';
+import { followPointer } from '../kit/follow-pointer';
 import type { OverlayFloater } from './floaters';
 import { hasFloaterLabel } from './floaters';
 import type { FloaterRect } from './layout';
@@ -8,24 +9,19 @@ import type { FloaterOverlay } from './overlay';
 /** The distance in pixels up to which a press counts as a click, not as a drag. */
 const CLICK_TOLERANCE = 4;
 
-/** Reports the movements of the pointer until it is released, even outside the floater. */
-function followPointer(
+function drag(
   overlay: FloaterOverlay,
   { clientX, clientY }: PointerEvent,
   move: (dx: number, dy: number) => void,
   release?: () => void,
 ) {
-  const onMove = (event: globalThis.PointerEvent) => move(event.clientX - clientX, event.clientY - clientY);
-  const end = () => {
-    document.removeEventListener('pointermove', onMove);
-    document.removeEventListener('pointerup', end);
-    document.removeEventListener('pointercancel', end);
-    overlay.captureMouse(false);
-    release?.();
-  };
-  document.addEventListener('pointermove', onMove);
-  document.addEventListener('pointerup', end);
-  document.addEventListener('pointercancel', end);
+  followPointer(
+    (event) => move(event.clientX - clientX, event.clientY - clientY),
+    () => {
+      overlay.captureMouse(false);
+      release?.();
+    },
+  );
   overlay.captureMouse(true);
 }
 
@@ -39,7 +35,7 @@ export function useFloaterDrag({ id }: OverlayFloater, overlay: FloaterOverlay) 
       const start = overlay.find(id);
       if (!start) return;
       let hasMoved = false;
-      followPointer(
+      drag(
         overlay,
         event,
         (dx, dy) => {
@@ -67,7 +63,5 @@ export function resizeFloater(
   const across = handle.includes('e') ? 2 : handle.includes('w') ? -2 : 0;
   const down = handle.includes('s') ? 1 : handle.includes('n') ? -1 : 0;
   overlay.bringToFront(id);
-  followPointer(overlay, event, (dx, dy) =>
-    overlay.resize(id, card.width + dx * across, card.height + dy * down),
-  );
+  drag(overlay, event, (dx, dy) => overlay.resize(id, card.width + dx * across, card.height + dy * down));
 }

@@ -72,6 +72,30 @@ export function listen<N extends Name>(name: N, listener: Listener<N>): () => vo
   return () => window.removeEventListener(name, onEvent);
 }
 
+type WindowListeners = { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]) => unknown };
+
+/**
+ * Listens to the browser's events on the whole page, for shortcuts and for everything that closes when the writer goes
+ * elsewhere. A listener that returns true has taken the event, which then goes no further.
+ */
+export function useWindowListeners(listeners: WindowListeners, { isOn = true, capture = false } = {}) {
+  const latest = useRef(listeners);
+  latest.current = listeners;
+  useEffect(() => {
+    if (!isOn) return;
+    const end = new AbortController();
+    const onEvent = (event: Event) => {
+      const listener = latest.current[event.type as keyof WindowEventMap] as (event: Event) => unknown;
+      if (listener(event) !== true) return;
+      event.preventDefault();
+      event.stopPropagation();
+    };
+    for (const name of Object.keys(latest.current))
+      window.addEventListener(name, onEvent, { capture, signal: end.signal });
+    return () => end.abort();
+  }, [isOn, capture]);
+}
+
 /** Listens while the component is mounted; the listener may be a new function on every render. */
 export function usePageEvent<N extends Name>(name: N, listener: Listener<N>) {
   const latest = useRef(listener);

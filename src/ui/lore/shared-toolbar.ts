@@ -1,8 +1,8 @@
 import type { Editor } from '@tiptap/core';
-import { createContext, useContext, useEffect, useRef, useState } from 'react';
+import { createContext, useContext, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { enterToolbar } from '../editor/field/SteadyEditor';
-import type { RewriteTarget } from '../kit/window-events';
+import { type RewriteTarget, useWindowListeners } from '../kit/window-events';
 
 /** A text of the details tab, as the shared toolbar needs it. */
 export interface RichField {
@@ -25,14 +25,10 @@ export function useSharedToolbar() {
   const [active, setActive] = useState<RichField | null>(null);
   const [isShown, setShown] = useState(false);
   const bar = useRef<HTMLElement>(null);
-  useEffect(() => {
-    if (!active) return;
-    const leave = ({ target }: FocusEvent) => {
-      if (!(target as Element).closest(TOOLBAR_AREAS)) setActive(null);
-    };
-    document.addEventListener('focusin', leave);
-    return () => document.removeEventListener('focusin', leave);
-  }, [active]);
+  const leave = ({ target }: FocusEvent) => {
+    if (!(target as Element).closest(TOOLBAR_AREAS)) setActive(null);
+  };
+  useWindowListeners({ focusin: leave }, { isOn: active !== null });
   // The editor is destroyed when its detail is removed.
   const present = active?.editor.isDestroyed ? null : active;
   return {

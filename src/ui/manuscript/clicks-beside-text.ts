@@ -1,7 +1,7 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
-import { useEffect } from 'react';
 import { isWritingInSight } from '../kit/bars/keep-focus';
 import { edgeOfText, focusText } from '../kit/keys/focus-new-field';
+import { useWindowListeners } from '../kit/window-events';
 import { distanceFromScreen } from '../novel/nearest-first';
 
 const sceneText = '.scene-text .ProseMirror';
@@ -16,27 +16,21 @@ const isBeside = ({ target }: MouseEvent): boolean =>
  * nearest line, or to the end of the last scene for a click below it.
  */
 export function useClicksBesideText() {
-  useEffect(() => {
-    const stay = (event: MouseEvent) => {
+  useWindowListeners({
+    mousedown(event) {
       const isWriting = document.activeElement?.matches(sceneText) && isWritingInSight();
       // A click clears a selection, so only a caret stays.
       const isStaying = isWriting && getSelection()?.isCollapsed && !isBelowText(event);
       if (isStaying && isBeside(event)) event.preventDefault();
-    };
-    const enter = (event: MouseEvent) => {
+    },
+    click(event) {
       const { target } = event;
       const isOnPage = target instanceof Element && target.closest('#main-content') && !target.closest(bars);
       // The writer may have selected words beside the text to copy them. The selection must stay.
       const isFree = document.activeElement === document.body && getSelection()?.isCollapsed;
       if (isOnPage && isFree && isBeside(event)) enterNearest(event);
-    };
-    document.addEventListener('mousedown', stay);
-    document.addEventListener('click', enter);
-    return () => {
-      document.removeEventListener('mousedown', stay);
-      document.removeEventListener('click', enter);
-    };
-  }, []);
+    },
+  });
 }
 
 const allScenes = () => [...document.querySelectorAll('.scene')];

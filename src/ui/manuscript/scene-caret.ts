@@ -3,23 +3,9 @@ import { Selection } from '@tiptap/pm/state';
 import { useLayoutEffect } from 'react';
 import { isSelectingByMouse, trustCaret } from '../editor/library-internals';
 import { focusText } from '../kit/keys/focus-new-field';
+import { isTabbing } from '../kit/keys/input';
 import { clearTrackedCaret, trackEditorCaret } from './tracked-caret';
 import { headerBottom } from './view-position';
-
-/**
- * True while the writer moves the focus with Tab. On the way to a button, the focus passes through other scenes, which
- * must not become the place where the AI writes.
- */
-let isTabbing = false;
-for (const move of ['keydown', 'pointerdown'] as const) {
-  globalThis.window?.addEventListener(
-    move,
-    (event) => {
-      isTabbing = event instanceof KeyboardEvent && event.key === 'Tab';
-    },
-    { capture: true, passive: true },
-  );
-}
 
 /** Keeps the caret of a scene visible, tracks it, and keeps the focus when the scene moves to another place. */
 export function useSceneCaret(sceneId: string, editor: Editor | null) {
@@ -29,7 +15,8 @@ export function useSceneCaret(sceneId: string, editor: Editor | null) {
     const track = () => editor.isFocused && trackEditorCaret(sceneId, editor);
     const enter = () => {
       keepInSight(editor);
-      if (!isTabbing) track();
+      // Tab may lead through this scene to a button. The AI still writes where the caret was before.
+      if (!isTabbing()) track();
     };
     editor.on('focus', enter);
     editor.on('selectionUpdate', track);

@@ -1,7 +1,8 @@
-import { useCallback, useEffect, useMemo } from 'react';
+import { useCallback, useMemo } from 'react';
 import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderConnection, ProviderConnectionStatus, ProviderKey } from '#shared/records/models';
 import { messageOf } from '../kit/errors';
+import { useWindowListeners } from '../kit/window-events';
 import { useLoadedModels } from './use-models';
 
 /** The status of a connection after its last use or test. */
@@ -37,10 +38,7 @@ export function useProviderStatuses() {
     refetchInterval: REFETCH_INTERVAL_MS,
   });
   const refresh = useCallback(() => refetch({ cancelRefetch: false }), [refetch]);
-  useEffect(() => {
-    window.addEventListener('focus', refresh);
-    return () => window.removeEventListener('focus', refresh);
-  }, [refresh]);
+  useWindowListeners({ focus: refresh });
   return useMemo(
     () => ({
       /** Undefined until the connections are loaded. */

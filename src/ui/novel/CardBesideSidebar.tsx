@@ -2,6 +2,7 @@ import { Paper, type Theme } from '@mui/material';
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef } from 'react';
 import { useNovelEditorLayout } from '../kit/frame/NovelEditorLayout';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
+import { useWindowListeners } from '../kit/window-events';
 import { isInsidePopoverSurface } from './popover-surfaces';
 
 /** The text of a scene in which the writer was before they clicked in the sidebar. */
@@ -34,24 +35,21 @@ const gap = 16;
 /** Shows a note or a lore entry beside the sidebar, above the text. It closes when the writer returns to the text. */
 export function CardBesideSidebar({ label, onClose, children }: CardBesideSidebarProps) {
   const card = useRef<HTMLDivElement>(null);
-  const close = useRef(onClose);
-  close.current = onClose;
-  useEffect(() => {
-    const closeElsewhere = (event: Event) => {
-      if (!isInsidePopoverSurface(event, card.current, frame)) close.current();
-    };
+  useWindowListeners({
+    mousedown(event) {
+      if (!isInsidePopoverSurface(event, card.current, frame)) onClose();
+    },
     // A shortcut may move the focus into the toolbar, such as Ctrl+F. The card would hide it.
-    const closeOverBar = ({ target }: Event) => {
-      if ((target as Element).closest('[data-tamberlyn-context-bar]')) close.current();
-    };
-    document.addEventListener('mousedown', closeElsewhere);
-    document.addEventListener('focusin', closeOverBar);
-    return () => {
+    focusin({ target }) {
+      if ((target as Element).closest('[data-tamberlyn-context-bar]')) onClose();
+    },
+  });
+  useEffect(
+    () => () => {
       textLeft = null;
-      document.removeEventListener('mousedown', closeElsewhere);
-      document.removeEventListener('focusin', closeOverBar);
-    };
-  }, []);
+    },
+    [],
+  );
   const { isResizing } = useNovelEditorLayout();
   const leave = (event: KeyboardEvent) => {
     // Escape must not close anything else.

@@ -1,9 +1,10 @@
 import { Divider, ListItemText, Menu, MenuItem, Typography } from '@mui/material';
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { EditCommand } from '#shared/records/windows';
 import { bridge } from '../kit/bridge';
 import { isMacPlatform } from '../kit/platform';
+import { useWindowListeners } from '../kit/window-events';
 
 const items: { command: EditCommand; keys: string; needs?: 'selection' | 'field' }[] = [
   { command: 'cut', keys: 'X', needs: 'selection' },
@@ -26,13 +27,11 @@ export function TextMenu() {
   const translate = useTranslate();
   const [place, setPlace] = useState<Place | null>(null);
   const chosen = useRef<EditCommand | null>(null);
-  useEffect(() => {
+  useWindowListeners({
     // The right click has moved the caret. The editor needs two frames to notice, before the menu takes the focus.
-    const open = (event: MouseEvent) =>
-      requestAnimationFrame(() => requestAnimationFrame(() => setPlace(placeOf(event))));
-    document.addEventListener('contextmenu', open);
-    return () => document.removeEventListener('contextmenu', open);
-  }, []);
+    contextmenu: (event) =>
+      requestAnimationFrame(() => requestAnimationFrame(() => setPlace(placeOf(event)))),
+  });
   const choose = (command: EditCommand | null) => {
     chosen.current = command;
     setPlace(null);

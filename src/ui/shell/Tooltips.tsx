@@ -1,5 +1,6 @@
 import { Tooltip } from '@mui/material';
-import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useWindowListeners } from '../kit/window-events';
 
 /** The time before a tooltip appears, in milliseconds. */
 const showAfter = 500;
@@ -11,37 +12,31 @@ const showAfter = 500;
 export function Tooltips() {
   const [told, setTold] = useState<Element | null>(null);
   const text = useTooltipOf(told);
-  useEffect(() => {
-    let near: Element | null = null;
-    let timer: ReturnType<typeof setTimeout>;
-    const hide = () => {
-      clearTimeout(timer);
-      setTold(null);
-    };
-    const approach = (target: EventTarget | null) => {
-      const next = target instanceof Element ? target.closest('[data-tooltip]') : null;
-      if (next === near) return;
-      near = next;
-      hide();
-      if (next) timer = setTimeout(setTold, showAfter, next);
-    };
-    const end = new AbortController();
-    const on = { signal: end.signal, capture: true };
-    document.addEventListener('pointerover', ({ target }) => approach(target), on);
+  const near = useRef<Element>(null);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  const hide = () => {
+    clearTimeout(timer.current);
+    setTold(null);
+  };
+  const approach = (target: EventTarget | null) => {
+    const next = target instanceof Element ? target.closest('[data-tooltip]') : null;
+    if (next === near.current) return;
+    near.current = next;
+    hide();
+    if (next) timer.current = setTimeout(setTold, showAfter, next);
+  };
+  const listeners = {
+    pointerover: ({ target }: Event) => approach(target),
     // When the pointer leaves the window, there is no `pointerover` for another element.
-    document.addEventListener('pointerout', ({ relatedTarget }) => approach(relatedTarget), on);
-    document.addEventListener(
-      'focusin',
-      ({ target }) => (target as Element).matches(':focus-visible') && approach(target),
-      on,
-    );
-    document.addEventListener('pointerdown', hide, on);
-    document.addEventListener('keydown', hide, on);
-    return () => {
-      end.abort();
-      clearTimeout(timer);
-    };
-  }, []);
+    pointerout: ({ relatedTarget }: PointerEvent) => approach(relatedTarget),
+    focusin({ target }: Event) {
+      if ((target as Element).matches(':focus-visible')) approach(target);
+    },
+    pointerdown: hide,
+    keydown: hide,
+  };
+  useWindowListeners(listeners, { capture: true });
   if (!told || !text) return null;
   return (
     <Tooltip open title={text} slotProps={{ popper: { anchorEl: told } }}>

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { type RefObject, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
@@ -7,6 +7,7 @@ import type { DecoratedGrammarFinding } from '../editor/grammar-marks';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
+import { useWindowListeners } from '../kit/window-events';
 import { changeAll, findAlike } from './change-all';
 import { checkerAround, goToFinding, goToNextFinding, isOnlyFinding, rectOf } from './finding-navigation';
 import { type OpenFinding, openCard } from './open-card';
@@ -28,8 +29,8 @@ const marks = '.spellcheck-misspelled, .grammar-check-finding';
 
 /** Opens the card for a click on marked words, and for F7, which goes from finding to finding. */
 function useOpeningCard() {
-  useEffect(() => {
-    const onClick = ({ target }: MouseEvent) => {
+  const listeners = {
+    click({ target }: MouseEvent) {
       const mark = target instanceof Element ? target.closest(marks) : null;
       const checker = mark && checkerAround(mark);
       // The click ended a selection of text.
@@ -37,19 +38,14 @@ function useOpeningCard() {
       const place = checker.editor.view.posAtDOM(mark, 0);
       const item = itemAt(checker.editor.state, place, place + 1);
       if (item) openCard.show({ checker, item, isChosen: false });
-    };
-    const onKeyDown = (event: KeyboardEvent) => {
+    },
+    keydown(event: KeyboardEvent) {
       if (event.key !== 'F7' || event.ctrlKey || event.metaKey || event.altKey) return;
       if (goToFinding(event.shiftKey ? -1 : 1)) event.preventDefault();
-    };
-    // Listens in the capture phase, because some surfaces stop their clicks.
-    window.addEventListener('click', onClick, true);
-    window.addEventListener('keydown', onKeyDown, true);
-    return () => {
-      window.removeEventListener('click', onClick, true);
-      window.removeEventListener('keydown', onKeyDown, true);
-    };
-  }, []);
+    },
+  };
+  // Some parts of the page stop their clicks, so they are taken before.
+  useWindowListeners(listeners, { capture: true });
 }
 
 function Card({ open }: { open: OpenFinding }) {
@@ -87,35 +83,25 @@ function useClosingCard(
   { checker, isChosen }: OpenFinding,
   applyFirst: () => void,
 ) {
-  const latest = useRef(applyFirst);
-  latest.current = applyFirst;
   const { view } = checker.editor;
-  useEffect(() => {
-    const onPress = ({ target }: MouseEvent) => {
+  const listeners = {
+    mousedown({ target }: MouseEvent) {
       const isInside = target instanceof Element && (card.current?.contains(target) || target.closest(marks));
       if (!isInside) openCard.close();
-    };
-    const onFocus = ({ target }: FocusEvent) => {
+    },
+    focusin({ target }: FocusEvent) {
       if (![card.current, view.dom].some((element) => element?.contains(target as Node))) openCard.close();
-    };
-    const onKeyDown = (event: KeyboardEvent) => {
+    },
+    keydown({ key }: KeyboardEvent) {
       const isInText = view.dom.contains(document.activeElement);
-      if (event.key === 'Escape') openCard.close();
-      else if (event.key === 'Tab' && isInText) card.current?.querySelector('button')?.focus();
-      else if (event.key === 'Enter' && isInText && isChosen) latest.current();
-      else return;
-      event.preventDefault();
-      event.stopPropagation();
-    };
-    document.addEventListener('mousedown', onPress, true);
-    document.addEventListener('focusin', onFocus);
-    document.addEventListener('keydown', onKeyDown, true);
-    return () => {
-      document.removeEventListener('mousedown', onPress, true);
-      document.removeEventListener('focusin', onFocus);
-      document.removeEventListener('keydown', onKeyDown, true);
-    };
-  }, [card, view, isChosen]);
+      if (key === 'Escape') openCard.close();
+      else if (key === 'Tab' && isInText) card.current?.querySelector('button')?.focus();
+      else if (key === 'Enter' && isInText && isChosen) applyFirst();
+      else return false;
+      return true;
+    },
+  };
+  useWindowListeners(listeners, { capture: true });
   useLayoutEffect(() => {
     const element = card.current;
     return () => {

@@ -1,7 +1,6 @@
 import { Box, Button, Typography } from '@mui/material';
 import type { MouseEvent, ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
-import { useDoubleClickGuard } from '../kit/keys/double-click';
 import { useFocusFallback } from './focus-fallback';
 
 interface GenerationControlsProps {
@@ -30,11 +29,7 @@ export function GenerationControls(props: GenerationControlsProps) {
   };
   const focus = useFocusFallback(isAtWork);
   return (
-    <Box
-      {...focus}
-      {...useDoubleClickGuard(isAtWork)}
-      sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}
-    >
+    <Box {...focus} sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
       {isAtWork ? (
         <Button size="small" variant="outlined" color="warning" onClick={props.onStop} sx={firstButton}>
           {text('stop')}

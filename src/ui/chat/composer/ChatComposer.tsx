@@ -1,6 +1,5 @@
 import { Stack } from '@mui/material';
 import { useEffect, useRef } from 'react';
-import { useDoubleClickGuard } from '../../kit/keys/double-click';
 import { EditedMessage, type EditedMessageProps } from './EditedMessage';
 import { NewMessage, type NewMessageProps } from './NewMessage';
 import { useChatDraft } from './use-chat-draft';
@@ -20,7 +19,7 @@ export function ChatComposer({ conversationId, edit, ...props }: ChatComposerPro
     wasEditing.current = edit !== null;
   });
   return (
-    <Stack spacing={1} {...useDoubleClickGuard(props.isStreaming)}>
+    <Stack spacing={1}>
       {edit ? (
         <EditedMessage key={edit.editSession.messageId} {...edit} />
       ) : (

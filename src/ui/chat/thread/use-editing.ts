@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { ChatMessage } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
+import { useWindowListeners } from '../../kit/window-events';
 import type { EditMode, EditSession } from '../composer/EditedMessage';
 import { registerChatNavigationGuard } from '../navigation-guard';
 import type { ThreadContext } from './message-actions';
@@ -80,17 +81,12 @@ function useGuard(leave: () => Promise<boolean>, isEditing: boolean) {
   const latest = useRef(leave);
   latest.current = leave;
   useEffect(() => registerChatNavigationGuard(() => latest.current()), []);
-  useEffect(() => {
-    if (!isEditing) return;
-    const onKeyDown = (event: KeyboardEvent) => {
-      const { key, target, defaultPrevented } = event;
-      // Text editors call `preventDefault` for Escape without handling it.
-      const isTaken = defaultPrevented && !(target as Element).closest('.ProseMirror');
-      if (key !== 'Escape' || isTaken) return;
-      event.preventDefault();
-      latest.current();
-    };
-    window.addEventListener('keydown', onKeyDown);
-    return () => window.removeEventListener('keydown', onKeyDown);
-  }, [isEditing]);
+  const leaveByKey = ({ key, target, defaultPrevented }: KeyboardEvent) => {
+    // Text editors call `preventDefault` for Escape without handling it.
+    const isTaken = defaultPrevented && !(target as Element).closest('.ProseMirror');
+    if (key !== 'Escape' || isTaken) return false;
+    leave();
+    return true;
+  };
+  useWindowListeners({ keydown: leaveByKey }, { isOn: isEditing });
 }

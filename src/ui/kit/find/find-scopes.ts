@@ -1,5 +1,6 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { letterOf } from '#shared/keyboard';
+import { useWindowListeners } from '../window-events';
 
 /** Decides which search Ctrl+F opens when the page has several: that of the part that the writer used last. */
 
@@ -45,22 +46,15 @@ export function isActiveFindShortcutScope(id: string): boolean {
 /** Ctrl+F opens this search while the writer is in the part of the page that the ref is given to. */
 export function useFindShortcut(open: () => void) {
   const root = useRef<HTMLDivElement>(null);
-  const latest = useRef(open);
-  latest.current = open;
-  useEffect(() => {
-    const scope = createFindShortcutScopeId();
-    const unregister = registerFindShortcutScope(scope, root.current);
-    const onKeyDown = (event: KeyboardEvent) => {
+  const [scope] = useState(createFindShortcutScopeId);
+  useEffect(() => registerFindShortcutScope(scope, root.current), [scope]);
+  useWindowListeners({
+    keydown(event) {
       const isFind = (event.ctrlKey || event.metaKey) && !event.shiftKey && letterOf(event) === 'f';
-      if (!isFind || !isActiveFindShortcutScope(scope)) return;
-      event.preventDefault();
-      latest.current();
-    };
-    window.addEventListener('keydown', onKeyDown);
-    return () => {
-      window.removeEventListener('keydown', onKeyDown);
-      unregister();
-    };
-  }, []);
+      if (!isFind || !isActiveFindShortcutScope(scope)) return false;
+      open();
+      return true;
+    },
+  });
   return root;
 }

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react';
-import { isTyping } from './key-queue';
+import { isTyping } from './input';
 import { isWriting } from './writing-place';
 
 /** Puts the caret at the end of the name when a record opens, unless the writer is already typing elsewhere. */

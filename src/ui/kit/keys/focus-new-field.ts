@@ -2,7 +2,7 @@ import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import type { EditorState, Selection } from '@tiptap/pm/state';
 import { isAnswerDue } from '../bridge';
 import { isDefaultName } from '../records/default-names';
-import { ignoreSecondClick } from './double-click';
+import { ignoreSecondClick } from './clicks';
 import { dropKeysFor, holdKeys, typeKeysIn, type Wait } from './key-queue';
 import { isWriting } from './writing-place';
 

@@ -1,12 +1,9 @@
 import { flushSync } from 'react-dom';
-import { historyDirection, isReplayedKey, replayKey } from './replay-key';
 import { type WritingPlace, writingPlace } from './writing-place';
 
 /**
  * The queue of keys. While an undo, a page change or a new field is under way, the writer already types for the result.
  * These keys wait here, with the clicks during an undo, and are then replayed in order.
- *
- * Every key is offered to the queue first, then to the shortcuts for undo and redo, then to the page.
  */
 interface Task {
   /** Returns a promise if later tasks have to wait until it settles. */
@@ -18,8 +15,8 @@ interface Task {
   place?: WritingPlace;
 }
 
-/** The cause of a wait: a running task, a page change, a new field, or a record that is still being read. */
-type Reason = 'task' | 'page' | 'field' | 'record';
+/** The cause of a wait. A task is an undo, for example; a record is one that the page still reads. */
+type Reason = 'task' | 'page' | 'field' | 'record' | 'composition';
 
 export interface Wait {
   isOver: boolean;
@@ -56,8 +53,8 @@ export function holdKeys(reason: Reason, hasArrived = () => false): Wait {
   // too.
   const leadsOn = (earlier: Wait) =>
     earlier === replaced || (earlier !== underWay && !earlier.isAbandoned && !earlier.isOver);
-  for (const task of tasks)
-    if (isRunningTask || reason === 'task' || [...task.waits].some(leadsOn)) task.waits.add(wait);
+  const isForAll = isRunningTask || reason === 'task' || reason === 'composition';
+  for (const task of tasks) if (isForAll || [...task.waits].some(leadsOn)) task.waits.add(wait);
   if (replaced) replaced.isOver = true;
   waits.set(reason, wait);
   return wait;
@@ -71,9 +68,48 @@ export function afterKeys(act: () => unknown) {
 }
 
 export const isTaskUnderWay = () => waits.has('task');
+export const isReplaying = () => isRunningTask;
 
 /** The next key or click that waits, if the writer has continued already. */
 export const nextTask = (): Task | undefined => tasks[0];
+
+/** Returns the waits that have to end before the writer can type. */
+export function waitsForTyping(): Wait[] {
+  const arrived = [...waits.values()].filter(({ hasArrived }) => hasArrived());
+  for (const wait of arrived) wait.end();
+  if (arrived.length) runReadyTasks();
+  return [...waits.values()].filter(({ isAbandoned }) => !isAbandoned);
+}
+
+/** Keeps a key, or text without one, until these waits have ended. */
+export function typeLater(awaited: Wait[], type: (key: KeyboardEvent) => unknown, pressed?: KeyboardEvent) {
+  // The target of a key after a waiting click is only the clicked button. The key is for what the click brings.
+  const hasTarget = pressed && !tasks.some(({ isClick }) => isClick);
+  const key = hasTarget ? pressed : new KeyboardEvent('keydown', pressed);
+  tasks.push({ key, act: () => type(key), waits: new Set(awaited) });
+}
+
+/** Keeps a click until the undo under way is over. Otherwise its change would be the newest, and the undo would miss its own. */
+export function clickLater(event: MouseEvent) {
+  const { target } = event;
+  // An earlier click that waits too may move the focus before this one runs.
+  const place = writingPlace();
+  const act = () => {
+    place?.enter();
+    flushSync(() => target!.dispatchEvent(new MouseEvent('click', event)));
+  };
+  tasks.push({ act, isClick: true, waits: new Set([waits.get('task')!]) });
+}
+
+/** Call it when the writer presses the mouse. What they have typed stays for its place, and later keys are for the new one. */
+export function leavePlace() {
+  const underWay = waits.get('task');
+  const place = visited ? visited.home : writingPlace();
+  for (const task of tasks)
+    if ([...task.waits].every((wait) => wait.isOver || wait === underWay)) task.place ??= place;
+  visited = undefined;
+  for (const wait of waits.values()) wait.isAbandoned = wait !== underWay;
+}
 
 /** Removes the keys that wait for a field that never appeared. */
 export function dropKeysFor(wait: Wait) {
@@ -123,88 +159,3 @@ function focusPlace(place: WritingPlace | undefined) {
   (place ?? home)?.enter();
   visited = place && { place, home };
 }
-
-type Shortcuts = (input: KeyboardEvent | MouseEvent) => boolean;
-let shortcuts: Shortcuts = () => false;
-
-/** Sets a function that receives every key and mouse press before the page. It returns true if it has handled it. */
-export function setShortcutHandler(take: Shortcuts): () => void {
-  shortcuts = take;
-  return () => {
-    shortcuts = () => false;
-  };
-}
-
-/** The keys that do nothing alone. The browser sends an empty key when it pastes. */
-const modifiers = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock', 'Unidentified', ''];
-
-let hasTyped = false;
-/** Whether the writer's last action was typing a letter. */
-export const isTyping = () => hasTyped;
-
-/** The waits that have to end before the writer can type. */
-function waitsForTyping(): Wait[] {
-  const arrived = [...waits.values()].filter(({ hasArrived }) => hasArrived());
-  for (const wait of arrived) wait.end();
-  if (arrived.length) runReadyTasks();
-  return [...waits.values()].filter(({ isAbandoned }) => !isAbandoned);
-}
-
-function onKeyDown(event: KeyboardEvent) {
-  if (isRunningTask || event.isComposing || modifiers.includes(event.key)) return;
-  if (isReplayedKey(event) || historyDirection(event)) return;
-  const awaited = waitsForTyping();
-  if (awaited.length) {
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    // The target of a key after a waiting click is only the clicked button. The key is for what the click brings.
-    const key = tasks.some(({ isClick }) => isClick) ? new KeyboardEvent('keydown', event) : event;
-    tasks.push({ key, act: () => shortcuts(key) || replayKey(key), waits: new Set(awaited) });
-  } else if (shortcuts(event)) event.preventDefault();
-  else hasTyped = (event.key.length === 1 || event.key === 'Backspace') && !event.ctrlKey && !event.metaKey;
-}
-
-/** Text without keys, as from dictation or an emoji picker, waits like a key. */
-function onBeforeInput(event: InputEvent) {
-  const { data, inputType } = event;
-  if (isRunningTask || event.isComposing || inputType !== 'insertText' || !data) return;
-  const awaited = waitsForTyping();
-  if (!awaited.length) return;
-  event.preventDefault();
-  event.stopImmediatePropagation();
-  tasks.push({ act: () => void document.execCommand('insertText', false, data), waits: new Set(awaited) });
-}
-
-function onMouseDown(event: MouseEvent) {
-  hasTyped = false;
-  shortcuts(event);
-  // The second half of a double click does not count as a new click.
-  if (event.detail > 1) return;
-  const underWay = waits.get('task');
-  const place = visited ? visited.home : writingPlace();
-  for (const task of tasks)
-    if ([...task.waits].every((wait) => wait.isOver || wait === underWay)) task.place ??= place;
-  visited = undefined;
-  for (const wait of waits.values()) wait.isAbandoned = wait !== underWay;
-}
-
-/** Clicks during an undo wait for it. Otherwise their changes would be the newest, and the undo would miss its own. */
-function onClick(event: MouseEvent) {
-  const { target } = event;
-  const underWay = waits.get('task');
-  if (isRunningTask || !underWay) return;
-  event.preventDefault();
-  event.stopImmediatePropagation();
-  // An earlier click that waits too may move the focus before this one runs.
-  const place = writingPlace();
-  const act = () => {
-    place?.enter();
-    flushSync(() => target!.dispatchEvent(new MouseEvent('click', event)));
-  };
-  tasks.push({ act, isClick: true, waits: new Set([underWay]) });
-}
-
-globalThis.window?.addEventListener('beforeinput', onBeforeInput, true);
-globalThis.window?.addEventListener('click', onClick, true);
-globalThis.window?.addEventListener('keydown', onKeyDown, true);
-globalThis.window?.addEventListener('mousedown', onMouseDown, true);

@@ -2,6 +2,7 @@ import { createContext, type ReactNode, useContext, useEffect, useState, useSync
 import { bridge } from '../bridge';
 import { replayAllKeys } from '../keys/key-queue';
 import { arePreferencesUnsaved, preferencesSaved } from '../records/novel-preferences';
+import { useWindowListeners } from '../window-events';
 import { SavingRegister } from './saving-register';
 
 const SavingContext = createContext<SavingRegister | null>(null);
@@ -13,15 +14,13 @@ export function SavingStatusProvider({ children }: { children: ReactNode }) {
     () => register.registerSaveHandler('novel-preferences', preferencesSaved, arePreferencesUnsaved),
     [register],
   );
-  useEffect(() => {
+  useWindowListeners({
     // The page is closing. Requests that are sent now still reach the program.
-    const saveRest = () => {
+    beforeunload() {
       replayAllKeys();
       register.ensureSaved().catch(() => undefined);
-    };
-    window.addEventListener('beforeunload', saveRest);
-    return () => window.removeEventListener('beforeunload', saveRest);
-  }, [register]);
+    },
+  });
   return <SavingContext.Provider value={register}>{children}</SavingContext.Provider>;
 }
 

@@ -5,7 +5,8 @@ import { bridge } from '../bridge';
 import { messageOf } from '../errors';
 import { returnToWriting } from '../keys/focus-new-field';
 import { afterKeys, isTaskUnderWay } from '../keys/key-queue';
-import { beginPageChange, endPageChange } from '../keys/keys-during-page-change';
+import { beginPageChange, endPageChange } from '../keys/page-change';
+import { useWindowListeners } from '../window-events';
 import { useSavingRegister } from './SavingStatusProvider';
 
 /** Delays leaving the page and closing the window until everything is saved. If a save fails, the page stays open. */
@@ -128,18 +129,16 @@ export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isFree: (
  */
 function usePlainLinks() {
   const navigate = useNavigate();
-  useEffect(() => {
-    const follow = (event: MouseEvent) => {
+  useWindowListeners({
+    click(event) {
       const { button, metaKey, ctrlKey, altKey, shiftKey } = event;
-      if (event.defaultPrevented || button !== 0 || metaKey || ctrlKey || altKey || shiftKey) return;
+      if (event.defaultPrevented || button !== 0 || metaKey || ctrlKey || altKey || shiftKey) return false;
       const link = event.target instanceof Element ? event.target.closest('a[href]') : null;
       const address = link?.getAttribute('href') ?? '';
       const target = link?.getAttribute('target') ?? '_self';
-      if (!address.startsWith('#/') || address === window.location.hash || target !== '_self') return;
-      event.preventDefault();
+      if (!address.startsWith('#/') || address === window.location.hash || target !== '_self') return false;
       navigate(address.slice(1));
-    };
-    document.addEventListener('click', follow);
-    return () => document.removeEventListener('click', follow);
-  }, [navigate]);
+      return true;
+    },
+  });
 }

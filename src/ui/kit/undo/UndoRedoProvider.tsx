@@ -11,10 +11,10 @@ import {
 import { useNotify, useTranslate } from 'react-admin';
 import { bridge } from '../bridge';
 import { useNovelSidebar } from '../frame/NovelSidebarProvider';
-import { setShortcutHandler } from '../keys/key-queue';
+import { setShortcutHandler } from '../keys/input';
 import { readStoryAgain } from '../records/refreshers';
 import { useSavingRegister } from '../saving/SavingStatusProvider';
-import { usePageEvent } from '../window-events';
+import { usePageEvent, useWindowListeners } from '../window-events';
 import type { Direction } from './direction';
 import { UndoRedo, type UndoSurroundings } from './undo-redo';
 
@@ -56,17 +56,16 @@ function useSurroundings(): UndoSurroundings {
 /** Reads the history again after each save and after changes by chats and other windows, which may add entries. */
 function useFreshLists({ refreshHistory }: UndoRedo) {
   const saving = useSavingRegister();
+  useWindowListeners({ focus: () => refreshHistory().catch(() => undefined) });
   useEffect(() => {
     const refresh = () => void refreshHistory().catch(() => undefined);
     refresh();
-    window.addEventListener('focus', refresh);
     const unsubscribe = saving.subscribe(() => {
       if (saving.globalStatus === 'saved') refresh();
     });
     const news = [bridge.loreEvents, bridge.noteEvents, bridge.novelStructureEvents, bridge.prompts];
     const ends = news.map((events) => events?.onChange(refresh));
     return () => {
-      window.removeEventListener('focus', refresh);
       unsubscribe();
       for (const end of ends) end?.();
     };

@@ -8,6 +8,7 @@ import type { Scene } from '#shared/records/structure';
 import type { ChangedThing, UndoHistoryEntry, UndoRedoRequest } from '#shared/records/undo';
 import { Signal } from '#shared/signal';
 import { bridge } from '../bridge';
+import { untilComposed } from '../keys/composition';
 import { selectDefaultName } from '../keys/focus-new-field';
 import { afterKeys, nextTask } from '../keys/key-queue';
 import { isText } from '../keys/writing-place';
@@ -364,7 +365,9 @@ export class UndoRedo {
   }
 
   private async restore(direction: Direction, request: UndoRedoRequest) {
+    await untilComposed();
     const { data: entry } = await bridge.undoHistory[direction](request);
+    await untilComposed();
     const taken: Promise<unknown>[] = [];
     // `refreshHistory` reads only the newest entry, so the undone one is removed here.
     const list = `${direction}Entries` as const;

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { useWindowListeners } from '../../kit/window-events';
 
 const edge = 200;
 const fullStep = 24;
@@ -18,9 +19,6 @@ export function useEdgeScrolling() {
   useEffect(() => {
     if (!isDragging) return;
     const page = document.scrollingElement!;
-    const follow = (event: PointerEvent) => {
-      pointer.current = event.clientY;
-    };
     const scroll = () => {
       const step = edgeStep(pointer.current, 0, window.innerHeight);
       setAtEdge(step !== 0);
@@ -28,13 +26,16 @@ export function useEdgeScrolling() {
       frame = requestAnimationFrame(scroll);
     };
     let frame = requestAnimationFrame(scroll);
-    window.addEventListener('pointermove', follow, true);
     return () => {
       cancelAnimationFrame(frame);
-      window.removeEventListener('pointermove', follow, true);
       setAtEdge(false);
     };
   }, [isDragging]);
+
+  const follow = ({ clientY }: PointerEvent) => {
+    pointer.current = clientY;
+  };
+  useWindowListeners({ pointermove: follow }, { isOn: isDragging, capture: true });
 
   const onStart = useCallback((event: Event) => {
     const { clientY } = 'touches' in event ? (event as TouchEvent).touches[0]! : (event as PointerEvent);

@@ -1,4 +1,5 @@
-import { useEffect } from 'react';
+import { useRef } from 'react';
+import { useWindowListeners } from '../../kit/window-events';
 
 /** The bars in the order in which F6 visits them. */
 const bars = ['[data-tamberlyn-context-bar]', 'header[data-note-dialog-safe]', 'aside.MuiDrawer-root'];
@@ -9,23 +10,21 @@ const firstShown = (selector: string, within: ParentNode = document) =>
 
 /** Lets F6 move the focus from the text to each bar and back to the text. With Shift, the order is reversed. */
 export function useF6Navigation() {
-  useEffect(() => {
-    let left: Element | null = null;
-    const onKeyDown = (event: KeyboardEvent) => {
+  const left = useRef<Element>(null);
+  useWindowListeners({
+    keydown(event) {
       const { activeElement } = document;
-      if (event.key !== 'F6' || event.ctrlKey || event.altKey || event.metaKey) return;
-      if (activeElement?.closest('.MuiModal-root')) return;
-      event.preventDefault();
+      if (event.key !== 'F6' || event.ctrlKey || event.altKey || event.metaKey) return false;
+      if (activeElement?.closest('.MuiModal-root')) return false;
       const shown = bars.map((bar) => firstShown(bar)).filter((bar) => bar !== undefined);
       const at = shown.findIndex((bar) => bar.contains(activeElement));
-      if (at < 0) left = activeElement;
+      if (at < 0) left.current = activeElement;
       // The text comes before the first bar and after the last one.
-      const places = [left, ...shown.map((bar) => firstShown(stops, bar))];
+      const places = [left.current, ...shown.map((bar) => firstShown(stops, bar))];
       const place = places.at((at + (event.shiftKey ? 0 : 2)) % places.length);
       if (place instanceof HTMLElement && place.matches('body *')) place.focus();
       else (activeElement as HTMLElement).blur();
-    };
-    window.addEventListener('keydown', onKeyDown);
-    return () => window.removeEventListener('keydown', onKeyDown);
-  }, []);
+      return true;
+    },
+  });
 }

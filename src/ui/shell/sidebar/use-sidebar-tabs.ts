@@ -6,7 +6,7 @@ import { useUIState } from '../../kit/frame/UIStateProvider';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { clearPendingChatMerge, readPendingChatMerge } from '../../kit/pending-chat-merge';
 import { useOpenNovelId } from '../../kit/records/refreshers';
-import { usePageEvent } from '../../kit/window-events';
+import { usePageEvent, useWindowListeners } from '../../kit/window-events';
 import { type SidebarTab, tabs } from './tabs';
 
 type Panel = SidebarTab['panel'];
@@ -33,21 +33,15 @@ export function useSidebarTabs() {
     open(next);
     if (next === 'chat') focusFieldWhenReady('aside [data-disabled=false] .ProseMirror');
   };
-  useSearchShortcut(open);
+  useWindowListeners({
+    keydown(event) {
+      const isSearch = (event.ctrlKey || event.metaKey) && event.shiftKey && letterOf(event) === 'f';
+      if (isSearch) open('search');
+      return isSearch;
+    },
+  });
   useOpenChat(open);
   return { panel, choose, searchFocusKey };
-}
-
-function useSearchShortcut(open: (panel: Panel) => void) {
-  useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (!(event.ctrlKey || event.metaKey) || !event.shiftKey || letterOf(event) !== 'f') return;
-      event.preventDefault();
-      open('search');
-    };
-    window.addEventListener('keydown', onKeyDown);
-    return () => window.removeEventListener('keydown', onKeyDown);
-  }, [open]);
 }
 
 /** Opens the chat panel when a chat becomes active or returns from its own window. */

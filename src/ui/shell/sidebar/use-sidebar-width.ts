@@ -1,4 +1,5 @@
 import { type MouseEvent, useEffect, useInsertionEffect, useRef } from 'react';
+import { followPointer } from '../../kit/follow-pointer';
 import { useNovelEditorLayout } from '../../kit/frame/NovelEditorLayout';
 import { useUIState } from '../../kit/frame/UIStateProvider';
 import { isMacPlatform } from '../../kit/platform';
@@ -24,23 +25,17 @@ export function useSidebarWidth() {
     event.preventDefault();
     event.stopPropagation();
     let width = sidebarWidth;
-    const follow = ({ clientX }: globalThis.MouseEvent) => {
-      width = Math.min(widest, Math.max(narrowest, Math.round(clientX)));
-      showWidth(width);
-      setRealtimeSidebarWidth(width);
-    };
-    const release = () => {
-      endDrag.current();
-      setSidebarWidth(width);
-      setIsResizing(false);
-    };
-    // The listeners are added here, not in an effect. A quick writer may release the mouse before the next render.
-    document.addEventListener('mousemove', follow);
-    document.addEventListener('mouseup', release);
-    endDrag.current = () => {
-      document.removeEventListener('mousemove', follow);
-      document.removeEventListener('mouseup', release);
-    };
+    endDrag.current = followPointer(
+      ({ clientX }) => {
+        width = Math.min(widest, Math.max(narrowest, Math.round(clientX)));
+        showWidth(width);
+        setRealtimeSidebarWidth(width);
+      },
+      () => {
+        setSidebarWidth(width);
+        setIsResizing(false);
+      },
+    );
     setRealtimeSidebarWidth(width);
     setIsResizing(true);
   };

@@ -1,5 +1,4 @@
 import type { ReactNodeViewProps } from '@tiptap/react';
-import { useDoubleClickGuard } from '../../kit/keys/double-click';
 import { useFocusFallback } from '../focus-fallback';
 import { useRun } from '../runs';
 import { BeatForm } from './BeatForm';
@@ -22,7 +21,7 @@ export function BeatControls(props: BeatControlsProps) {
   const running = run && run.phase !== 'failed' ? run : null;
   const focus = useFocusFallback(running !== null);
   return (
-    <div {...focus} {...useDoubleClickGuard(running !== null)}>
+    <div {...focus}>
       {running ? (
         <RunningBeat state={running} beat={beat} />
       ) : (

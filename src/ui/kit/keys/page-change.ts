@@ -1,5 +1,4 @@
 import { afterKeys, holdKeys, type Wait } from './key-queue';
-import { historyDirection } from './replay-key';
 
 interface PageChange {
   /** Resolves when all keys from before the change have been handled. */
@@ -14,11 +13,8 @@ let change: PageChange | undefined;
  * handled. The old page must stay until then.
  */
 export function beginPageChange(): Promise<void> {
-  if (change) {
-    // The writer chooses another page before the first one is shown. Their keys are for the newest choice.
-    if (change.laterKeys) change.laterKeys = holdKeys('page');
-    return change.earlierKeys;
-  }
+  clearTimeout(giveUp);
+  if (change) return change.earlierKeys;
   const begun: PageChange = { earlierKeys: Promise.resolve() };
   change = begun;
   begun.earlierKeys = new Promise((resolve) =>
@@ -32,25 +28,19 @@ export function beginPageChange(): Promise<void> {
 
 /** Ends the wait for a page: the new one is shown, or the old one stays. */
 export function endPageChange() {
+  clearTimeout(giveUp);
   change?.laterKeys?.end();
   change = undefined;
 }
 
 /** The time after which keys stop waiting for a page, in milliseconds. The browser may not have changed the page. */
-const longestPageChange = 2000;
+const longestWait = 2000;
+let giveUp: ReturnType<typeof setTimeout> | undefined;
 
 /** Holds keys from the moment when the writer goes back or forward. The browser notifies the page a little later. */
-function beginHistoryNavigation(direction: 'back' | 'forward' | undefined) {
+export function beginHistoryNavigation(direction: 'back' | 'forward' | undefined) {
   const canGo = direction === 'back' ? navigation.canGoBack : navigation.canGoForward;
   if (!direction || !canGo) return;
   beginPageChange();
-  const giveUp = setTimeout(endPageChange, longestPageChange);
-  window.addEventListener('popstate', () => clearTimeout(giveUp), { once: true });
+  giveUp = setTimeout(endPageChange, longestWait);
 }
-
-globalThis.window?.addEventListener('keydown', (event) => {
-  if (!event.defaultPrevented) beginHistoryNavigation(historyDirection(event));
-});
-globalThis.window?.addEventListener('mouseup', ({ button }) =>
-  beginHistoryNavigation(button === 3 ? 'back' : button === 4 ? 'forward' : undefined),
-);

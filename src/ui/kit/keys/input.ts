@@ -1,0 +1,92 @@
+import { clickMovedButton, isStray, rememberPress } from './clicks';
+import { holdComposition } from './composition';
+import { clickLater, isReplaying, isTaskUnderWay, leavePlace, typeLater, waitsForTyping } from './key-queue';
+import { beginHistoryNavigation } from './page-change';
+import { historyDirection, isReplayedKey, replayKey } from './replay-key';
+
+type Shortcuts = (input: KeyboardEvent | MouseEvent) => boolean;
+let shortcuts: Shortcuts = () => false;
+
+/** Sets the function for the shortcuts of undo and redo. It returns true if it has handled the input. */
+export function setShortcutHandler(handle: Shortcuts): () => void {
+  shortcuts = handle;
+  return () => {
+    shortcuts = () => false;
+  };
+}
+
+/** The keys that do nothing alone. The browser sends an empty key when it pastes. */
+const modifiers = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock', 'Unidentified', ''];
+
+/** The last key that the page has received, unless the writer has pressed the mouse since. */
+let lastKey: KeyboardEvent | undefined;
+export const isTabbing = () => lastKey?.key === 'Tab';
+export const isTyping = () =>
+  Boolean(lastKey && !lastKey.ctrlKey && !lastKey.metaKey && /^(.|Backspace)$/u.test(lastKey.key));
+
+/** Whether the text of a key is known only when the browser inserts it, as for accents and input methods. */
+const isComposed = ({ key }: KeyboardEvent) => key === 'Dead' || key === 'Process' || lastKey?.key === 'Dead';
+
+function take(event: Event) {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+/**
+ * Everything that the writer presses and types comes here before the page receives it. It is for the first of these:
+ *
+ * 1. nobody, if it is the second half of a double click whose first half has replaced the button;
+ * 2. the key queue, as long as the page is not ready for it;
+ * 3. undo and redo;
+ * 4. the page.
+ */
+const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]) => void } = {
+  keydown(event) {
+    if (isReplaying() || event.isComposing || modifiers.includes(event.key)) return;
+    const isForBrowser = isReplayedKey(event) || historyDirection(event) || isComposed(event);
+    const awaited = isForBrowser ? [] : waitsForTyping();
+    if (awaited.length) {
+      take(event);
+      typeLater(awaited, (later) => shortcuts(later) || replayKey(later), event);
+    } else if (!isForBrowser && shortcuts(event)) event.preventDefault();
+    else lastKey = event;
+  },
+  /** Text without keys, as from dictation or an emoji picker, waits like a key. */
+  beforeinput(event) {
+    const { data, inputType } = event;
+    if (isReplaying() || event.isComposing || inputType !== 'insertText' || !data) return;
+    const awaited = waitsForTyping();
+    if (!awaited.length) return;
+    take(event);
+    typeLater(awaited, () => void document.execCommand('insertText', false, data));
+  },
+  compositionstart: holdComposition,
+  mousedown(event) {
+    lastKey = undefined;
+    if (isStray(event)) return take(event);
+    shortcuts(event);
+    // The second half of a double click does not count as a new press.
+    if (event.detail > 1) return;
+    rememberPress(event);
+    leavePlace();
+  },
+  mouseup(event) {
+    clickMovedButton(event);
+    beginHistoryNavigation(event.button === 3 ? 'back' : event.button === 4 ? 'forward' : undefined);
+  },
+  click(event) {
+    if (isReplaying()) return;
+    if (isStray(event)) take(event);
+    else if (isTaskUnderWay()) {
+      take(event);
+      clickLater(event);
+    }
+  },
+};
+for (const [name, listener] of Object.entries(listeners))
+  globalThis.window?.addEventListener(name, listener as (event: Event) => void, true);
+
+// Runs after the page, which may use the keys for something else.
+globalThis.window?.addEventListener('keydown', (event) => {
+  if (!event.defaultPrevented) beginHistoryNavigation(historyDirection(event));
+});
