@@ -3,7 +3,7 @@ import { type ComponentType, useEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { messageOf } from '../kit/errors';
 import { TagsInput } from '../kit/fields/TagsInput';
-import { useFocusedName } from '../kit/keys/focus-name';
+import { useFocusedName } from '../kit/keys/focus-new-field';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { selectDefaultTitle } from '../novel/heading-title';
 import { useOpenRecord } from '../novel/open-record';
