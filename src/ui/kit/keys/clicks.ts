@@ -1,6 +1,7 @@
 /** Finds the button that the writer means when the page changes under the pointer. */
 
-const buttons = 'button, a, label, [role=button], [role=link], [role=tab], [role^=menuitem], [role=option]';
+const buttons =
+  'button, a, label, [role=button], [role=link], [role=tab], [role^=menuitem], [role=option], .MuiChip-deleteIcon';
 
 /** The distance in pixels up to which a press counts as a click. A longer one is a drag or a cancelled click. */
 const stillness = 4;
