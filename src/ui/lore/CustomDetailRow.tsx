@@ -25,7 +25,7 @@ interface CustomDetailRowProps {
 /** One detail of the open entry. A click on its name opens a menu. */
 export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDetailRowProps) {
   const translate = useTranslate();
-  const { ensureSaved } = useSavingRegister();
+  const { saveNow } = useSavingRegister();
   const readByAi = useReadByAi();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const label = {
@@ -40,10 +40,10 @@ export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDet
     flushSync(() => setAnchor(null));
     action();
   };
-  const remove = async () => {
+  const remove = () => {
     focusAfterDeletion(document.activeElement);
     // The last words are saved first, because an undo restores what is stored.
-    await ensureSaved().catch(() => undefined);
+    saveNow();
     onDelete();
   };
   return (

@@ -108,7 +108,7 @@ const menuId = 'lore-entry-menu';
 function useEntryActions() {
   const translate = useTranslate();
   const notify = useNotify();
-  const { ensureSaved } = useSavingRegister();
+  const { saveNow } = useSavingRegister();
   const changeEntries = useChange<LoreEntry[]>('loreEntries');
   return async (
     action: 'archive' | 'restore' | 'delete',
@@ -116,9 +116,9 @@ function useEntryActions() {
     request: () => Promise<unknown>,
   ) => {
     try {
-      await changeEntries(show, async () => {
-        await ensureSaved().catch(() => undefined);
-        await request();
+      await changeEntries(show, () => {
+        saveNow();
+        return request();
       });
       notify(`lore.entryDetail.${action}Success`, { type: 'info' });
     } catch (error) {

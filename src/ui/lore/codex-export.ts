@@ -11,7 +11,7 @@ import { codexText } from './codex-text';
 export function useCodexExport() {
   const translate = useTranslate();
   const notify = useNotify();
-  const { ensureSaved } = useSavingRegister();
+  const { saveNow } = useSavingRegister();
   const novel = useOpenNovel();
   const text = (name: string, options?: object) => translate(`novels.settings.export.${name}`, options);
 
@@ -20,7 +20,7 @@ export function useCodexExport() {
     const filter = { novelId: novel.id, seriesId: novel.seriesId ?? undefined };
     const choice = { filter, sort: { field: 'name', order: 'ASC' } } as const;
     try {
-      await ensureSaved().catch(() => undefined);
+      saveNow();
       const [entries, details] = await Promise.all([
         readWholeList('loreEntries', choice),
         readWholeList('loreFields', choice),

@@ -120,12 +120,11 @@ function SceneActions({
   const translate = useTranslate();
   const notify = useNotify();
   const navigate = useNavigate();
-  const { ensureSaved } = useSavingRegister();
+  const { saveNow } = useSavingRegister();
   const { handleCopySceneText } = useCopyStructureText();
   const setSubtitle = useSetSubtitle(scene.id);
   const latestText = useLatestText();
   const refreshHistory = useHistoryRefresh();
-  const [isSaving, setSaving] = useState(false);
 
   const toggleSubtitle = async () => {
     try {
@@ -139,18 +138,9 @@ function SceneActions({
       });
     }
   };
-  const compareRevisions = async () => {
-    try {
-      await ensureSaved();
-      navigate(`/novels/${novelId}/diff?sceneId=${scene.id}`);
-    } catch (error) {
-      notify(messageOf(error) || translate('novels.actionsMenu.compareError'), { type: 'error' });
-    }
-  };
   const saveVersion = async () => {
-    setSaving(true);
     try {
-      await ensureSaved();
+      saveNow();
       const content = await latestText(scene.id);
       await bridge.sceneRevisions.create({ sceneId: scene.id, content, source: 'manual' });
       notify(translate('novels.actionsMenu.saveVersionSuccess'), { type: 'info' });
@@ -158,8 +148,6 @@ function SceneActions({
     } catch (error) {
       console.error(`Failed to save revision for scene ${scene.id}:`, error);
       notify(translate('novels.actionsMenu.saveVersionError'), { type: 'error' });
-    } finally {
-      setSaving(false);
     }
   };
   return (
@@ -171,9 +159,8 @@ function SceneActions({
       subtitle={scene.subtitle ?? null}
       onToggleSubtitle={toggleSubtitle}
       onCustomizePov={onCustomizePov}
-      onCompareRevisions={compareRevisions}
+      onCompareRevisions={() => navigate(`/novels/${novelId}/diff?sceneId=${scene.id}`)}
       onSaveVersion={saveVersion}
-      saveVersionDisabled={isSaving}
       {...added}
     />
   );

@@ -54,15 +54,15 @@ function useDeletion({ id, novelId }: Note, leave: () => void) {
   const changeNotes = useChange<Note[]>('notes', novelId);
   const notify = useNotify();
   const translate = useTranslate();
-  const { ensureSaved } = useSavingRegister();
+  const { saveNow } = useSavingRegister();
   return async () => {
     // The note closes before it disappears from the list, so that the focus moves to the next one there.
     leave();
     try {
-      await changeNotes(without(id), async () => {
+      await changeNotes(without(id), () => {
         // The last words are saved first, because an undo restores what is stored.
-        await ensureSaved().catch(() => undefined);
-        await bridge.notes.delete(id);
+        saveNow();
+        return bridge.notes.delete(id);
       });
       notify('notes.detail.deleteSuccess', { type: 'info', autoHideDuration: 2000 });
     } catch (error) {

@@ -42,7 +42,6 @@ export interface StructureActionsMenuProps {
   onCompareRevisions?: () => void;
   onSaveVersion?: () => void;
   compareDisabled?: boolean;
-  saveVersionDisabled?: boolean;
   summarizeSceneOptions?: {
     prompts: SummarizationPrompt[];
     promptsLoading: boolean;
@@ -128,11 +127,7 @@ function ActionsMenu({ anchor, onClose, ...props }: OpenMenuProps) {
           {text('compareRevisions')}
         </MenuItem>
       )}
-      {onSaveVersion && (
-        <MenuItem disabled={props.saveVersionDisabled} onClick={choose(onSaveVersion)}>
-          {text('saveVersion')}
-        </MenuItem>
-      )}
+      {onSaveVersion && <MenuItem onClick={choose(onSaveVersion)}>{text('saveVersion')}</MenuItem>}
       <MenuItem onClick={choose(props.onCopy)}>{text('copyText')}</MenuItem>
       <Divider />
       <MenuItem onClick={choose(props.onDelete)} sx={{ color: 'error.main' }}>

@@ -28,7 +28,7 @@ const notices = {
 export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>) {
   const notify = useNotify();
   const refreshHistory = useHistoryRefresh();
-  const { ensureSaved } = useSavingRegister();
+  const { saveNow } = useSavingRegister();
   const changeOutline = useOutlineChange();
   const createPart = useCreation<StructureAct[]>('acts', useOpenNovelId());
   const { texts } = useLatestNovel();
@@ -74,10 +74,10 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
       add('chapter', actId, (id) => bridge.chapters.create({ id, actId }));
 
     const remove = (kind: Kind, id: string, request: () => Promise<unknown>) =>
-      carryOut('deleted', kind, withoutPart(kind, id), async () => {
+      carryOut('deleted', kind, withoutPart(kind, id), () => {
         // An undo restores the stored state, so unsaved text is saved before the deletion.
-        await ensureSaved().catch(() => undefined);
-        await request();
+        saveNow();
+        return request();
       });
 
     const arrange = (kind: Kind, orders: Orders, request: () => Promise<unknown>) =>
@@ -132,7 +132,7 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
           );
       },
     };
-  }, [actsRef, changeOutline, createPart, texts, ensureSaved, notify, refreshHistory]);
+  }, [actsRef, changeOutline, createPart, texts, saveNow, notify, refreshHistory]);
 }
 
 const idsOf = (rows: readonly { id: string }[]) => rows.map(({ id }) => id);

@@ -12,9 +12,11 @@ import {
   without,
 } from '../records/pending-changes';
 
-interface EditableListOptions<Row, Fields> {
+interface EditableListOptions<Row, Fields, Read> {
   /** The name of the list for `useWholeList`. */
   name: string;
+  /** Applies a change to the records that contain the rows, if the rows are no list of their own. */
+  within?: (change: Change<Row[]>) => Change<Read>;
   list: { data?: Row[]; isPending: boolean; error: Error | null };
   /** Creates a new row as the page shows it. */
   begin: (id: string, position: number) => Row;
@@ -39,12 +41,13 @@ const none: never[] = [];
  * A list whose rows the writer can add, edit, delete and sort. Each change is stored at once. If that fails, a message
  * tells the writer.
  */
-export function useEditableList<Row extends { id: string }, Fields extends Partial<Row>>(
-  options: EditableListOptions<Row, Fields>,
+export function useEditableList<Row extends { id: string }, Fields extends Partial<Row>, Read = Row[]>(
+  options: EditableListOptions<Row, Fields, Read>,
 ) {
   const { name, list, begin, store, text, nameField, onStored } = options;
-  const changeList = useChange<Row[]>(name);
-  const createRow = useCreation<Row[]>(name);
+  const { within = (change) => change as unknown as Change<Read> } = options;
+  const changeList = useChange<Read>(name);
+  const createRow = useCreation<Read>(name);
   const notify = useNotify();
   const { data: rows = none as Row[], isPending, error } = list;
   const [latest, setLatest] = useState<string | null>(null);
@@ -53,7 +56,7 @@ export function useEditableList<Row extends { id: string }, Fields extends Parti
     notify((failure === 'deleteError' && message.trim()) || text(failure), { type: 'error' });
   const carryOut = async (show: Change<Row[]>, request: () => Promise<unknown>, failure: string) => {
     try {
-      await changeList(show, request);
+      await changeList(within(show), request);
       onStored?.();
     } catch (error) {
       notifyFailure(failure, messageOf(error));
@@ -69,7 +72,7 @@ export function useEditableList<Row extends { id: string }, Fields extends Parti
     add() {
       const row = begin(newId(), rows.length);
       const creating = createRow({
-        show: withNew(row),
+        show: within(withNew(row)),
         request: () => store.create(row),
         draw: () => setLatest(row.id),
         field: nameField(row.id),

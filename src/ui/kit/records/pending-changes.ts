@@ -54,24 +54,17 @@ export function change<Read, Answer>(
  */
 export function useChange<Read>(...[name, of]: Records) {
   const client = useQueryClient();
-  const { registerSaveHandler } = useSavingRegister();
   return useCallback(
     <Answer>(show: Change<Read>, request: () => Promise<Answer>) =>
-      change(client, [name, of], show, async () => {
-        const answer = request();
-        // Undo and leaving the page wait for the answer. A failure does not stop them: the caller reports it.
-        const answered = answer.catch(() => undefined);
-        answered.then(registerSaveHandler(`change-${newId()}`, () => answered));
-        try {
-          return await answer;
-        } catch (error) {
+      change(client, [name, of], show, () =>
+        request().catch(async (error) => {
           if (!isGone(error) || !hasUnstoredRecords()) throw error;
           // The record may be new and not stored yet. The change is sent again after it.
           await unstoredRecordsSettled();
           return request();
-        }
-      }),
-    [client, name, of, registerSaveHandler],
+        }),
+      ),
+    [client, name, of],
   );
 }
 

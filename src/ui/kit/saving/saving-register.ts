@@ -55,6 +55,12 @@ export class SavingRegister {
     return Promise.race([this.saveAll(), limit]).finally(() => clearTimeout(timer));
   };
 
+  /**
+   * Sends all unsaved changes before it returns. The program answers in order, so whatever the page asks next finds them
+   * stored.
+   */
+  readonly saveNow = () => void this.ensureSaved({ timeout: 0 }).catch(() => undefined);
+
   /** Removes all statuses. The save handlers stay. */
   readonly resetStatuses = () => {
     this.statuses.clear();

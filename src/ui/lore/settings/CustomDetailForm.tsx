@@ -28,11 +28,13 @@ import { messageOf } from '../../kit/errors';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { useRequiredText } from '../../kit/fields/required-text';
 import { DeletionDialog } from '../../kit/notices/DeletionDialog';
+import { withFields, without } from '../../kit/records/pending-changes';
 import { isSameValue, useSameValue } from '../../kit/records/same-value';
 import { useAutosave } from '../../kit/saving/autosave';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { requestOf } from '../../kit/saving/unsent-requests';
 import { detailTypes } from '../custom-detail-types';
+import { useDetailChange } from '../custom-details';
 import { DescribedOption } from '../DescribedOption';
 import { loreEntryTypes } from '../entry-types';
 import { DropdownOptionsManager } from './DropdownOptionsManager';
@@ -71,7 +73,7 @@ export function CustomDetailForm({ detail, isNew = false, onDeleteSuccess }: Cus
           staticLabel={text('dropdownOptions')}
           helperDescription={text('dropdownOptionsDescription')}
         >
-          <DropdownOptionsManager loreFieldId={detail.id} options={detail.selectOptions ?? []} />
+          <DropdownOptionsManager detail={detail} />
         </LabeledField>
       )}
     </>
@@ -83,13 +85,16 @@ type Settings = Pick<LoreField, 'type' | 'aiContext' | 'showInList' | 'collects'
 function useDetailSettings({ id, type, aiContext, showInList, collects }: LoreField) {
   const notify = useNotify();
   const reportFailure = useFailure();
+  const changeDetails = useDetailChange();
   const saving = useAutosave<Settings>({
     statusKey: `lore-custom-detail-${id}`,
     stored: useSameValue({ type, aiContext, showInList, collects }),
     delay: 0,
     isSame: isSameValue,
     async save(settings, __undoGroupId) {
-      await bridge.loreFields.update(id, { ...settings, __undoGroupId });
+      await changeDetails(withFields<LoreField>(id, settings), () =>
+        bridge.loreFields.update(id, { ...settings, __undoGroupId }),
+      );
       notify('lore.customDetailForm.saveSuccess', { type: 'info', autoHideDuration: 2000 });
     },
     onFailure: reportFailure,
@@ -110,10 +115,14 @@ export const nameFieldOf = (detailId: string) => `input[name="lore-detail-${deta
 
 function NameField({ detail: { id, name }, isNew }: Pick<CustomDetailFormProps, 'detail' | 'isNew'>) {
   const translate = useTranslate();
+  const changeDetails = useDetailChange();
   const saving = useAutosave({
     statusKey: `lore-custom-detail-name-${id}`,
     stored: name,
-    save: (typed, __undoGroupId) => bridge.loreFields.update(id, { name: typed, __undoGroupId }),
+    save: (typed, __undoGroupId) =>
+      changeDetails(withFields<LoreField>(id, { name: typed }), () =>
+        bridge.loreFields.update(id, { name: typed, __undoGroupId }),
+      ),
     asRequest: (typed, __undoGroupId) => requestOf(loreFields.update, id, { name: typed, __undoGroupId }),
     onFailure: useFailure(),
   });
@@ -141,15 +150,18 @@ function DetailMenu({ detail, onDeleted }: { detail: LoreField; onDeleted: () =>
   const text = (key: string) => translate(`lore.customDetailForm.${key}`);
   const notify = useNotify();
   const reportFailure = useFailure();
-  const { ensureSaved } = useSavingRegister();
+  const { saveNow } = useSavingRegister();
+  const changeDetails = useDetailChange();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [isAsking, setAsking] = useState(false);
   const remove = async () => {
-    await ensureSaved().catch(() => undefined);
+    onDeleted();
     try {
-      await bridge.loreFields.delete(detail.id);
+      await changeDetails(without(detail.id), () => {
+        saveNow();
+        return bridge.loreFields.delete(detail.id);
+      });
       notify('lore.customDetailForm.deleteSuccess', { type: 'info' });
-      onDeleted();
     } catch (error) {
       reportFailure(messageOf(error));
     }

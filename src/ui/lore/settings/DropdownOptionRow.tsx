@@ -1,11 +1,10 @@
 import Delete from '@mui/icons-material/DeleteOutline';
 import { Box, IconButton, InputBase, Tooltip } from '@mui/material';
 import type { MouseEvent } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useTranslate } from 'react-admin';
 import { loreFieldSelectOptions } from '#shared/channels/lore';
 import { isLabelColor } from '#shared/records/labels';
-import type { LoreFieldSelectOption } from '#shared/records/lore';
-import { bridge } from '../../kit/bridge';
+import type { LoreFieldSelectOption, LoreFieldSelectOptionPatch } from '#shared/records/lore';
 import { useRequiredText } from '../../kit/fields/required-text';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { ColorPickerMenu } from '../../kit/look/ColorPickerMenu';
@@ -21,27 +20,27 @@ interface DropdownOptionRowProps {
   option: LoreFieldSelectOption;
   /** True for a new option, whose name gets the focus. */
   isNew: boolean;
+  onUpdate: (id: string, change: LoreFieldSelectOptionPatch) => Promise<unknown>;
+  onDelete: (id: string) => Promise<unknown>;
 }
 
-export function DropdownOptionRow({ option: { id, label, color }, isNew }: DropdownOptionRowProps) {
+export function DropdownOptionRow({ option, isNew, onUpdate, onDelete }: DropdownOptionRowProps) {
+  const { id, label, color } = option;
   const translate = useTranslate();
   const text = (key: string) => translate(`lore.dropdownOptionsManager.${key}`);
-  const notify = useNotify();
-  const onFailure = () => notify('lore.dropdownOptionsManager.updateError', { type: 'error' });
   const name = useAutosave({
     statusKey: `lore-option-${id}`,
     stored: label,
-    save: (typed, __undoGroupId) => bridge.loreFieldSelectOptions.update(id, { label: typed, __undoGroupId }),
+    save: (typed, __undoGroupId) => onUpdate(id, { label: typed, __undoGroupId }),
     asRequest: (typed, __undoGroupId) =>
       requestOf(loreFieldSelectOptions.update, id, { label: typed, __undoGroupId }),
-    onFailure,
   });
   const field = useRequiredText(name, isNew);
   const named = label || text('untitledOption');
   const remove = (event: MouseEvent<HTMLElement>) => {
     focusAfterDeletion(event.currentTarget);
     name.discard();
-    bridge.loreFieldSelectOptions.delete(id).catch(onFailure);
+    onDelete(id);
   };
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5 }}>
@@ -59,7 +58,7 @@ export function DropdownOptionRow({ option: { id, label, color }, isNew }: Dropd
       <ColorPickerMenu
         variant="compact"
         value={isLabelColor(color) ? color : null}
-        onChange={(chosen) => bridge.loreFieldSelectOptions.update(id, { color: chosen }).catch(onFailure)}
+        onChange={(chosen) => onUpdate(id, { color: chosen }).catch(() => undefined)}
       />
       <Tooltip title={`${text('deleteOption')}: ${named}`}>
         <IconButton size="small" aria-label={`${text('deleteOption')}: ${named}`} onClick={remove}>

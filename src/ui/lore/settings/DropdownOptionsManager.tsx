@@ -1,81 +1,76 @@
 import Add from '@mui/icons-material/Add';
 import SortByAlpha from '@mui/icons-material/SortByAlpha';
 import { Box, Button } from '@mui/material';
-import { useState } from 'react';
-import { useLocale, useNotify, useTranslate } from 'react-admin';
-import type { LoreField, LoreFieldSelectOption } from '#shared/records/lore';
+import { useLocale, useTranslate } from 'react-admin';
+import type { LoreField } from '#shared/records/lore';
 import { bridge } from '../../kit/bridge';
-import { newRow, useCreation, withNew } from '../../kit/records/pending-changes';
-import { useOpenNovelId } from '../../kit/records/refreshers';
-import { useSameValue } from '../../kit/records/same-value';
-import { useAutosave } from '../../kit/saving/autosave';
+import { useEditableList } from '../../kit/lists/editable-list';
+import { newRow } from '../../kit/records/pending-changes';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { DropdownOptionRow, optionHandle, optionNameOf } from './DropdownOptionRow';
 
-interface DropdownOptionsManagerProps {
-  loreFieldId: string;
-  options: readonly LoreFieldSelectOption[];
-}
-
 /** The options of a dropdown, which the writer can sort. */
-export function DropdownOptionsManager({ loreFieldId, options }: DropdownOptionsManagerProps) {
+export function DropdownOptionsManager({ detail }: { detail: LoreField }) {
   const translate = useTranslate();
   const text = (key: string, context?: string) =>
     translate(`lore.dropdownOptionsManager.${key}`, { context });
-  const notify = useNotify();
   const locale = useLocale();
-  const createOption = useCreation<LoreField[]>('loreFields', useOpenNovelId());
-  const [newId, setNewId] = useState<string | null>(null);
-  const order = useAutosave<string[]>({
-    statusKey: `lore-field-options-${loreFieldId}`,
-    stored: useSameValue(options.map(({ id }) => id)),
-    delay: 0,
-    isSame: (one, other) => one.join() === other.join(),
-    async save(optionIds) {
-      await bridge.loreFields.reorderOptions({ loreFieldId, optionIds });
-      notify('lore.dropdownOptionsManager.reorderSuccess', { type: 'info', autoHideDuration: 2000 });
-    },
-    onFailure: () => notify('lore.dropdownOptionsManager.reorderError', { type: 'error' }),
-  });
-  const inOrder = order.value.flatMap((id) => options.find((option) => option.id === id) ?? []);
-  const setOrder = (list: readonly LoreFieldSelectOption[]) => order.change(list.map(({ id }) => id));
-  const add = () => {
-    const option = { ...newRow(), loreFieldId, label: text('untitledOption'), position: options.length };
-    const show = (details: LoreField[]) =>
-      details.map((detail) =>
-        detail.id === loreFieldId
-          ? { ...detail, selectOptions: withNew<LoreFieldSelectOption>(option)(detail.selectOptions ?? []) }
-          : detail,
-      );
-    createOption({
-      show,
-      request: () => bridge.loreFieldSelectOptions.create(option),
-      draw: () => setNewId(option.id),
-      field: optionNameOf(option.id),
-      onFailure: () => notify('lore.dropdownOptionsManager.addError', { type: 'error' }),
-    });
-  };
+  const { rows: options, newId, ...changes } = useOptions(detail);
   const { compare } = new Intl.Collator(locale);
   return (
     <>
       <Box sx={{ display: 'flex', gap: 1, my: 1 }}>
-        <Button size="small" variant="outlined" startIcon={<Add />} onClick={add}>
+        <Button size="small" variant="outlined" startIcon={<Add />} onClick={changes.add}>
           {text('addOption', 'action_command')}
         </Button>
         <Button
           size="small"
           startIcon={<SortByAlpha />}
           disabled={options.length < 2}
-          onClick={() => setOrder(inOrder.toSorted((one, other) => compare(one.label, other.label)))}
+          onClick={() => changes.reorder(options.toSorted((one, other) => compare(one.label, other.label)))}
         >
           {text('sortOptions', 'action_command')}
         </Button>
       </Box>
-      <SortableList list={inOrder} setList={setOrder} group={`options-${loreFieldId}`} handle={optionHandle}>
-        {inOrder.map((option) => (
-          <DropdownOptionRow key={option.id} option={option} isNew={option.id === newId} />
+      <SortableList
+        list={options}
+        setList={changes.reorder}
+        group={`options-${detail.id}`}
+        handle={optionHandle}
+      >
+        {options.map((option) => (
+          <DropdownOptionRow
+            key={option.id}
+            option={option}
+            isNew={option.id === newId}
+            onUpdate={changes.update}
+            onDelete={changes.remove}
+          />
         ))}
       </SortableList>
     </>
   );
+}
+
+/** The messages of the list that have another name here. */
+const messages: Record<string, string> = { createError: 'addError', deleteError: 'updateError' };
+
+function useOptions({ id: loreFieldId, selectOptions }: LoreField) {
+  const translate = useTranslate();
+  const text = (name: string) => translate(`lore.dropdownOptionsManager.${messages[name] ?? name}`);
+  return useEditableList({
+    name: 'loreFields',
+    within: (change) => (details: LoreField[]) =>
+      details.map((detail) =>
+        detail.id === loreFieldId ? { ...detail, selectOptions: change(detail.selectOptions ?? []) } : detail,
+      ),
+    list: { data: selectOptions, isPending: false, error: null },
+    text,
+    nameField: optionNameOf,
+    begin: (id, position) => ({ ...newRow(), id, loreFieldId, label: text('untitledOption'), position }),
+    store: {
+      ...bridge.loreFieldSelectOptions,
+      reorder: (optionIds) => bridge.loreFields.reorderOptions({ loreFieldId, optionIds }),
+    },
+  });
 }

@@ -15,7 +15,6 @@ import {
   withNew,
   without,
 } from '../../kit/records/pending-changes';
-import { usePendingWork } from '../../kit/saving/pending-work';
 import { modelOptionKey } from '../model-options';
 import { type LoadedModels, MODELS_QUERY_KEY, useModels } from '../use-models';
 import type { ShownStatus } from './connection-labels';
@@ -37,7 +36,6 @@ export function useConnections() {
   const notify = useNotify();
   const changeModels = useChange<LoadedModels>(MODELS_QUERY_KEY);
   const createConnection = useCreation<LoadedModels>(MODELS_QUERY_KEY);
-  const track = usePendingWork('llm-providers');
   const [testStates, setTestStates] = useState<Record<string, TestState>>({});
   const setTestState = (id: string, state: TestState) =>
     setTestStates((others) => ({ ...others, [id]: state }));
@@ -143,8 +141,8 @@ export function useConnections() {
     const model = { providerId, modelId };
     try {
       await Promise.all([
-        track(bridge.llmProviderModelAvailability.remove(model)),
-        track(bridge.llmProviderModelOverrides.remove(model)),
+        bridge.llmProviderModelAvailability.remove(model),
+        bridge.llmProviderModelOverrides.remove(model),
       ]);
     } catch (error) {
       notifyFailure('removeMissingModelError', error);

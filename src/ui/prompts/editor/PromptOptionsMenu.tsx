@@ -22,11 +22,10 @@ export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptO
   const translate = useTranslate();
   const notify = useNotify();
   const client = useQueryClient();
-  const { ensureSaved } = useSavingRegister();
+  const { saveNow } = useSavingRegister();
   const changePrompts = useChange<Prompt[]>('prompts');
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [isAsking, setAsking] = useState(false);
-  const [isExporting, setExporting] = useState(false);
   const [exported, setExported] = useState<string | null>(null);
   const text = (name: string) => translate(`prompts.editor.${name}`, { context: 'action_command' });
   const fail = (key: string) => (error: unknown) => {
@@ -35,16 +34,15 @@ export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptO
   };
   const refresh = () => client.invalidateQueries({ queryKey: ['prompts'] });
 
-  const exportPrompt = async () => {
-    setExporting(true);
-    await ensureSaved()
-      .then(async () => setExported((await bridge.prompts.exportToEncoded(promptId)).data.encoded))
-      .catch(fail('prompts.editor.exportPromptFailed'));
-    setExporting(false);
+  const exportPrompt = () => {
+    saveNow();
+    bridge.prompts
+      .exportToEncoded(promptId)
+      .then(({ data }) => setExported(data.encoded), fail('prompts.editor.exportPromptFailed'));
   };
   const duplicate = async () => {
     try {
-      await ensureSaved();
+      saveNow();
       const { data: copy } = await bridge.prompts.duplicate(promptId);
       refresh();
       notify('prompts.editor.duplicatePromptSuccess', { type: 'success', messageArgs: { name: copy.name } });
@@ -56,10 +54,9 @@ export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptO
   const remove = async () => {
     onDeleted?.();
     try {
-      await changePrompts(without(promptId), async () => {
-        // Unsaved changes are deleted with the prompt, so a failure to save them does not matter.
-        await ensureSaved().catch(() => undefined);
-        await bridge.prompts.delete(promptId);
+      await changePrompts(without(promptId), () => {
+        saveNow();
+        return bridge.prompts.delete(promptId);
       });
       notify('prompts.notices.deleted', { type: 'info' });
     } catch (error) {
@@ -84,9 +81,7 @@ export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptO
         </IconButton>
       </Tooltip>
       <Menu anchorEl={anchor} open={Boolean(anchor)} onClose={() => setAnchor(null)}>
-        <MenuItem disabled={isExporting} onClick={closeAnd(exportPrompt)}>
-          {text('exportPrompt')}
-        </MenuItem>
+        <MenuItem onClick={closeAnd(exportPrompt)}>{text('exportPrompt')}</MenuItem>
         <MenuItem onClick={closeAnd(duplicate)}>{text('duplicatePrompt')}</MenuItem>
         <MenuItem onClick={closeAnd(() => setAsking(true))} sx={{ color: 'error.main' }}>
           {text('deletePrompt')}
