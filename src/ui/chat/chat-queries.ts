@@ -8,7 +8,7 @@ import type {
   ChatToolInvocation,
 } from '#shared/records/chat';
 import { bridge } from '../kit/bridge';
-import { useChanges, useChangesOfOne } from '../kit/records/pending-changes';
+import { useChange, useChanges, useChangesOfOne, withFields } from '../kit/records/pending-changes';
 import { sortChatConversations } from './conversations';
 import { reasoningOf } from './message/metadata';
 import { useAttempt } from './notify-failures';
@@ -94,16 +94,9 @@ export function useConversation(conversationId: string | null) {
   });
 }
 
-/** Branches that the writer has selected and the program has not confirmed. Until then they override its data. */
-const pendingBranches = new Map<string, { branchId: string }>();
-
 /** Updates a chat in all loaded data. */
-export function showConversation(client: QueryClient, received: ChatConversation): void {
-  const { id, novelId } = received;
-  const conversation = {
-    ...received,
-    activeBranchId: pendingBranches.get(id)?.branchId ?? received.activeBranchId,
-  };
+export function showConversation(client: QueryClient, conversation: ChatConversation): void {
+  const { id, novelId } = conversation;
   client.setQueryData(chatQueries.conversation(id), conversation);
   client.setQueryData<ChatConversation[]>(
     chatQueries.conversations(novelId),
@@ -115,6 +108,7 @@ export function showConversation(client: QueryClient, received: ChatConversation
 export function useShownBranch(conversation: ChatConversation | null) {
   const client = useQueryClient();
   const attempt = useAttempt();
+  const changeChats = useChange<ChatConversation[]>(CHATS_QUERY_KEY);
   const { data: branches } = useQuery({
     queryKey: ['chat', 'branches', conversation?.id],
     queryFn: async () => (await bridge.chat.listBranches({ conversationId: conversation!.id })).data,
@@ -125,25 +119,20 @@ export function useShownBranch(conversation: ChatConversation | null) {
       attempt(async () => {
         if (!conversation) return;
         const { id: conversationId } = conversation;
-        const choice = { branchId };
-        pendingBranches.set(conversationId, choice);
         // The cached branch may be older than its alternatives. Then it would not offer the way back.
         client.removeQueries({
           queryKey: chatQueries.branchContent(conversationId, branchId),
           type: 'inactive',
         });
-        showConversation(client, conversation);
-        const isLatest = () => pendingBranches.get(conversationId) === choice;
-        try {
-          const { data } = await bridge.chat.setActiveBranch({ conversationId, branchId });
-          if (!isLatest()) return;
-          pendingBranches.delete(conversationId);
-          showConversation(client, data);
-        } finally {
-          if (isLatest()) pendingBranches.delete(conversationId);
-        }
+        await changeChats(
+          withFields<ChatConversation>(conversationId, { activeBranchId: branchId }),
+          async () => {
+            const { data } = await bridge.chat.setActiveBranch({ conversationId, branchId });
+            showConversation(client, data);
+          },
+        );
       }),
-    [attempt, client, conversation],
+    [attempt, client, changeChats, conversation],
   );
   return [conversation?.activeBranchId ?? branches?.[0]?.id ?? null, select] as const;
 }

@@ -11,8 +11,7 @@ import { messageOf } from '../kit/errors';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { colorOptions } from '../kit/look/label-colors';
 import { DeletionDialog } from '../kit/notices/DeletionDialog';
-import { type Change, useChange, withFields, without } from '../kit/records/pending-changes';
-import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
+import { type Change, useDeletion, withFields, without } from '../kit/records/pending-changes';
 import { useEntryField, useOpenEntry } from './entry-saving';
 
 /** The menu of the open entry: colour, archive or restore, and delete. */
@@ -104,22 +103,18 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
 
 const menuId = 'lore-entry-menu';
 
-/** Runs an action on the whole entry. Unsaved changes are saved first, because an undo restores what is stored. */
+/** Runs an action on the whole entry, which may leave the page with it. */
 function useEntryActions() {
   const translate = useTranslate();
   const notify = useNotify();
-  const { saveNow } = useSavingRegister();
-  const changeEntries = useChange<LoreEntry[]>('loreEntries');
+  const changeEntries = useDeletion<LoreEntry[]>('loreEntries');
   return async (
     action: 'archive' | 'restore' | 'delete',
     show: Change<LoreEntry[]>,
     request: () => Promise<unknown>,
   ) => {
     try {
-      await changeEntries(show, () => {
-        saveNow();
-        return request();
-      });
+      await changeEntries(show, request);
       notify(`lore.entryDetail.${action}Success`, { type: 'info' });
     } catch (error) {
       const failure = translate(`lore.entryDetail.${action}Error`);

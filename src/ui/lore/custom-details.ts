@@ -1,7 +1,5 @@
 import { lineToPlainText } from '#shared/documents/index';
 import type { LoreEntry, LoreField, LoreFieldValueContent } from '#shared/records/lore';
-import { useChange } from '../kit/records/pending-changes';
-import { useOpenNovelId } from '../kit/records/refreshers';
 import { useWholeList } from '../kit/records/whole-list';
 import { useOpenNovel } from '../novel/NovelEditorProvider';
 import { typeOf } from './entry-types';
@@ -18,9 +16,6 @@ export function useCustomDetails() {
     { enabled: Boolean(novel) },
   );
 }
-
-/** Returns a function that changes custom details. The page shows them changed at once. */
-export const useDetailChange = () => useChange<LoreField[]>('loreFields', useOpenNovelId());
 
 /** The contents of an entry's details, by the id of the detail. */
 export const detailsOf = ({ loreEntriesToLoreFields = [] }: LoreEntry): Map<string, DetailContent> =>

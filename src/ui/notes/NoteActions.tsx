@@ -6,14 +6,13 @@ import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { DeletionDialog } from '../kit/notices/DeletionDialog';
-import { useChange, without } from '../kit/records/pending-changes';
-import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
+import { useDeletion, without } from '../kit/records/pending-changes';
 import { useNoteName } from './note-names';
 
 export function NoteActions({ note, onLeave }: { note: Note; onLeave: () => void }) {
   const translate = useTranslate();
   const nameOf = useNoteName();
-  const deleteNote = useDeletion(note, onLeave);
+  const deleteNote = useNoteDeletion(note, onLeave);
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [isAsking, setAsking] = useState(false);
   const closeMenu = () => setAnchor(null);
@@ -50,20 +49,15 @@ export function NoteActions({ note, onLeave }: { note: Note; onLeave: () => void
   );
 }
 
-function useDeletion({ id, novelId }: Note, leave: () => void) {
-  const changeNotes = useChange<Note[]>('notes', novelId);
+function useNoteDeletion({ id, novelId }: Note, leave: () => void) {
+  const deleteNote = useDeletion<Note[]>('notes', novelId);
   const notify = useNotify();
   const translate = useTranslate();
-  const { saveNow } = useSavingRegister();
   return async () => {
     // The note closes before it disappears from the list, so that the focus moves to the next one there.
     leave();
     try {
-      await changeNotes(without(id), () => {
-        // The last words are saved first, because an undo restores what is stored.
-        saveNow();
-        return bridge.notes.delete(id);
-      });
+      await deleteNote(without(id), () => bridge.notes.delete(id));
       notify('notes.detail.deleteSuccess', { type: 'info', autoHideDuration: 2000 });
     } catch (error) {
       notify(`${translate('notes.detail.deleteError')}: ${messageOf(error)}`, { type: 'warning' });

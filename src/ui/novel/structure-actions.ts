@@ -1,17 +1,11 @@
 import { type RefObject, useCallback, useMemo } from 'react';
 import { useNotify } from 'react-admin';
 import { bridge } from '../kit/bridge';
-import { type Change, newId, useCreation } from '../kit/records/pending-changes';
+import { newId, useChange, useCreation, useDeletion } from '../kit/records/pending-changes';
 import { useOpenNovelId } from '../kit/records/refreshers';
-import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { useLatestNovel } from './NovelEditorProvider';
-import {
-  type StructureAct,
-  type StructureChapter,
-  type StructureScene,
-  useOutlineChange,
-} from './novel-structure';
+import type { StructureAct, StructureChapter, StructureScene } from './novel-structure';
 import { arranged, type Kind, type Orders, withNewPart, withoutPart } from './structure-changes';
 import { chapterMove, createRepeatGuard, type DropEvent, readDrop, sceneMove } from './structure-drops';
 
@@ -28,9 +22,10 @@ const notices = {
 export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>) {
   const notify = useNotify();
   const refreshHistory = useHistoryRefresh();
-  const { saveNow } = useSavingRegister();
-  const changeOutline = useOutlineChange();
-  const createPart = useCreation<StructureAct[]>('acts', useOpenNovelId());
+  const outline = ['acts', useOpenNovelId()] as const;
+  const changeOutline = useChange<StructureAct[]>(...outline);
+  const createPart = useCreation<StructureAct[]>(...outline);
+  const deleteFromOutline = useDeletion<StructureAct[]>(...outline);
   const { texts } = useLatestNovel();
 
   return useMemo(() => {
@@ -44,13 +39,8 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
       notify(`novels.notices.${deed}.${kind}`, { type: notices[deed][0] });
       refreshHistory();
     };
-    const carryOut = (
-      deed: keyof typeof notices,
-      kind: Kind,
-      show: Change<StructureAct[]>,
-      request: () => Promise<unknown>,
-    ) =>
-      changeOutline(show, request).then(
+    const report = (deed: keyof typeof notices, kind: Kind, change: Promise<unknown>) =>
+      change.then(
         () => tellDone(deed, kind),
         (error) => tellFailure(deed, kind, error),
       );
@@ -74,14 +64,10 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
       add('chapter', actId, (id) => bridge.chapters.create({ id, actId }));
 
     const remove = (kind: Kind, id: string, request: () => Promise<unknown>) =>
-      carryOut('deleted', kind, withoutPart(kind, id), () => {
-        // An undo restores the stored state, so unsaved text is saved before the deletion.
-        saveNow();
-        return request();
-      });
+      report('deleted', kind, deleteFromOutline(withoutPart(kind, id), request));
 
     const arrange = (kind: Kind, orders: Orders, request: () => Promise<unknown>) =>
-      carryOut('ordered', kind, arranged(kind, orders), request);
+      report('ordered', kind, changeOutline(arranged(kind, orders), request));
     const orderChapters = (actId: string, chapterOrder: string[]) =>
       arrange('chapter', { [actId]: chapterOrder }, () => bridge.chapters.reorder({ actId, chapterOrder }));
     const orderScenes = (chapterId: string, sceneOrder: string[]) =>
@@ -132,7 +118,7 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
           );
       },
     };
-  }, [actsRef, changeOutline, createPart, texts, saveNow, notify, refreshHistory]);
+  }, [actsRef, changeOutline, createPart, deleteFromOutline, texts, notify, refreshHistory]);
 }
 
 const idsOf = (rows: readonly { id: string }[]) => rows.map(({ id }) => id);

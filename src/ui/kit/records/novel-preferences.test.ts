@@ -1,6 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, expect, test, vi } from 'vitest';
 import { preferencesQuery, saveNovelPreferences } from './novel-preferences';
+import { shownOf } from './pending-changes';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -14,7 +15,8 @@ test('a choice shows at once, and no longer when it could not be saved', async (
   });
   const client = new QueryClient();
   const query = preferencesQuery('weir');
-  const shown = () => client.getQueryData(query.queryKey);
+  const shown = () =>
+    shownOf(client, ['novelPreferences', 'weir'], client.getQueryData(query.queryKey) ?? null);
   await client.fetchQuery(query);
   const save = saveNovelPreferences(client, 'weir', { rememberViewPosition: false });
   expect(shown()).toMatchObject({ rememberViewPosition: false });

@@ -2,76 +2,37 @@ import { type QueryClient, queryOptions, useQuery, useQueryClient } from '@tanst
 import { useCallback } from 'react';
 import type { NovelPreferences, NovelPreferencesInput } from '#shared/records/preferences';
 import { bridge } from '../bridge';
+import { change, shownOf, useChanges } from './pending-changes';
+import { readAgain } from './refreshers';
 
 /** The changed preferences. Fields that are left out keep their stored values. */
 export type PreferencesChange = Omit<NovelPreferencesInput, 'novelId'>;
 type Change = PreferencesChange | ((current: NovelPreferences | null) => PreferencesChange);
 
-const queryKey = (novelId: string | null | undefined) => ['novelPreferences', 'getOne', { id: novelId }];
-
-async function read(novelId: string): Promise<NovelPreferences | null> {
-  return (await bridge.novelPreferences.get(novelId)).data;
-}
-
-interface Waiting {
-  novelId: string;
-  change: Change;
-}
-
-/** The changes that are still being saved. The page shows them already. */
-const unsaved = new Set<Waiting>();
-
-const changesOf = (change: Change, current: NovelPreferences | null) =>
-  change instanceof Function ? change(current) : change;
-
-const asChosen = (current: NovelPreferences | null, { novelId, change }: Waiting) =>
-  ({ rememberViewPosition: true, ...current, ...changesOf(change, current), novelId }) as NovelPreferences;
-
-const withUnsaved = (novelId: string, stored: NovelPreferences | null) =>
-  [...unsaved].filter((waiting) => waiting.novelId === novelId).reduce(asChosen, stored);
+const name = 'novelPreferences';
 
 export const preferencesQuery = (novelId: string | null | undefined) =>
   queryOptions({
-    queryKey: queryKey(novelId),
-    queryFn: async () => withUnsaved(novelId!, await read(novelId!)),
+    queryKey: [name, 'getOne', { id: novelId }],
+    queryFn: async () => (await bridge.novelPreferences.get(novelId!)).data,
   });
 
-let lastSave: Promise<unknown> = Promise.resolve();
-
-export const arePreferencesUnsaved = () => unsaved.size > 0;
-
-/** Resolves when all changes have been saved. */
-export const preferencesSaved = () => lastSave;
-
-/**
- * Reads the current preferences, applies `change` and saves the result. Saves run one after another, so that two
- * screens that change different fields do not overwrite each other.
- */
-export function saveNovelPreferences(
+/** Changes the preferences of a novel. The page shows them changed at once. */
+export async function saveNovelPreferences(
   client: QueryClient,
   novelId: string,
-  change: Change,
-): Promise<NovelPreferences> {
-  const waiting = { novelId, change };
-  const shown = client.getQueryData<NovelPreferences | null>(queryKey(novelId));
-  unsaved.add(waiting);
-  if (shown !== undefined) client.setQueryData(queryKey(novelId), asChosen(shown, waiting));
-  const save = lastSave.then(async () => {
-    try {
-      const changes = change instanceof Function ? change(await read(novelId)) : change;
-      const { data } = await bridge.novelPreferences.save({ ...changes, novelId });
-      unsaved.delete(waiting);
-      client.setQueryData(queryKey(novelId), withUnsaved(novelId, data));
-      return data;
-    } catch (error) {
-      unsaved.delete(waiting);
-      // The page still shows the choice that could not be saved.
-      void client.invalidateQueries({ queryKey: queryKey(novelId) });
-      throw error;
-    }
+  wanted: Change,
+): Promise<void> {
+  const { queryKey, queryFn } = preferencesQuery(novelId);
+  const known = client.getQueryData(queryKey);
+  const read = known === undefined ? await client.fetchQuery({ queryKey, queryFn }) : known;
+  const fields = wanted instanceof Function ? wanted(shownOf(client, [name, novelId], read)) : wanted;
+  const show = (preferences: NovelPreferences | null) =>
+    ({ rememberViewPosition: true, ...preferences, ...fields, novelId }) as NovelPreferences;
+  await change(client, [name, novelId], show, async () => {
+    await bridge.novelPreferences.save({ ...fields, novelId });
+    await readAgain(client, { queryKey });
   });
-  lastSave = save.catch(() => undefined);
-  return save;
 }
 
 /**
@@ -82,9 +43,10 @@ export function saveNovelPreferences(
  */
 export function useNovelPreferences(novelId: string | null | undefined) {
   const client = useQueryClient();
-  const query = useQuery({ ...preferencesQuery(novelId), enabled: Boolean(novelId) });
+  const select = useChanges<NovelPreferences | null>(name, novelId);
+  const query = useQuery({ ...preferencesQuery(novelId), enabled: Boolean(novelId), select });
   const save = useCallback(
-    (change: Change) => saveNovelPreferences(client, novelId!, change),
+    (wanted: Change) => saveNovelPreferences(client, novelId!, wanted),
     [client, novelId],
   );
   const { data: preferences = null, isLoading, error, refetch } = query;

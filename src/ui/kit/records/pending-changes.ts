@@ -23,6 +23,9 @@ type Records = readonly [name: string, of?: string | null];
  */
 export type Change<Read> = (read: Read) => Read;
 
+/** The newest change of each kind of records. It has an answer when all earlier ones have theirs. */
+const newestChanges = new Map<string, Promise<unknown>>();
+
 const keyOf = ([name, of]: Records) => ['changes', name, ...(of === undefined ? [] : [of])];
 
 /**
@@ -37,10 +40,14 @@ export function change<Read, Answer>(
 ): Promise<Answer> {
   // The request is sent before anything renders. The program answers in order, so later reads contain the change.
   const answer = request();
+  const [name] = records;
+  const earlier = newestChanges.get(name);
+  newestChanges.set(name, Promise.allSettled([answer, earlier]));
   const sending = new MutationObserver<Answer, Error, Change<Read>>(client, {
     mutationKey: keyOf(records),
     mutationFn: () => answer,
-    onSuccess: () => untilReadAgain(client, records[0]),
+    // Answers may arrive in the wrong order. An earlier change must not be shown alone again.
+    onSuccess: () => Promise.all([untilReadAgain(client, name), earlier]),
     gcTime: 0,
   });
   const forget = () => sending.reset();
@@ -65,6 +72,24 @@ export function useChange<Read>(...[name, of]: Records) {
         }),
       ),
     [client, name, of],
+  );
+}
+
+/**
+ * The `change` function for deletions. The record leaves the page before the program is asked, so that its editors have
+ * sent their last words. An undo restores what is stored.
+ */
+export function useDeletion<Read>(...[name, of]: Records) {
+  const changeRecords = useChange<Read>(name, of);
+  const { saveNow } = useSavingRegister();
+  return useCallback(
+    <Answer>(show: Change<Read>, request: () => Promise<Answer>) =>
+      changeRecords(show, async () => {
+        await new Promise((drawn) => setTimeout(drawn));
+        saveNow();
+        return request();
+      }),
+    [changeRecords, saveNow],
   );
 }
 

@@ -1,7 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
 import { bridge } from '../bridge';
 import { replayAllKeys } from '../keys/key-queue';
-import { arePreferencesUnsaved, preferencesSaved } from '../records/novel-preferences';
 import { useWindowListeners } from '../window-events';
 import { SavingRegister } from './saving-register';
 
@@ -10,10 +9,6 @@ const SavingContext = createContext<SavingRegister | null>(null);
 export function SavingStatusProvider({ children }: { children: ReactNode }) {
   const [register] = useState(() => new SavingRegister());
   useEffect(() => offerToTests(register), [register]);
-  useEffect(
-    () => register.registerSaveHandler('novel-preferences', preferencesSaved, arePreferencesUnsaved),
-    [register],
-  );
   useWindowListeners({
     // The page is closing. Requests that are sent now still reach the program.
     beforeunload() {

@@ -12,8 +12,8 @@ import { useSavingRegister } from './SavingStatusProvider';
 /** Delays leaving the page and closing the window until everything is saved. If a save fails, the page stays open. */
 export function UnsavedChangesGuard() {
   const saveBeforeLeaving = useSaveBeforeLeaving();
-  const { isAtRest } = useSavingRegister();
-  useNavigationBlocker(saveBeforeLeaving, isAtRest);
+  const register = useSavingRegister();
+  useNavigationBlocker(saveBeforeLeaving, () => register.globalStatus === 'saved');
   usePlainLinks();
   useEffect(
     () =>

@@ -4,10 +4,6 @@ export type SavingStatus = 'dirty' | 'saving' | 'saved' | 'error';
 /** The status of one key. `idle` and `saved` both mean that it has nothing to save. */
 export type ReportedStatus = SavingStatus | 'idle';
 type Flush = () => unknown;
-interface SaveHandler {
-  flush: Flush;
-  isNeeded: () => boolean;
-}
 
 const failureMessage = 'Failed to save changes. Please resolve the errors before continuing.';
 const timeoutMessage = 'Timed out while waiting for changes to save.';
@@ -18,7 +14,7 @@ export class SavingRegister {
   /** The message of the last failed save. */
   lastFailure = '';
   private readonly statuses = new Map<string, SavingStatus>();
-  private readonly handlers = new Map<string, SaveHandler>();
+  private readonly handlers = new Map<string, Flush>();
   private readonly changed = new Signal();
   private waiters: { resolve: () => void; reject: (error: Error) => void }[] = [];
 
@@ -33,17 +29,13 @@ export class SavingRegister {
   };
 
   /** Registers how to save a key. The returned function removes the handler and the status of the key. */
-  readonly registerSaveHandler = (key: string, flush: Flush, isNeeded = () => true) => {
-    this.handlers.set(key, { flush, isNeeded });
+  readonly registerSaveHandler = (key: string, flush: Flush) => {
+    this.handlers.set(key, flush);
     return () => {
-      if (this.handlers.get(key)?.flush === flush) this.handlers.delete(key);
+      if (this.handlers.get(key) === flush) this.handlers.delete(key);
       this.reportStatus(key, 'saved');
     };
   };
-
-  /** Whether the page can be left without waiting for a save. */
-  readonly isAtRest = () =>
-    this.globalStatus === 'saved' && ![...this.handlers.values()].some(({ isNeeded }) => isNeeded());
 
   /** Saves everything. Rejects when a save fails or the timeout passes (in milliseconds; 0 means no limit). */
   readonly ensureSaved = async ({ timeout = 20_000 }: { timeout?: number } = {}): Promise<'saved'> => {
@@ -68,7 +60,7 @@ export class SavingRegister {
   };
 
   private async saveAll(): Promise<'saved'> {
-    const flushes = await Promise.allSettled([...this.handlers.values()].map(async ({ flush }) => flush()));
+    const flushes = await Promise.allSettled([...this.handlers.values()].map(async (flush) => flush()));
     const failures = flushes.filter((flush) => flush.status === 'rejected');
     for (const { reason } of failures) console.error('Failed to flush pending save handler', reason);
     if (failures.length > 0 || this.globalStatus === 'error') throw new Error(failureMessage);

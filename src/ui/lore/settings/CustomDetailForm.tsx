@@ -28,13 +28,12 @@ import { messageOf } from '../../kit/errors';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { useRequiredText } from '../../kit/fields/required-text';
 import { DeletionDialog } from '../../kit/notices/DeletionDialog';
-import { withFields, without } from '../../kit/records/pending-changes';
+import { useChange, useDeletion, withFields, without } from '../../kit/records/pending-changes';
+import { useOpenNovelId } from '../../kit/records/refreshers';
 import { isSameValue, useSameValue } from '../../kit/records/same-value';
 import { useAutosave } from '../../kit/saving/autosave';
-import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { requestOf } from '../../kit/saving/unsent-requests';
 import { detailTypes } from '../custom-detail-types';
-import { useDetailChange } from '../custom-details';
 import { DescribedOption } from '../DescribedOption';
 import { loreEntryTypes } from '../entry-types';
 import { DropdownOptionsManager } from './DropdownOptionsManager';
@@ -85,7 +84,7 @@ type Settings = Pick<LoreField, 'type' | 'aiContext' | 'showInList' | 'collects'
 function useDetailSettings({ id, type, aiContext, showInList, collects }: LoreField) {
   const notify = useNotify();
   const reportFailure = useFailure();
-  const changeDetails = useDetailChange();
+  const changeDetails = useChange<LoreField[]>('loreFields', useOpenNovelId());
   const saving = useAutosave<Settings>({
     statusKey: `lore-custom-detail-${id}`,
     stored: useSameValue({ type, aiContext, showInList, collects }),
@@ -115,7 +114,7 @@ export const nameFieldOf = (detailId: string) => `input[name="lore-detail-${deta
 
 function NameField({ detail: { id, name }, isNew }: Pick<CustomDetailFormProps, 'detail' | 'isNew'>) {
   const translate = useTranslate();
-  const changeDetails = useDetailChange();
+  const changeDetails = useChange<LoreField[]>('loreFields', useOpenNovelId());
   const saving = useAutosave({
     statusKey: `lore-custom-detail-name-${id}`,
     stored: name,
@@ -150,17 +149,13 @@ function DetailMenu({ detail, onDeleted }: { detail: LoreField; onDeleted: () =>
   const text = (key: string) => translate(`lore.customDetailForm.${key}`);
   const notify = useNotify();
   const reportFailure = useFailure();
-  const { saveNow } = useSavingRegister();
-  const changeDetails = useDetailChange();
+  const deleteDetail = useDeletion<LoreField[]>('loreFields', useOpenNovelId());
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [isAsking, setAsking] = useState(false);
   const remove = async () => {
     onDeleted();
     try {
-      await changeDetails(without(detail.id), () => {
-        saveNow();
-        return bridge.loreFields.delete(detail.id);
-      });
+      await deleteDetail(without(detail.id), () => bridge.loreFields.delete(detail.id));
       notify('lore.customDetailForm.deleteSuccess', { type: 'info' });
     } catch (error) {
       reportFailure(messageOf(error));

@@ -7,7 +7,7 @@ import type { Prompt } from '#shared/records/prompts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { DeletionDialog } from '../../kit/notices/DeletionDialog';
-import { useChange, without } from '../../kit/records/pending-changes';
+import { useDeletion, without } from '../../kit/records/pending-changes';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { PromptExportDialog } from './PromptExportDialog';
 
@@ -23,7 +23,7 @@ export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptO
   const notify = useNotify();
   const client = useQueryClient();
   const { saveNow } = useSavingRegister();
-  const changePrompts = useChange<Prompt[]>('prompts');
+  const deletePrompt = useDeletion<Prompt[]>('prompts');
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [isAsking, setAsking] = useState(false);
   const [exported, setExported] = useState<string | null>(null);
@@ -54,10 +54,7 @@ export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptO
   const remove = async () => {
     onDeleted?.();
     try {
-      await changePrompts(without(promptId), () => {
-        saveNow();
-        return bridge.prompts.delete(promptId);
-      });
+      await deletePrompt(without(promptId), () => bridge.prompts.delete(promptId));
       notify('prompts.notices.deleted', { type: 'info' });
     } catch (error) {
       notify('prompts.notices.deleteFailed', { type: 'warning', messageArgs: { message: messageOf(error) } });
