@@ -56,34 +56,36 @@ interface TextSyncOptions
 class SyncState {
   /** The text that the editor has shown or sent last. */
   shown: EditorValue;
-  /** The newest text of this page that the program is known to have stored, and the date of that save. */
+  /** The newest text of this page that the program is known to have stored. */
   saved: EditorValue;
-  savedAt = '';
+  /** The date of the newest stored text whose changes are all in the editor. */
   basedOn: string | undefined;
+  /** The number of saves sent, and the number of the newest one that was answered. */
+  sent = 0;
+  private answered = 0;
 
   constructor(public stored: StoredText) {
     this.show();
   }
 
-  /** Answers may arrive in the wrong order, so an older text is ignored. */
+  /** Texts may arrive in the wrong order, so an older one is ignored. */
   receive(stored: StoredText) {
     if (stored.updatedAt >= this.stored.updatedAt) this.stored = stored;
   }
 
-  /** Notes the answer to a save of `text`. The stored text may contain changes that the editor does not have yet. */
-  receiveAnswer(text: EditorValue, stored: StoredText) {
-    const isOwn = isSameText(stored.text, text);
-    this.receive(isOwn ? { ...stored, text } : stored);
-    if (stored.updatedAt < this.savedAt) return;
+  /** Notes the answer to a save. The stored text may contain changes that the editor does not have yet. */
+  receiveAnswer(sent: number, text: EditorValue, stored: StoredText) {
+    if (sent < this.answered) return;
+    this.answered = sent;
     this.saved = text;
-    this.savedAt = stored.updatedAt;
+    const isOwn = isSameText(stored.text, text);
     if (isOwn) this.basedOn = stored.updatedAt;
+    this.receive(isOwn ? { ...stored, text } : stored);
   }
 
   show(basedOn = this.stored.updatedAt) {
     this.shown = this.stored.text;
     this.saved = this.stored.text;
-    this.savedAt = this.stored.updatedAt;
     this.basedOn = basedOn;
   }
 }
@@ -139,8 +141,10 @@ export function useTextSync({
   const save = async (text: EditorValue, how: Partial<TextChange>) => {
     const saving = options.save(text, changeOf(how));
     sync.shown = text;
+    sync.sent += 1;
+    const { sent } = sync;
     const { hasDisplacedText, ...saved } = await saving;
-    sync.receiveAnswer(text, saved);
+    sync.receiveAnswer(sent, text, saved);
     if (hasDisplacedText) notify(displacedNotice, { type: 'info' });
   };
   const autosaver = useAutosaver<EditorValue>({
