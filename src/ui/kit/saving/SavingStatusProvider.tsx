@@ -13,7 +13,7 @@ export function SavingStatusProvider({ children }: { children: ReactNode }) {
     // The page is closing. Requests that are sent now still reach the program.
     beforeunload() {
       replayAllKeys();
-      register.ensureSaved().catch(() => undefined);
+      register.saveNow();
     },
   });
   return <SavingContext.Provider value={register}>{children}</SavingContext.Provider>;
