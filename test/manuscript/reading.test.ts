@@ -29,6 +29,8 @@ async function lookAtShelf() {
   const mill = { title: 'The Mill', ...(await writeNovel(program, paragraphs('The old mill.'))) };
   const ferry = { title: 'The Ferry', ...(await writeNovel(program, paragraphs('The old ferry.'))) };
   for (const { novelId, title } of [mill, ferry]) await program.call('novels.update', novelId, { title });
+  // A novel under the pointer of the last test would be read at once.
+  await page.mouse.move(0, 0);
   await program.go('/settings');
   await program.go('/novels');
   const drawn = () =>

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { scenes as sceneRequests } from '#shared/channels/structure';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { Note } from '#shared/records/notes';
 import type { Act } from '#shared/records/structure';
@@ -35,10 +36,13 @@ test.each(seeds)('nothing is lost on a hurried way, whatever is refused: %i', as
   const dice = createRandom(seed);
   const { router } = program.program;
   const ask = router.handleRequest.bind(router);
+  /** The number of deleted scenes whose deletion was not refused. */
+  let deletions = 0;
   const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (...question) => {
     const isRefused = /:(create|update|reorder|move|delete|undo)$/.test(question[0]) && dice.below(6) === 0;
     const answer = isRefused ? Promise.reject(new Error('The disk is full.')) : ask(...question);
     await Promise.allSettled([answer, new Promise((resolve) => setTimeout(resolve, 1000))]);
+    if (question[0] === sceneRequests.delete.channel && !isRefused) deletions += 1;
     return answer;
   });
   onTestFinished(() => line.mockRestore());
@@ -75,9 +79,11 @@ test.each(seeds)('nothing is lost on a hurried way, whatever is refused: %i', as
       await text!.focus();
     },
     async () => {
-      const scenes = await page.$$eval('.scene', ({ length }) => length);
-      const untilThere = (count: number, timeout?: number) =>
-        page.waitForFunction((all) => document.querySelectorAll('.scene').length === all, { timeout }, count);
+      const deletionsBefore = deletions;
+      const countScenes = () => page.$$eval('.scene', ({ length }) => length);
+      const scenes = await countScenes();
+      const untilThere = (count: number) =>
+        page.waitForFunction((all) => document.querySelectorAll('.scene').length === all, {}, count);
       // The page may still be scrolling to the last new scene, so the mouse would miss.
       await page.$eval('.scene:last-of-type .scene-menus button', (button) => button.click());
       await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
@@ -85,8 +91,9 @@ test.each(seeds)('nothing is lost on a hurried way, whatever is refused: %i', as
       await untilThere(scenes - 1);
       const text = '.scene-text .ProseMirror';
       // A refused deletion brings the scene back.
-      if (await untilThere(scenes, 4000).then(Boolean, () => false))
-        return (await page.waitForSelector(text))!.focus();
+      const isRefused = async () => (await countScenes()) === scenes;
+      await eventually(async () => expect(deletions > deletionsBefore || (await isRefused())).toBe(true));
+      if (await isRefused()) return (await page.waitForSelector(text))!.focus();
       const notice = '[role="alert"] ::-p-text(Unable to undo)';
       for (let isBack = false; !isBack; ) {
         await page.waitForSelector(notice, { hidden: true });

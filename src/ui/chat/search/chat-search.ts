@@ -89,6 +89,8 @@ export class ChatSearch {
   readonly goToPreviousMatch = () => this.step(-1);
 
   private step(direction: 1 | -1): void {
+    // The search for the last typed letters may still be waiting. The writer means its matches, not the former ones.
+    if (this.timer) this.refresh();
     const { matches, activeId } = this.state;
     if (matches.length === 0) return;
     const at = Math.max(
@@ -115,14 +117,13 @@ export class ChatSearch {
   }
 
   private refreshSoon(): void {
-    this.timer ??= setTimeout(() => {
-      this.timer = undefined;
-      this.refresh();
-    }, REFRESH_INTERVAL_MS);
+    this.timer ??= setTimeout(() => this.refresh(), REFRESH_INTERVAL_MS);
   }
 
   /** Searches again. If the active match still exists, it stays active and the view does not move. */
   private refresh(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
     const matches = this.list && this.state.isOpen ? this.find(this.list) : [];
     const isStillThere = matches.some(({ id }) => id === this.state.activeId);
     this.update({ matches });
