@@ -1,0 +1,178 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import Sqlite from 'better-sqlite3';
+import { build } from 'vite';
+import { describe, expect, test, vi } from 'vitest';
+import type { Desktop } from '#host';
+import { startProgram as startItself } from '../../src/main/app/start-program';
+import { flushLog } from '../../src/main/storage/logging';
+import { startProgram as start } from '../support/program';
+import { eventually } from '../support/waiting';
+import { dataFolder, endings, pageFolder, startProgram } from './desktop';
+
+/** Lets a program of its own write into the folder, kills it, and tells what its page was told is saved. */
+async function writeUntilKilled(dataDir: string): Promise<string[]> {
+  const outDir = 'dist/test';
+  endings.push(() => rmSync(outDir, { recursive: true, force: true }));
+  const ssr = 'test/support/writing-program.ts';
+  await build({ configFile: false, logLevel: 'warn', build: { ssr, outDir, target: 'node20' } });
+
+  const program = spawn(process.execPath, [`${outDir}/writing-program.js`, dataDir]);
+  const saved: string[] = [];
+  for await (const line of createInterface(program.stdout)) {
+    const [, title] = /^saved: (.*)$/.exec(line) ?? [];
+    if (title) saved.push(title);
+    if (saved.length === 50) program.kill('SIGKILL');
+  }
+  return saved;
+}
+
+describe('the data folder', () => {
+  test('has one owner, whose window comes forward when somebody else starts', async () => {
+    const dataDir = dataFolder();
+    const first = await startProgram({ dataDir });
+    const comeForward = vi.spyOn(first.program.windows, 'focusMainWindow');
+    await expect(start({ dataDir, pageFolder })).rejects.toThrow('owner');
+    await eventually(() => expect(comeForward).toHaveBeenCalled());
+    await first.stop();
+    await startProgram({ dataDir });
+  });
+
+  test('passes from a program that is closing to one that starts meanwhile', async () => {
+    const dataDir = dataFolder();
+    const first = await startProgram({ dataDir });
+    first.program.quit();
+    await eventually(() => expect(first.program.isQuitting).toBe(true));
+    await startProgram({ dataDir });
+  });
+
+  test('keeps everything that a page was told is saved, when the program is killed while it writes', async () => {
+    const dataDir = dataFolder();
+    const saved = await writeUntilKilled(dataDir);
+    expect(saved.length).toBeGreaterThan(20);
+
+    const { call } = await startProgram({ dataDir, scripted: false });
+    const kept = (await call('series.getList', { perPage: 500 })) as { data: { title: string }[] };
+    expect(kept.data.map(({ title }) => title)).toEqual(expect.arrayContaining(saved));
+  });
+
+  test('holds what the writer puts back after a kill, and nothing of what came later', async () => {
+    const dataDir = dataFolder();
+    const first = await startProgram({ dataDir, scripted: false });
+    await first.call('series.create', { title: 'Before' });
+    await first.program.end();
+    const copy = readFileSync(join(dataDir, 'app.db'));
+    await writeUntilKilled(dataDir);
+    writeFileSync(join(dataDir, 'app.db'), copy);
+
+    const { call, program } = await startProgram({ dataDir, scripted: false });
+    const kept = (await call('series.getList', { perPage: 500 })) as { data: { title: string }[] };
+    expect(kept.data.map(({ title }) => title)).toEqual(['Before', 'My New Series']);
+    await program.end();
+    const database = new Sqlite(join(dataDir, 'app.db'));
+    expect(database.pragma('integrity_check', { simple: true })).toBe('ok');
+    database.close();
+  });
+
+  test('is free for the next start, whatever name the machine had when the last one was killed', async () => {
+    const dataDir = dataFolder();
+    const [browser, socket] = [join(dataDir, 'browser'), join(dataDir, 'socket')];
+    for (const folder of [browser, socket]) mkdirSync(folder);
+    symlinkSync('another-machine-1', join(browser, 'SingletonLock'));
+    symlinkSync(join(socket, 'SingletonSocket'), join(browser, 'SingletonSocket'));
+    writeFileSync(join(socket, 'SingletonSocket'), '');
+    const { call } = await startProgram({ dataDir });
+    await call('novels.getList');
+    expect(existsSync(socket)).toBe(false);
+  });
+
+  test('may bear any name, whatever the locale', async () => {
+    const dataDir = join(dataFolder(), 'José');
+    const env = { LC_ALL: 'C', LANG: undefined, LANGUAGE: undefined };
+    const { page } = await startProgram({ dataDir, env });
+    // A browser that cannot read the name of its folder never answers.
+    await page.evaluate(
+      () =>
+        new Promise((resolve, reject) => {
+          const opening = indexedDB.open('any');
+          opening.onsuccess = resolve;
+          opening.onerror = reject;
+        }),
+    );
+  });
+
+  test("is nobody else's to read", async () => {
+    const dataDir = dataFolder();
+    const { logFile } = await startProgram({ dataDir, scripted: false });
+    flushLog();
+    for (const file of [
+      ...['app.db', 'app.db-wal', 'app.db-shm'].map((name) => join(dataDir, name)),
+      logFile,
+    ])
+      expect([file, (statSync(file).mode & 0o777).toString(8)]).toEqual([file, '600']);
+  });
+});
+
+describe('while the first window opens', () => {
+  const startAnd = (interrupt: (desktop: Desktop) => unknown) => {
+    const folder = dataFolder();
+    const variables = { E2E: '1', TAMBERLYN_WINDOW_VISIBLE: '0', TAMBERLYN_LOG_DIR: folder };
+    for (const [name, value] of Object.entries(variables)) vi.stubEnv(name, value);
+    endings.push(() => vi.unstubAllEnvs());
+    const watch = async (desktop: Desktop) => {
+      const open = desktop.openWindow.bind(desktop);
+      desktop.openWindow = (options) => {
+        interrupt(desktop);
+        return open(options);
+      };
+    };
+    return startItself({ dataFolder: folder, pageFolder, quitOn: ['SIGUSR2'], watch });
+  };
+
+  test('a program that is told to end does so as at any other time', async () => {
+    const program = await startAnd(() => process.emit('SIGUSR2'));
+    await program!.ended;
+  });
+
+  test('a writer who closes it ends the program, and hears of no fault', async () => {
+    const program = await startAnd(({ connection }) =>
+      connection.browser.send('Browser.close').catch(() => {}),
+    );
+    await program!.ended;
+  });
+
+  test('a program that ends hears every signal until its browser has gone', async () => {
+    const program = await startAnd(() => {});
+    let isHeard = false;
+    program!.desktop.onEnded(() => {
+      isHeard = process.listenerCount('SIGUSR2') > 0;
+    });
+    process.emit('SIGUSR2');
+    await program!.ended;
+    expect(isHeard).toBe(true);
+    expect(process.listenerCount('SIGUSR2')).toBe(0);
+  });
+
+  test('a program goes on when nobody listens to it any more, and loses no word about that', async () => {
+    const home = dataFolder();
+    const variables = { XDG_CONFIG_HOME: home, TAMBERLYN_LOG_DIR: home, TAMBERLYN_WINDOW_VISIBLE: '0' };
+    const program = spawn(process.execPath, ['dist/main/main.js'], {
+      env: { PATH: process.env.PATH, ...variables },
+    });
+    await once(program.stdout, 'data');
+    program.stdout.destroy();
+    program.stderr.destroy();
+    await eventually(() => expect(existsSync(join(home, 'tamberlyn_app/owner/filled'))).toBe(true));
+    program.kill();
+    expect(await once(program, 'exit')).toEqual([0, null]);
+    expect(readFileSync(join(home, 'tamberlyn-main.log'), 'utf8')).not.toContain('EPIPE');
+  });
+
+  test('a browser that breaks down is told as such', async () => {
+    const crash = ({ connection }: Desktop) => connection.browser.send('Browser.crash').catch(() => {});
+    await expect(startAnd(crash)).rejects.toThrow(/^The browser that draws the windows has ended\./);
+  });
+});
