@@ -105,7 +105,7 @@ test.each(seeds)('nothing is lost on a hurried way, whatever is refused: %i', as
       }
       // The page scrolls to the scene until the writer scrolls themselves.
       await page.mouse.wheel({ deltaY: 1 });
-      await page.focus(text);
+      await (await page.waitForSelector(text))!.focus();
     },
   ];
   await page.focus('.scene-text .ProseMirror');
