@@ -1,7 +1,7 @@
 import { readFile, rm } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { loreFields, notes } from '#shared/channels/lore';
-import { docToPlainText } from '#shared/documents/index';
+import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
@@ -108,6 +108,26 @@ test.each(['Enter', 'Tab'] as const)('%s leads from the name of a note to its te
   expect(await page.$eval('[role=dialog] .ProseMirror', (text) => text.textContent)).toBe('Boats');
 });
 
+test('keys lead on from the name of a new note or entry before the rest of its card is shown', async () => {
+  await openNovel('Note Book');
+  await page.locator('[aria-label="Create new note"]').click();
+  await page.keyboard.type('Ideas');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Boats.');
+  await eventually(async () => {
+    const notes = await call<Note[]>('notes.getList', { filter: { novelId } });
+    const texts = notes.map(({ name, content }) => [name, docToPlainText(content as EditorDocument)]);
+    expect(texts).toEqual([['Ideas', 'Boats.']]);
+  });
+  await page.locator('aside [role=tab][aria-label="Lore Book"]').click();
+  await page.locator('[aria-label="Create new lore entry"]').click();
+  await choose('Character');
+  await page.keyboard.type('Mara');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('rower');
+  await eventually(async () => expect(await entries()).toMatchObject([{ name: 'Mara', tags: ['rower'] }]));
+});
+
 test('a new note takes the words that are typed for it at once as its name, also after a double click', async () => {
   await openNovel('Note Book');
   await page.locator('aside [aria-label="Create new note"]').click({ count: 2 });
@@ -187,7 +207,8 @@ test('a detail is made up, given to an entry and changed without the mouse', asy
   await page.focus(`[data-stop="${mara.id}"]`);
   await page.keyboard.press('Enter');
   await eventually(async () => expect(await focused()).toBe('Lore entry name'));
-  await page.focus('[aria-label="Add custom details to this entry"]');
+  const addDetails = '[aria-label="Add custom details to this entry"]';
+  await (await page.waitForSelector(addDetails))!.focus();
   await page.keyboard.press('Enter');
   await choose('Manage custom details');
   await page.focus('[aria-label="Create new custom detail"]');
@@ -202,7 +223,7 @@ test('a detail is made up, given to an entry and changed without the mouse', asy
   await page.keyboard.type('Eyes');
   await page.keyboard.press('Escape');
 
-  await page.focus('[aria-label="Add custom details to this entry"]');
+  await page.focus(addDetails);
   await page.keyboard.press('Enter');
   await choose('Eyes');
   // It waits for the words that it was added for.
@@ -300,7 +321,7 @@ test('an entry that was written in before it had a name takes the first one that
   await page.locator('[aria-label="Create new lore entry"]').click();
   await choose('Character');
   await eventually(async () => expect(await focused()).toBe('Lore entry name'));
-  await page.focus(field('Aliases and nicknames'));
+  await (await page.waitForSelector(field('Aliases and nicknames')))!.focus();
   await page.keyboard.type('Old Tom');
   await page.waitForFunction(
     (name) => document.querySelector<HTMLInputElement>(name)?.value,

@@ -3,6 +3,7 @@ import { type ComponentType, useEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { messageOf } from '../kit/errors';
 import { TagsInput } from '../kit/fields/TagsInput';
+import { DeferredContent } from '../kit/frame/DeferredContent';
 import { useFocusedName } from '../kit/keys/focus-new-field';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { selectDefaultTitle } from '../novel/heading-title';
@@ -44,9 +45,13 @@ function EntryEditor({ activeEntryId, onClose }: LoreEntryDetailProps) {
         <Box sx={{ p: 2, pb: 0 }}>
           <TypeField />
           <NameField />
-          <TagsField />
         </Box>
-        <EntryTabs menu={<EntryOptionsMenu onClose={onClose} />} />
+        <DeferredContent height={700}>
+          <Box sx={{ px: 2 }}>
+            <TagsField />
+          </Box>
+          <EntryTabs menu={<EntryOptionsMenu onClose={onClose} />} />
+        </DeferredContent>
       </div>
     </OpenEntryContext>
   );

@@ -1,5 +1,6 @@
 import { Box, Typography } from '@mui/material';
-import { useDeferredValue, useMemo, useState } from 'react';
+import { useEventCallback } from '@mui/material/utils';
+import { memo, useDeferredValue, useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { NothingFound } from '../kit/lists/NothingFound';
@@ -19,7 +20,6 @@ interface LoreSidebarListProps {
 
 /** The searchable list of the codex, with buttons to add and export entries. */
 export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarListProps) {
-  const translate = useTranslate();
   const novelId = useOpenNovelId();
   const [search, setSearch] = useState('');
   const { isLoading } = useLoreOfNovel(novelId);
@@ -32,17 +32,7 @@ export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarLis
   const pins = usePinnedEntries();
   return (
     <>
-      <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1, mb: 2, '& > .MuiTextField-root': fieldWithRoom }}>
-        <SearchField
-          value={search}
-          onChange={setSearch}
-          label={translate('lore.sidebar.searchPlaceholder', { context: 'action_behavior' })}
-        />
-        <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
-          <NewEntryMenu onCreate={onSelectEntry} />
-          <LoreSettingsMenu />
-        </Box>
-      </Box>
+      <CodexBar search={search} onSearch={setSearch} onCreate={useEventCallback(onSelectEntry)} />
       {isLoading && <LoadingIndicator />}
       {!isLoading && !entries?.length && <EmptyState />}
       {Boolean(entries?.length) && <NothingFound search={sought} found={found} />}
@@ -57,6 +47,30 @@ export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarLis
     </>
   );
 }
+
+interface CodexBarProps {
+  search: string;
+  onSearch: (search: string) => void;
+  onCreate: (id: string) => void;
+}
+
+/** The controls above the list. They do not render again when an entry is opened. */
+const CodexBar = memo(function CodexBar({ search, onSearch, onCreate }: CodexBarProps) {
+  const translate = useTranslate();
+  return (
+    <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1, mb: 2, '& > .MuiTextField-root': fieldWithRoom }}>
+      <SearchField
+        value={search}
+        onChange={onSearch}
+        label={translate('lore.sidebar.searchPlaceholder', { context: 'action_behavior' })}
+      />
+      <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+        <NewEntryMenu onCreate={onCreate} />
+        <LoreSettingsMenu />
+      </Box>
+    </Box>
+  );
+});
 
 /** The search field needs 120 pixels. In a narrower sidebar, the buttons move below it. */
 const fieldWithRoom = { flex: '1 1 120px', width: 'auto' };

@@ -35,26 +35,28 @@ export function LoreTypeSelector({ value, onChange }: LoreTypeSelectorProps) {
       >
         {name}
       </Button>
-      <Menu id={menuId} open={Boolean(anchor)} anchorEl={anchor} onClose={() => setAnchor(null)}>
-        {loreEntryTypes.map((type) => {
-          const TypeIcon = loreEntryTypeIcon(type);
-          return (
-            <MenuItem
-              key={type}
-              selected={type === current}
-              onClick={() => {
-                setAnchor(null);
-                onChange(type);
-              }}
-            >
-              <ListItemIcon>
-                <TypeIcon fontSize="small" />
-              </ListItemIcon>
-              {translate(typeNames[type])}
-            </MenuItem>
-          );
-        })}
-      </Menu>
+      {anchor && (
+        <Menu id={menuId} open anchorEl={anchor} onClose={() => setAnchor(null)}>
+          {loreEntryTypes.map((type) => {
+            const TypeIcon = loreEntryTypeIcon(type);
+            return (
+              <MenuItem
+                key={type}
+                selected={type === current}
+                onClick={() => {
+                  setAnchor(null);
+                  onChange(type);
+                }}
+              >
+                <ListItemIcon>
+                  <TypeIcon fontSize="small" />
+                </ListItemIcon>
+                {translate(typeNames[type])}
+              </MenuItem>
+            );
+          })}
+        </Menu>
+      )}
     </>
   );
 }

@@ -40,29 +40,31 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
       >
         {translate('lore.sidebar.buttons.new', { context: 'entry' })}
       </Button>
-      <Menu open={Boolean(anchor)} anchorEl={anchor} onClose={() => setAnchor(null)}>
-        {loreEntryTypes.map((type) => {
-          const Icon = loreEntryTypeIcon(type);
-          return (
-            <MenuItem key={type} onClick={() => begin(type)}>
-              <ListItemIcon>
-                <Icon fontSize="small" />
-              </ListItemIcon>
-              {translate(typeNames[type])}
-            </MenuItem>
-          );
-        })}
-        <Divider />
-        <ListSubheader sx={{ lineHeight: 2.5 }}>{translate('lore.sidebar.quickCreateLabel')}</ListSubheader>
-        {QUICK_CREATE.map((key) => {
-          const name = translate(`lore.sidebar.quickCreate.${key}`);
-          return (
-            <MenuItem key={key} onClick={() => createCommon(name, open)}>
-              {name}
-            </MenuItem>
-          );
-        })}
-      </Menu>
+      {anchor && (
+        <Menu open anchorEl={anchor} onClose={() => setAnchor(null)}>
+          {loreEntryTypes.map((type) => {
+            const Icon = loreEntryTypeIcon(type);
+            return (
+              <MenuItem key={type} onClick={() => begin(type)}>
+                <ListItemIcon>
+                  <Icon fontSize="small" />
+                </ListItemIcon>
+                {translate(typeNames[type])}
+              </MenuItem>
+            );
+          })}
+          <Divider />
+          <ListSubheader sx={{ lineHeight: 2.5 }}>{translate('lore.sidebar.quickCreateLabel')}</ListSubheader>
+          {QUICK_CREATE.map((key) => {
+            const name = translate(`lore.sidebar.quickCreate.${key}`);
+            return (
+              <MenuItem key={key} onClick={() => createCommon(name, open)}>
+                {name}
+              </MenuItem>
+            );
+          })}
+        </Menu>
+      )}
     </>
   );
 }

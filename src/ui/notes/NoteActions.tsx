@@ -27,16 +27,18 @@ export function NoteActions({ note, onLeave }: { note: Note; onLeave: () => void
       >
         <MoreVert />
       </IconButton>
-      <Menu open={Boolean(anchor)} anchorEl={anchor} onClose={closeMenu}>
-        <MenuItem
-          onClick={() => {
-            closeMenu();
-            setAsking(true);
-          }}
-        >
-          {action}
-        </MenuItem>
-      </Menu>
+      {anchor && (
+        <Menu open anchorEl={anchor} onClose={closeMenu}>
+          <MenuItem
+            onClick={() => {
+              closeMenu();
+              setAsking(true);
+            }}
+          >
+            {action}
+          </MenuItem>
+        </Menu>
+      )}
       {isAsking && (
         <DeletionDialog
           question={translate('notes.detail.deleteConfirmation', { name: nameOf(note) })}

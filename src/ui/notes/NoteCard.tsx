@@ -1,8 +1,8 @@
 import { ButtonBase, Typography } from '@mui/material';
+import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { Note } from '#shared/records/notes';
-import type { ListStop } from '../kit/lists/arrow-key-list';
 import { listCardSx } from '../kit/lists/list-card';
 import { useNoteName } from './note-names';
 
@@ -10,19 +10,21 @@ interface NoteCardProps {
   note: Note;
   isActive: boolean;
   onSelect: (id: string) => void;
-  stop: ListStop;
+  /** Whether the Tab key reaches this card. The arrow keys reach every card. */
+  isStop: boolean;
 }
 
 const PREVIEW_CHARACTERS = 80;
 
-export function NoteCard({ note, isActive, onSelect, stop }: NoteCardProps) {
+export const NoteCard = memo(function NoteCard({ note, isActive, onSelect, isStop }: NoteCardProps) {
   const translate = useTranslate();
   const name = useNoteName()(note);
   const text = docToPlainText(note.content as EditorDocument | null);
   const preview = text.replace(/[\r\n]+/g, ' ').trim();
   return (
     <ButtonBase
-      {...stop}
+      data-stop={note.id}
+      tabIndex={isStop ? 0 : -1}
       aria-label={translate('notes.card.ariaLabel', { name })}
       aria-current={isActive || undefined}
       onClick={() => onSelect(note.id)}
@@ -43,4 +45,4 @@ export function NoteCard({ note, isActive, onSelect, stop }: NoteCardProps) {
       )}
     </ButtonBase>
   );
-}
+});

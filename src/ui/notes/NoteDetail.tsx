@@ -6,6 +6,7 @@ import { notes } from '#shared/channels/lore';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
+import { DeferredContent } from '../kit/frame/DeferredContent';
 import { focusText, useFocusedName } from '../kit/keys/focus-new-field';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { useChange, withFields } from '../kit/records/pending-changes';
@@ -47,7 +48,9 @@ export function NoteDetail({ activeNoteId, onClose }: NoteDetailProps) {
       </Box>
       <Divider />
       <Box ref={body} sx={{ p: 2 }}>
-        <NoteBodyEditor note={note} saved={saved} />
+        <DeferredContent height={470}>
+          <NoteBodyEditor note={note} saved={saved} />
+        </DeferredContent>
       </Box>
     </>
   );

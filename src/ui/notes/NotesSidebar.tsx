@@ -1,6 +1,7 @@
 import Add from '@mui/icons-material/Add';
 import { Box, Button, MenuItem, Stack, TextField, Typography } from '@mui/material';
-import { useMemo, useState } from 'react';
+import { useEventCallback } from '@mui/material/utils';
+import { memo, useMemo, useState } from 'react';
 import { useLocale, useNotify, useTranslate } from 'react-admin';
 import { plainTextToDoc } from '#shared/documents/index';
 import type { Note } from '#shared/records/notes';
@@ -21,38 +22,61 @@ interface NotesSidebarProps {
 type Order = 'updatedAt' | 'name';
 
 export function NotesSidebar({ activeNoteId, onSelectNote }: NotesSidebarProps) {
+  const [order, setOrder] = useState<Order>('updatedAt');
+  const select = useEventCallback(onSelectNote);
+  return (
+    <Stack spacing={2}>
+      <NotesBar order={order} onOrder={setOrder} onCreated={select} />
+      <NoteList order={order} activeNoteId={activeNoteId} onSelectNote={select} />
+    </Stack>
+  );
+}
+
+interface NotesBarProps {
+  order: Order;
+  onOrder: (order: Order) => void;
+  onCreated: (id: string) => void;
+}
+
+/** The controls above the list. They do not render again when a note is opened. */
+const NotesBar = memo(function NotesBar({ order, onOrder, onCreated }: NotesBarProps) {
+  const translate = useTranslate();
+  return (
+    <Box sx={{ display: 'flex', gap: 1 }}>
+      <NewNoteButton onCreated={onCreated} />
+      <TextField
+        select
+        size="small"
+        margin="none"
+        fullWidth
+        label={translate('notes.sidebar.sortLabel')}
+        value={order}
+        onChange={({ target }) => onOrder(target.value as Order)}
+        slotProps={{
+          select: { SelectDisplayProps: { 'aria-label': translate('notes.sidebar.sortAria') } },
+        }}
+      >
+        {(['updatedAt', 'name'] as const).map((choice) => (
+          <MenuItem key={choice} value={choice}>
+            {translate(`notes.sidebar.sort.${choice}`)}
+          </MenuItem>
+        ))}
+      </TextField>
+    </Box>
+  );
+});
+
+function NoteList({ order, activeNoteId, onSelectNote }: NotesSidebarProps & { order: Order }) {
   const translate = useTranslate();
   const novelId = useOpenNovelId();
-  const [order, setOrder] = useState<Order>('updatedAt');
   const { data, isLoading } = useWholeList('notes', { filter: { novelId } }, { enabled: Boolean(novelId) });
-  const notes = useOrdered(data ?? [], order);
+  const notes = useOrdered(data, order);
   const { list, stopOf } = useArrowKeyList(
     notes.map(({ id }) => id),
     activeNoteId,
   );
   return (
-    <Stack spacing={2}>
-      <Box sx={{ display: 'flex', gap: 1 }}>
-        <NewNoteButton novelId={novelId} onCreated={onSelectNote} />
-        <TextField
-          select
-          size="small"
-          margin="none"
-          fullWidth
-          label={translate('notes.sidebar.sortLabel')}
-          value={order}
-          onChange={({ target }) => setOrder(target.value as Order)}
-          slotProps={{
-            select: { SelectDisplayProps: { 'aria-label': translate('notes.sidebar.sortAria') } },
-          }}
-        >
-          {(['updatedAt', 'name'] as const).map((choice) => (
-            <MenuItem key={choice} value={choice}>
-              {translate(`notes.sidebar.sort.${choice}`)}
-            </MenuItem>
-          ))}
-        </TextField>
-      </Box>
+    <>
       {isLoading && <LoadingIndicator />}
       {data?.length === 0 && (
         <Box sx={{ textAlign: 'center', py: 4 }}>
@@ -69,15 +93,17 @@ export function NotesSidebar({ activeNoteId, onSelectNote }: NotesSidebarProps) 
             note={note}
             isActive={note.id === activeNoteId}
             onSelect={onSelectNote}
-            stop={stopOf(note.id)}
+            isStop={stopOf(note.id).tabIndex === 0}
           />
         ))}
       </Stack>
-    </Stack>
+    </>
   );
 }
 
-function useOrdered(notes: readonly Note[], order: Order): Note[] {
+const noNotes: readonly Note[] = [];
+
+function useOrdered(notes = noNotes, order: Order): Note[] {
   const nameOf = useNoteName();
   const locale = useLocale();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the name for unnamed notes changes only with the language
@@ -92,8 +118,8 @@ function useOrdered(notes: readonly Note[], order: Order): Note[] {
   }, [notes, order, locale]);
 }
 
-function NewNoteButton(props: { novelId: string | null; onCreated: (id: string) => void }) {
-  const { novelId, onCreated } = props;
+function NewNoteButton({ onCreated }: { onCreated: (id: string) => void }) {
+  const novelId = useOpenNovelId();
   const translate = useTranslate();
   const notify = useNotify();
   const createNote = useCreation<Note[]>('notes', novelId);

@@ -16,7 +16,7 @@ import { BackToNovels } from './BackToNovels';
 import { SidebarResizeHandle } from './SidebarResizeHandle';
 import { SidebarTabPanel } from './SidebarTabPanel';
 import { type SidebarTab, tabs } from './tabs';
-import { useSidebarTabs } from './use-sidebar-tabs';
+import { OpenChatListener, useSidebarTabs } from './use-sidebar-tabs';
 import { useSidebarWidth } from './use-sidebar-width';
 import { useTabLabelMode } from './use-tab-label-mode';
 
@@ -27,7 +27,7 @@ export function NovelSidebar() {
   const { isSidebarOpen } = useUIState();
   const { isResizing } = useNovelEditorLayout();
   const startDrag = useSidebarWidth();
-  const sidebarTabs = useSidebarTabs();
+  const { open, ...sidebarTabs } = useSidebarTabs();
   const animated = (theme: Theme) =>
     isResizing
       ? 'none'
@@ -45,6 +45,7 @@ export function NovelSidebar() {
       sx={{ width, flexShrink: 0, transition: animated, overflowAnchor: 'none' }}
       slotProps={{ paper: { sx: { width, overflowX: 'hidden', transition: animated } } }}
     >
+      <OpenChatListener open={open} />
       <Header />
       <Divider />
       {isSidebarOpen ? <OpenTabs {...sidebarTabs} /> : <CollapsedTabs choose={sidebarTabs.choose} />}
@@ -98,7 +99,7 @@ function Header() {
   );
 }
 
-type SidebarTabs = ReturnType<typeof useSidebarTabs>;
+type SidebarTabs = Omit<ReturnType<typeof useSidebarTabs>, 'open'>;
 
 function OpenTabs({ panel, choose, searchFocusKey }: SidebarTabs) {
   const strip = useRef<HTMLDivElement>(null);

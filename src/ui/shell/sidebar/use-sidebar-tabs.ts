@@ -40,12 +40,14 @@ export function useSidebarTabs() {
       return isSearch;
     },
   });
-  useOpenChat(open);
-  return { panel, choose, searchFocusKey };
+  return { panel, open, choose, searchFocusKey };
 }
 
-/** Opens the chat panel when a chat becomes active or returns from its own window. */
-function useOpenChat(open: (panel: Panel) => void) {
+/**
+ * Opens the chat panel when a chat becomes active or returns from its own window. It is a component, so that a click on
+ * a note or an entry does not render the whole sidebar again.
+ */
+export function OpenChatListener({ open }: { open: (panel: Panel) => void }) {
   const { activeChatConversationId, setActiveChatConversationId, setActiveChatBranchId } = useNovelSidebar();
   const novelId = useOpenNovelId();
 
@@ -68,4 +70,5 @@ function useOpenChat(open: (panel: Panel) => void) {
     takeMergedChat();
   }, [takeMergedChat]);
   usePageEvent('chat:pending-merge', takeMergedChat);
+  return null;
 }
