@@ -81,7 +81,9 @@ function watchLetter(): { drawn: Promise<number> } {
       const look = () => {
         const field = document.activeElement as HTMLInputElement;
         const isThere = (field.value ?? field.textContent) === 'x';
-        if (isThere) setTimeout(() => resolve(performance.now() - timeStamp));
+        // This task runs right after the frame. A timer would also wait for other work, such as the program's answers.
+        if (isThere)
+          scheduler.postTask(() => resolve(performance.now() - timeStamp), { priority: 'user-blocking' });
         else requestAnimationFrame(look);
       };
       requestAnimationFrame(look);
