@@ -94,7 +94,6 @@ const bundledPackages = [
   '@logtape/logtape',
   'drizzle-orm',
   'openai',
-  'yaml',
   'zod',
 ];
 

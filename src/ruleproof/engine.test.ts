@@ -2,14 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import {
-  type CheckOptions,
-  createAnnotatedInputFromMarkdown,
-  createTool,
-  probeNgramRuntime,
-  type Tool,
-  writeNgramDataset,
-} from '.';
+import { type CheckOptions, createAnnotatedInputFromMarkdown, createTool, type Tool } from '.';
+import { probeNgramRuntime, writeNgramDataset } from './ngrams/dataset';
 
 const assets = { rootPath: 'test/fixtures/grammar' };
 

@@ -5,7 +5,8 @@ import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { getLanguageAssetDefinitions, writeNgramDataset } from '#ruleproof';
+import { getLanguageAssetDefinitions } from '#ruleproof/language-data';
+import { writeNgramDataset } from '#ruleproof/ngrams/dataset';
 import { zip } from '../../src/main/story/export/zip';
 
 const project = join(import.meta.dirname, '..', '..');

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { rm, statfs } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { getLanguageAssetDefinitions } from '#ruleproof';
+import { getLanguageAssetDefinitions } from '#ruleproof/language-data';
 import { idleInstallStatus } from '#shared/records/idle-install-status';
 import type {
   LanguageAssetInfo,

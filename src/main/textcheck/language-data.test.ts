@@ -2,7 +2,7 @@ import { cpSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { writeNgramDataset } from '#ruleproof';
+import { writeNgramDataset } from '#ruleproof/ngrams/dataset';
 import { idleInstallStatus } from '#shared/records/idle-install-status';
 import { LanguageAssetService } from './language-assets';
 import { buildLanguageAssetInfo, mergeInstallStatus } from './language-data';

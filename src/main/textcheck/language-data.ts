@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { createTool, type LanguageAssetProbe, probeLanguageAssets } from '#ruleproof';
+import { type LanguageAssetProbe, probeLanguageAssets } from '#ruleproof/language-data';
 import type {
   LanguageAssetFileInfo,
   LanguageAssetInfo,
@@ -40,6 +40,7 @@ async function validateUkrainianAssets(probe: LanguageAssetProbe, rootPath: stri
   if (missing.length > 0)
     return refuse('The Ukrainian language data is incomplete.', errorsOf(missing, MISSING));
   try {
+    const { createTool } = await import('#ruleproof');
     const tool = await createTool({ language: 'uk-UA', profile: 'full', assets: { rootPath } });
     tool.dispose();
     return { available: true, message: null, fileValidationErrors: {} };

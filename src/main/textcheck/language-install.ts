@@ -4,7 +4,7 @@ import { mkdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { takeFromArchive } from '#host';
-import { writeLanguageAssetManifest } from '#ruleproof';
+import { writeLanguageAssetManifest } from '#ruleproof/language-data';
 import type {
   LanguageAssetInstallStatus,
   LanguageAssetLanguage,

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
-import { getLanguageAssetDefinitions } from '#ruleproof';
+import { getLanguageAssetDefinitions } from '#ruleproof/language-data';
 import type { LanguageAssetLanguage } from '#shared/records/textcheck';
 import { LanguageAssetError } from './language-errors';
 import { resolveAssetRoot } from './ngram-status';

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { type NgramDiagnostics, probeNgramRuntime } from '#ruleproof';
+import { type NgramDiagnostics, probeNgramRuntime } from '#ruleproof/ngrams/dataset';
 import type {
   LanguageAssetInfo,
   LanguageAssetState,

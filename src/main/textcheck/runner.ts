@@ -1,10 +1,5 @@
-import {
-  createAnnotatedInputFromMarkdown,
-  createTool,
-  type EngineMatch,
-  probeLanguageAssets,
-  type Tool,
-} from '#ruleproof';
+import { createAnnotatedInputFromMarkdown, createTool, type EngineMatch, type Tool } from '#ruleproof';
+import { probeLanguageAssets } from '#ruleproof/language-data';
 import type { GrammarFinding, TextCheckLevel, WordSuggestion } from '#shared/records/textcheck';
 import { isEnglishLocale, normalizeCheckLocale } from '#shared/textcheck/locales';
 import type { RuleConfig } from '#shared/textcheck/rule-config';

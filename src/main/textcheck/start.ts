@@ -2,10 +2,14 @@ import { join, resolve } from 'node:path';
 import { logger } from '../storage/logging';
 import { TextCheckWorkerPool } from './pool';
 import { TextCheckRunCancelledError } from './protocol';
-import { resetRunnerCaches, runTextCheck } from './runner';
 import type { TextCheckRun } from './spellcheck-service';
 
 const log = logger.child('MAIN');
+
+/** The checks in this process. They are loaded when they are needed, since usually only the workers check. */
+const loadRunner = () => import('./runner');
+
+const runInProcess: TextCheckRun = async (input) => (await loadRunner()).runTextCheck(input);
 
 /** Sets the paths of the language data in the environment, which the workers inherit. */
 export function setLanguageDataPaths(dataFolder: string, isScripted: boolean): string {
@@ -41,12 +45,12 @@ export function startTextChecks({ isScripted }: { isScripted: boolean }): TextCh
   return {
     runTextCheck: async (input, urgent) => {
       throwIfDisposed();
-      const output = await (openPool()?.runTextCheck(input, urgent) ?? runTextCheck(input));
+      const output = await (openPool()?.runTextCheck(input, urgent) ?? runInProcess(input));
       throwIfDisposed();
       return output;
     },
     resetTextCheckCaches: async () => {
-      await resetRunnerCaches();
+      await (await loadRunner()).resetRunnerCaches();
       if (!isDisposed) await pool?.resetCaches();
     },
     dispose: () => {
@@ -62,7 +66,7 @@ function startPool(isScripted: boolean): TextCheckWorkerPool | null {
     return new TextCheckWorkerPool({
       workerPath,
       size: isScripted ? 1 : undefined,
-      runInProcess: runTextCheck,
+      runInProcess,
     });
   } catch (error) {
     log.warn('Failed to initialize text check worker pool; falling back to inline checks', { error });

@@ -1,5 +1,5 @@
-import { parse } from 'yaml';
 import { type FilledDocument, markdownTextToDoc } from '#shared/documents/index';
+import { parseYaml } from './yaml';
 
 /** A part of a sample scene: Markdown text, or a block of the editor that Markdown does not have. */
 export type SampleDirectiveBlock =
@@ -61,7 +61,7 @@ function parseDirective(kind: string, lines: string[], path: string): SampleDire
   if (separator < 0) throw new Error(`${directive} is missing a --- separator between metadata and body.`);
   const yaml = lines.slice(0, separator).join('\n').trim();
   if (!yaml) throw new Error(`${directive} is missing metadata.`);
-  const metadata: unknown = parse(yaml);
+  const metadata: unknown = parseYaml(yaml);
   if (!isMapping(metadata)) throw new Error(`${directive} must be a YAML object.`);
   const markdown = lines
     .slice(separator + 1)
