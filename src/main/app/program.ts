@@ -84,6 +84,10 @@ export class Program {
   }
 
   async start() {
+    serveWindowControls(this.router, this.windows);
+    // The page loads while the services do. Its requests wait for their handlers.
+    const windowOpening = this.openMainWindowOnce();
+    windowOpening.catch(() => {});
     const [{ closeDatabase, shrinkDatabase, initializeDatabase }, { seeds }, { composeServices }] =
       await Promise.all([import('../storage/database'), import('./seeds'), import('./services')]);
     if (this.isQuitting) return;
@@ -107,7 +111,6 @@ export class Program {
       };
     writeFileSync(filledMarkerPath(this.dataFolder), '');
     if (this.isQuitting) return;
-    serveWindowControls(this.router, this.windows);
     this.cleanupTasks.push(serveUnsentRequests(this.router));
     serveFloaterOverlay(this.router, new FloaterOverlay(this.windows), this.windows);
     const updates = this.buildUpdates();
@@ -131,7 +134,7 @@ export class Program {
     this.isStarted = true;
     if (this.isQuitting) return;
     updates.triggerAutoUpdate('startup');
-    await this.openMainWindowOnce();
+    await windowOpening;
   }
 
   openMainWindowOnce(): Promise<void> {

@@ -21,3 +21,14 @@ test('writing to a deleted record fails with a clear message', async () => {
     code: 'gone',
   });
 });
+
+test('a request that comes before its handler waits for it, and fails once the program has no such handler', async () => {
+  const router = new Router();
+  const ask = (channel: string) => router.handleRequest(channel, 'ann', {} as Page);
+  const early = ask(loreEntries.getOne.channel);
+  const unknown = ask('unknown');
+  answerData(router, loreEntries.getOne, (id) => ({ id }) as never);
+  await expect(early).resolves.toMatchObject({ data: { id: 'ann' } });
+  router.complete();
+  await expect(unknown).rejects.toThrow("No handler serves 'unknown'.");
+});

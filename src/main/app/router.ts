@@ -4,6 +4,7 @@ import type { Page, PageHandler } from '#host';
 import type { AnswerTo, Message, PayloadOf, Request, Stream } from '#shared/channels/define';
 import { refuseTooDeep } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
+import { Signal } from '#shared/signal';
 import { isDamageError } from '../storage/damage';
 import { logger } from '../storage/logging';
 import { describeDatabaseError } from './error-messages';
@@ -17,6 +18,9 @@ type Handler = (payload: any, caller: Page) => unknown;
 export class Router implements PageHandler {
   private readonly requestHandlers = new Map<string, Handler>();
   private readonly messageHandlers = new Map<string, Handler>();
+  /** Requests of a page that has loaded before the program was ready, by their channel. */
+  private readonly earlyRequests = new Map<string, Signal>();
+  private isComplete = false;
   /** Whether a request has found damage in the database. The next start checks the whole file then. */
   hasMetDamage = false;
 
@@ -34,6 +38,25 @@ export class Router implements PageHandler {
       if ('writes' in member) await nextTurn();
       return answer;
     });
+    this.resume(member.channel);
+  }
+
+  /** Called when all handlers are registered. A request without one fails from now on. */
+  complete() {
+    this.isComplete = true;
+    for (const channel of this.earlyRequests.keys()) this.resume(channel);
+  }
+
+  private resume(channel: string) {
+    this.earlyRequests.get(channel)?.emit();
+    this.earlyRequests.delete(channel);
+  }
+
+  private async waitForHandler(channel: string) {
+    if (this.requestHandlers.has(channel) || this.isComplete) return;
+    const registered = this.earlyRequests.get(channel) ?? new Signal();
+    this.earlyRequests.set(channel, registered);
+    await new Promise<void>((resolve) => registered.subscribe(resolve));
   }
 
   onMessage<Payload>(member: Message<Payload>, handler: (payload: Payload, caller: Page) => void): void;
@@ -44,6 +67,7 @@ export class Router implements PageHandler {
   }
 
   async handleRequest(channel: string, payload: unknown, caller: Page) {
+    await this.waitForHandler(channel);
     const handler = this.requestHandlers.get(channel);
     if (!handler) throw new Error(`No handler serves '${channel}'.`);
     try {

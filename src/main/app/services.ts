@@ -71,6 +71,7 @@ export async function composeServices(context: ProgramContext): Promise<void> {
   setLanguageNames((await languages.list({ page: 1, perPage: 1000 })).data);
 
   registerChannels(router, services);
+  router.complete();
   reindex.markReady();
 }
 
