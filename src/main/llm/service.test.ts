@@ -516,14 +516,11 @@ test('an endless answer is cut off at the length limit', async () => {
   expect(error?.message).toBe('The answer was cut off at the limit of the model.');
 });
 
-test.each(services.filter((service) => service !== 'lmstudio'))(
-  'a response with an endless line fails: %s',
-  async (service) => {
-    await connections.create(models.connection(service));
-    models.setting.fault = 'endless line';
-    expect((await run()).error?.message).toContain('The answer is longer than that of any model.');
-  },
-);
+test.each(services)('a response with an endless line fails: %s', async (service) => {
+  await connections.create(models.connection(service));
+  models.setting.fault = 'endless line';
+  expect((await run()).error?.message).toContain('The answer is longer than that of any model.');
+});
 
 test('a tool call with endless parameters is refused, and the model gets the reason', async () => {
   await connections.create(models.connection('ollama'));

@@ -135,16 +135,17 @@ class Merge {
     const news = theirs.edits.flatMap((edit) => withoutOwnPart(edit, own.edits));
     const edits = news.map((edit) => this.withBlock(edit, own.edits));
     let taken = edits.filter((edit) => !own.edits.some((other) => areInOnePlace(other, edit)));
-    for (const edit of theirs.edits)
-      if (!news.includes(edit) || !taken.includes(edits[news.indexOf(edit)]!))
-        for (const pair of [edit.removed, edit.written].flatMap((tokens) => [...pairsIn(tokens).keys()]))
-          this.overlap.add(pair);
     let row = this.compose(taken);
     for (let half = this.findHalfMoves(taken, row); half.length; half = this.findHalfMoves(taken, row)) {
       taken = taken.filter((edit) => !half.includes(edit));
       row = this.compose(taken);
     }
     this.isWhole &&= taken.length === edits.length;
+    const isTaken = new Set(taken);
+    const whole = new Set(news.filter((_, at) => isTaken.has(edits[at]!)));
+    for (const { removed, written } of theirs.edits.filter((edit) => !whole.has(edit)))
+      for (const tokens of [removed, written])
+        for (const pair of pairsIn(tokens).keys()) this.overlap.add(pair);
     try {
       return buildDocument(row, this.texts[1], (block) => this.attrsOf(block));
     } catch {

@@ -39,6 +39,7 @@ export class LmStudioLine {
       return this.send(this.setting.fault === 'nonsense' ? { hello: 'there' } : { success: true });
     }
     if (this.setting.fault === 'silent') return;
+    if (this.setting.fault === 'endless line') return this.send({ endless: 'On and on. '.repeat(2_000_000) });
     const { type, endpoint, callId, channelId } = message;
     if (type === 'rpcCall') this.send({ type: 'rpcResult', callId, result: this.answer(message) });
     if (type === 'channelSend' && message.message.type === 'cancel') this.cancelled.add(channelId);

@@ -8,8 +8,8 @@ import { ANSWER_TOO_LONG, CONNECTION_LOST, NOT_A_MODEL_SERVER, ServiceError } fr
 /** The longest delay of a timer, in milliseconds. */
 export const NO_TIMEOUT = 2 ** 31 - 1;
 
-/** The limit for a line of a response. Even a last line that repeats the whole answer is shorter. */
-const MAX_LINE_BYTES = 10_000_000;
+/** The limit for a line of a response, or a message of a socket. Even a last line that repeats the whole answer is shorter. */
+export const MAX_LINE_BYTES = 10_000_000;
 const LINE_END = 10;
 
 /**

@@ -3,6 +3,7 @@ import { settingOf } from '#shared/models/settings';
 import { logger } from '../../../storage/logging';
 import { normalizeEndpoint } from '../../connecting/addresses';
 import type { Access } from '../client';
+import { MAX_LINE_BYTES } from '../fetch-without-timeout';
 
 const log = logger.child('LM_STUDIO');
 const logTrace = (...words: unknown[]) =>
@@ -38,6 +39,7 @@ export async function withServer<Result>(
     ownSignal.abort(signal.reason);
     setTimeout(() => closeSockets(client), CANCEL_TIMEOUT_MS).unref();
   };
+  limitMessages(client);
   signal.addEventListener('abort', leave, { once: true });
   try {
     return await run(client, ownSignal.signal);
@@ -47,11 +49,26 @@ export async function withServer<Result>(
   }
 }
 
-interface Port {
-  transport?: { ws?: { terminate(): void } | null };
+interface Transport {
+  ws?: { terminate(): void; _receiver: { _maxPayload: number } } | null;
+  onWsOpen(): void;
+}
+
+const transportsOf = (client: LMStudioClient) =>
+  Object.values(client).flatMap((port: { transport?: Transport } | null) => port?.transport ?? []);
+
+/** Limits each message of the server. The library has no option for it, and would parse one of 100 MB. */
+function limitMessages(client: LMStudioClient) {
+  for (const transport of transportsOf(client)) {
+    const { onWsOpen } = transport;
+    transport.onWsOpen = () => {
+      transport.ws!._receiver._maxPayload = MAX_LINE_BYTES;
+      onWsOpen.call(transport);
+    };
+  }
 }
 
 /** Closes the sockets. The library would first wait for all answers, and some never come. */
 function closeSockets(client: LMStudioClient) {
-  for (const port of Object.values(client) as (Port | null)[]) port?.transport?.ws?.terminate();
+  for (const { ws } of transportsOf(client)) ws?.terminate();
 }

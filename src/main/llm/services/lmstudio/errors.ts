@@ -1,6 +1,7 @@
 import { toError } from '#shared/errors';
 import { cleanLmStudioRawError } from '../../errors/lm-studio';
 import {
+  ANSWER_TOO_LONG,
   CONNECTION_LOST,
   NOT_A_MODEL_SERVER,
   ServiceError,
@@ -25,6 +26,7 @@ export function toLmStudioError(error: unknown): unknown {
   if (error instanceof Error && 'syscall' in error) return new TypeError('fetch failed', { cause: error });
   if (/unexpected server response/i.test(message)) return new ServiceError(NOT_A_MODEL_SERVER);
   if (/authenticat/i.test(message)) return new ServiceError(UNKNOWN_FORMAT);
+  if (/max payload size exceeded/i.test(message)) return new ServiceError(ANSWER_TOO_LONG);
   if (/websocket connection closed/i.test(message)) return new ServiceError(CONNECTION_LOST);
   const [raw = message] = collectErrorProperty(error, 'lmstudioRawError');
   const [said = ''] = raw.split(/ - caused by|\n\s*(?:here are your|loaded models|run\s*$)/im);
