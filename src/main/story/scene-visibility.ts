@@ -29,6 +29,16 @@ export class SceneVisibility {
 
   hide(connection: Connection, sceneIds: string[], state: EntityState, now: string): void {
     if (sceneIds.length === 0) return;
+    connection
+      .update(scenesTable)
+      .set({ state, updatedAt: now })
+      .where(inArray(scenesTable.id, sceneIds))
+      .run();
+    this.hideLinks(connection, sceneIds);
+  }
+
+  /** Hides the links of scenes that are hidden already, and removes their search documents. */
+  hideLinks(connection: Connection, sceneIds: string[]): void {
     for (const links of [scenesLabelsTable, scenesToLoreEntries]) {
       connection.update(links).set({ state: 'deleted' }).where(inArray(links.sceneId, sceneIds)).run();
     }
@@ -36,11 +46,6 @@ export class SceneVisibility {
       .update(novelViewPositionsTable)
       .set({ sceneId: null })
       .where(inArray(novelViewPositionsTable.sceneId, sceneIds))
-      .run();
-    connection
-      .update(scenesTable)
-      .set({ state, updatedAt: now })
-      .where(inArray(scenesTable.id, sceneIds))
       .run();
     this.services.searchIndex.removeSceneDocuments(connection, sceneIds);
   }

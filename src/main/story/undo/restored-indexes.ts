@@ -1,4 +1,3 @@
-import type { EntityState } from '#shared/records/common';
 import { groupBy } from '../../records/grouping';
 import { afterWriting } from '../../slices';
 import type { Database } from '../../storage/database';
@@ -30,10 +29,9 @@ export function indexRestored(
   const stateOf = (table: string, id: string) =>
     sqlite.prepare(`select state from ${table} where id = ?`).pluck().get(id) as string | undefined;
 
-  const scenes = groupBy(idsOf(changed('scenes', 'state')), (id) => stateOf('scenes', id) ?? '');
-  for (const [state, ids] of scenes)
-    if (state === 'active') visibility.show(db, ids);
-    else visibility.hide(db, ids, state as EntityState, new Date().toISOString());
+  const scenes = groupBy(idsOf(changed('scenes', 'state')), (id) => stateOf('scenes', id) === 'active');
+  visibility.show(db, scenes.get(true) ?? []);
+  visibility.hideLinks(db, scenes.get(false) ?? []);
   for (const id of idsOf(changed('scenes', 'summary', 'subtitle')))
     if (stateOf('scenes', id) === 'active') afterWriting(`scene ${id}`, () => visibility.indexTexts(db, id));
 

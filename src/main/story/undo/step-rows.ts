@@ -110,10 +110,14 @@ export class StepRows {
 
   /** Moves the changes of several steps to the last one, so that a group of a hundred changes is undone as one. */
   mergeSteps(steps: Step[]): Step[] {
-    const changes = steps.flatMap(({ id }) => this.of(id));
-    if (steps.length < 2 || changes.some(({ isApplied }) => !isApplied)) return steps;
-    for (const { id } of steps) this.set(id, []);
-    const last = steps.at(-1)!;
+    const filled = steps
+      .map((step) => ({ step, changes: this.of(step.id) }))
+      .filter((one) => one.changes.length);
+    const changes = filled.flatMap((one) => one.changes);
+    if (changes.some(({ isApplied }) => !isApplied)) return steps;
+    const last = filled.at(-1)?.step;
+    if (!last || filled.length < 2) return last ? [last] : [];
+    for (const { step } of filled) this.set(step.id, []);
     this.set(last.id, join(changes));
     return [last];
   }
