@@ -1,4 +1,3 @@
-import { groupBy } from '../../records/grouping';
 import { afterWriting } from '../../slices';
 import type { Database } from '../../storage/database';
 import { showLinks } from '../lore-entry-links';
@@ -29,9 +28,13 @@ export function indexRestored(
   const stateOf = (table: string, id: string) =>
     sqlite.prepare(`select state from ${table} where id = ?`).pluck().get(id) as string | undefined;
 
-  const scenes = groupBy(idsOf(changed('scenes', 'state')), (id) => stateOf('scenes', id) === 'active');
-  visibility.show(db, scenes.get(true) ?? []);
-  visibility.hideLinks(db, scenes.get(false) ?? []);
+  const scenes = idsOf(changed('scenes', 'state'));
+  const shown = scenes.filter((id) => stateOf('scenes', id) === 'active');
+  visibility.show(db, shown);
+  visibility.hideLinks(
+    db,
+    scenes.filter((id) => !shown.includes(id)),
+  );
   for (const id of idsOf(changed('scenes', 'summary', 'subtitle')))
     if (stateOf('scenes', id) === 'active') afterWriting(`scene ${id}`, () => visibility.indexTexts(db, id));
 
