@@ -1,4 +1,4 @@
-import { memo, type RefObject } from 'react';
+import { memo, type RefObject, startTransition } from 'react';
 import { useTranslate } from 'react-admin';
 import { FancyEditor, joinEditorProps } from '../editor/FancyEditor';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
@@ -10,7 +10,7 @@ import { sceneEditorProps, sceneParts } from './added-parts';
 import { speedUpTyping } from './fast-typing';
 import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
 import { SceneSubtitle } from './SceneSubtitle';
-import { useSceneCaret } from './scene-caret';
+import { isSceneAwaited, useSceneCaret } from './scene-caret';
 import { useSceneSaving } from './scene-saving';
 import { clearTrackedCaret } from './tracked-caret';
 
@@ -50,7 +50,10 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, plac
           }}
           onEditorReady={(ready) => {
             if (ready) speedUpTyping(ready);
-            saving.onEditorReady(ready);
+            const pass = () => saving.onEditorReady(ready);
+            // Without the transition, React would render the scene again before the opened page appears.
+            if (isSceneAwaited(scene.id)) pass();
+            else startTransition(pass);
           }}
           onFocus={(focused) => {
             search?.commitPeekNavigation();

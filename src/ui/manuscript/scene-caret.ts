@@ -106,6 +106,9 @@ function takeFocusInPlace({ view }: Editor) {
 /** The function that waits for the editor of a scene. */
 let waiting: { sceneId: string; enter: (editor: Editor) => void } | undefined;
 
+/** Whether the writer's caret belongs in a scene as soon as its editor has been created. */
+export const isSceneAwaited = (sceneId: string) => waiting?.sceneId === sceneId;
+
 /** Calls `enter` with the editor of a scene, now or when it has been created. Returns a function that stops waiting. */
 export function enterScene(sceneId: string, enter: (editor: Editor) => void): () => void {
   const text = document.querySelector<TiptapEditorHTMLElement>(

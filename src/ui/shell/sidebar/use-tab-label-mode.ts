@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect, useState } from 'react';
+import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import {
   chooseSidebarTabLabelMode,
@@ -13,6 +13,8 @@ import { tabs } from './tabs';
 export function useTabLabelMode(stripRef: RefObject<HTMLElement | null>, isOpen: boolean): LabelMode {
   const translate = useTranslate();
   const [mode, setMode] = useState<LabelMode>('full');
+  const latest = useRef(mode);
+  latest.current = mode;
 
   useLayoutEffect(() => {
     const element = stripRef.current;
@@ -26,7 +28,9 @@ export function useTabLabelMode(stripRef: RefObject<HTMLElement | null>, isOpen:
       const available = element.clientWidth;
       if (available <= 0) return;
       const measure = measureLike(element.querySelector('[role="tab"]') ?? element);
-      setMode(chooseSidebarTabLabelMode(available, labelsOf, measure));
+      const next = chooseSidebarTabLabelMode(available, labelsOf, measure);
+      // React would render again for the same mode, and the page would appear later.
+      if (next !== latest.current) setMode(next);
     };
     adapt();
     const observer = new ResizeObserver(adapt);
