@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { setTimeout as wait } from 'node:timers/promises';
+import Sqlite from 'better-sqlite3';
 import { BROWSER_FLAGS } from '../src/host/browser-flags';
 import { findBrowser } from '../src/host/find-browser';
 import { longNovel, storeLongNovel } from '../test/support/long-novel';
@@ -25,8 +26,9 @@ export async function measureWindow(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
   try {
     storeLongNovel(folder);
-    // The first start is not measured. It builds the search index, and the browser creates its profile.
-    await openNovel(screen, folder);
+    // The first start is not measured. It builds the search index and checks all scenes, and the browser creates its
+    // profile.
+    await openNovel(screen, folder, () => sceneChecks(folder));
     await openBrowser(screen, folder);
     const ways: Awaited<ReturnType<typeof openNovel>>[] = [];
     const browsers: number[] = [];
@@ -45,7 +47,7 @@ export async function measureWindow(): Promise<Measurement[]> {
       },
       { name: 'click on a novel until its text is on the screen', takes: middle('text'), limit: 150 },
       { name: 'neither shelf nor text on the screen', takes: middle('blank'), limit: 20 },
-      { name: 'memory with the whole novel open', takes: middle('memory'), limit: 550, unit: 'MB' },
+      { name: 'memory with the whole novel open', takes: middle('memory'), limit: 400, unit: 'MB' },
     ];
   } finally {
     screen.close();
@@ -53,7 +55,7 @@ export async function measureWindow(): Promise<Measurement[]> {
   }
 }
 
-async function openNovel(screen: Screen, folder: string) {
+async function openNovel(screen: Screen, folder: string, afterwards?: () => Promise<unknown>) {
   const script = join(import.meta.dirname, 'windowed.js');
   const env = { ...process.env, DISPLAY: screen.display, TAMBERLYN_LOG_DIR: join(folder, 'logs') };
   const begun = Date.now();
@@ -79,6 +81,7 @@ async function openNovel(screen: Screen, folder: string) {
   const text = turnOf(await opening);
   await all;
   const memory = memoryOf(program.pid!);
+  await afterwards?.();
   program.stdin.end();
   await ended;
   return {
@@ -87,6 +90,14 @@ async function openNovel(screen: Screen, folder: string) {
     blank: text.between,
     memory,
   };
+}
+
+/** Waits until all scenes have been checked. The workers for that take more memory than the novel. */
+async function sceneChecks(folder: string) {
+  const database = new Sqlite(join(folder, 'app.db'), { readonly: true });
+  const checked = database.prepare<[], number>('SELECT count(*) FROM scene_text_checks').pluck();
+  while (checked.get()! < scenes) await wait(500);
+  database.close();
 }
 
 /** Measures the same browser with a few words, without the program. */
