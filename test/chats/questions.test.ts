@@ -239,6 +239,23 @@ test('a double click copies a chat once', async () => {
   expect(await chats()).toHaveLength(before + 1);
 });
 
+test('the copy of a chat is listed before the program has made it', async () => {
+  await page.evaluate(() => {
+    location.hash = '#/novels/novel/chats';
+  });
+  const copies = () =>
+    page.$$eval('#main-content li', (rows) =>
+      rows.flatMap(({ textContent }) => textContent.match(/^Nights \(Copy\)/) ?? []),
+    );
+  const answerCopying = holdFirstAnswer(chat.cloneConversation.channel);
+  await press('Clone chat Nights');
+  await eventually(async () => expect(await copies()).toHaveLength(1));
+  await answerCopying();
+  await page.waitForSelector('article');
+  expect((await chats()).filter(({ title }) => title === 'Nights (Copy)')).toHaveLength(1);
+  await openManuscript();
+});
+
 test('entries that are pinned one right after the other all stay pinned', async () => {
   for (const name of ['Mara', 'Old Tom', 'The Weir'])
     await program.call('loreEntries.create', { novelId: 'novel', name, type: 'other' });

@@ -133,13 +133,14 @@ export class ChatService {
     return this.notify({ conversation }).conversation;
   }
 
-  async cloneConversation({
-    conversationId,
-  }: OfConversation): Promise<{ conversation: ChatConversation; activeBranchId: string | null }> {
+  async cloneConversation({ conversationId, id: chosenId }: OfConversation & { id?: string }): Promise<{
+    conversation: ChatConversation;
+    activeBranchId: string | null;
+  }> {
     const id = conversationId?.trim();
     if (!id) throw new Error('Missing conversation id.');
     if (this.turns.isGenerating(id)) throw new Error('Cannot clone a chat while it is generating.');
-    const copyId = this.db.transaction((tx) => copyConversation(tx, id));
+    const copyId = this.db.transaction((tx) => copyConversation(tx, id, chosenId));
     const conversation = this.findConversation(copyId);
     await this.searchIndex.syncWholeConversation(copyId);
     this.options.onConversationUpdated?.(conversation);

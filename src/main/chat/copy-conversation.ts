@@ -21,11 +21,12 @@ import { buildChatStores } from './stores';
 const BATCH_SIZE = 100;
 
 /** Copies a chat with its branches, messages, attachments and tool invocations. Returns the id of the copy. */
-export function copyConversation(connection: Connection, conversationId: string): string {
+export function copyConversation(connection: Connection, conversationId: string, copyId?: string): string {
   const source = readSource(connection, conversationId);
   const { conversation, branches, messages, attachments, invocations } = source;
   const newIds = new IdMap();
-  for (const { id } of [conversation, ...branches, ...messages]) newIds.add(id);
+  newIds.add(conversationId, copyId);
+  for (const { id } of [...branches, ...messages]) newIds.add(id);
   const nextTimestamps = createTimestamps();
 
   function copyRows<Table extends SQLiteTable, Row extends object>(
@@ -115,8 +116,8 @@ function createTimestamps() {
 class IdMap {
   private readonly ids = new Map<string, string>();
 
-  add(id: string): void {
-    this.ids.set(id, generateUniqueString());
+  add(id: string, newId = generateUniqueString()): void {
+    this.ids.set(id, newId);
   }
 
   of(id: string | null | undefined): string | null {

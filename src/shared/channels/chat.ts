@@ -49,8 +49,9 @@ export const chat = area('chat', {
     ChatConversationInput,
     One<{ conversation: ChatConversation; branch: ChatBranch }>
   >(),
+  /** The page may choose the id of the copy. */
   cloneConversation: requestWith<
-    OfConversation,
+    OfConversation & { id?: string },
     One<{ conversation: ChatConversation; activeBranchId: string | null }>
   >(),
   listConversations: requestWith<OfNovel, ListResult<ChatConversation>>(),

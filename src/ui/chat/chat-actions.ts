@@ -3,7 +3,7 @@ import { useTranslate } from 'react-admin';
 import type { ChatConversation } from '#shared/records/chat';
 import { cancelActiveChatReplyJob } from '../jobs/queue';
 import { bridge } from '../kit/bridge';
-import { useChange, withFields, without } from '../kit/records/pending-changes';
+import { newRow, useChange, withFields, without } from '../kit/records/pending-changes';
 import { CHATS_QUERY_KEY } from './chat-queries';
 import { adoptDraft, moveDraftToNovel } from './composer/drafts';
 import { useConfirmation } from './confirmation';
@@ -35,10 +35,17 @@ export function useChatActions() {
           );
         }),
 
-      /** Returns the copy, which opens at the same scroll position. */
-      async clone({ id: conversationId }: Pick<Named, 'id'>) {
+      /**
+       * Returns the copy, which opens at the same scroll position. It is listed at once, and opened when the program has
+       * copied the messages.
+       */
+      async clone(chat: Named) {
+        const { id: conversationId, title, characterName } = chat;
+        const copy = { ...chat, ...newRow(), title: characterName ? title : `${title} (Copy)` };
+        const show = (chats: Named[]) =>
+          chats.some(({ id }) => id === conversationId) ? [copy, ...without<Named>(copy.id)(chats)] : chats;
         const cloned = await attempt(
-          () => bridge.chat.cloneConversation({ conversationId }),
+          () => changeChats(show, () => bridge.chat.cloneConversation({ conversationId, id: copy.id })),
           'chat.list.cloneFailed',
         );
         if (cloned) copyScrollPosition(conversationId, cloned.data.conversation.id);

@@ -147,19 +147,11 @@ function sendUntilStored<Answer>(
         reject(error);
       }
     };
-    const onSettled = () => {
-      if (!saver.isUnsaved) leave();
-    };
-    const saver: EditSaver<boolean> = new EditSaver(register, {
-      statusKey,
-      stored: false,
-      save,
-      onFailure,
-      onSettled,
-    });
+    const saver = new EditSaver<boolean>(register, { statusKey, stored: false, save, onFailure });
     const leave = saver.attach();
     saver.change(true);
-    saver.saveNow();
+    // Like that of a field that has closed, its change is sent until it is saved.
+    leave();
   });
 }
 
