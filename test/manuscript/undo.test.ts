@@ -208,7 +208,8 @@ test('a novel that gets its acts back by an undo, or loses them by a redo, stays
     await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
     await page.keyboard.type('!');
   }
-  expect(await shown(page, last)).toContain('Line 25!!');
+  // The last key may still wait for the redo.
+  await eventually(async () => expect(await shown(page, last)).toContain('Line 25!!'));
 });
 
 test('older steps follow while the menu of the history is scrolled', async () => {
