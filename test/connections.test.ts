@@ -42,7 +42,7 @@ const closeDialog = async () => {
 };
 const until = eventually;
 
-test('from the first start to a model it takes an address and a click', async () => {
+test('on the first start a connection needs only an address and one click', async () => {
   await page.locator('[data-testid=app-state-indicator]').click();
   await page.locator('[data-testid=ai-jobs-drawer] ::-p-text(Manage providers)').click();
   await see('install Ollama or LM Studio');
@@ -81,7 +81,7 @@ test('a new connection gets its models, also when the writer closes the dialog a
   await call('llmProviders.update', first!.id, { enabled: true });
 });
 
-test('closing the dialog stores the last words', async () => {
+test('closing the dialog of a connection stores the letters that were typed last', async () => {
   await openDialog();
   await fill('name', 'Tower in the cellar ');
   await closeDialog();
@@ -106,7 +106,7 @@ test('a failed test says why, and what was typed stays', async () => {
   expect(await page.$('[role=dialog] [role=alert]')).toBeNull();
 });
 
-test('a switched model is switched for all, and the choice survives the next test', async () => {
+test('the choice of models is stored, and survives a test that finds other models', async () => {
   await inDialog('input[aria-label^="Include model-b"]').click();
   const chosen = async () =>
     (await call<ProviderModelAvailability[]>('llmProviderModelAvailability.list'))
@@ -135,7 +135,7 @@ test('an API key opens its service and is not shown again', async () => {
   await until(async () =>
     expect((await connections())[1]).toMatchObject({ lastStatus: 'connected', hasApiKey: true }),
   );
-  expect(models.asked.at(-1)!.headers.authorization).toBe('Bearer sk-of-the-writer');
+  expect(models.requests.at(-1)!.headers.authorization).toBe('Bearer sk-of-the-writer');
   await until(async () =>
     expect(await page.$eval('#connection-apiKey', (field) => (field as HTMLInputElement).value)).toBe(''),
   );
@@ -145,7 +145,7 @@ test('an API key opens its service and is not shown again', async () => {
   );
 });
 
-test('a connection that is deleted during its test is not spoken of any more', async () => {
+test('no notice tells the result of a test whose connection was deleted meanwhile', async () => {
   const { id } = (await connections())[1]!;
   models.setting.fault = 'silent';
   await press('Test');

@@ -62,7 +62,7 @@ async function startAt(place: string, look: (typeof looks)[number]) {
 }
 
 test.each(places.flatMap((place) => looks.map((look) => ({ place, ...look }))))(
-  '$place can be read and reached ($theme, $locale)',
+  '$place has no illegible text, no control without a name, and nothing that moves away ($theme, $locale)',
   async ({ place, theme, locale }) => {
     const { page } = program;
     await startAt(place, { theme, locale });
@@ -74,7 +74,7 @@ test.each(places.flatMap((place) => looks.map((look) => ({ place, ...look }))))(
   },
 );
 
-test('settings that are read late push nothing away', async () => {
+test('settings that are read late move no other control', async () => {
   const { page } = program;
   const isAwaited = () => page.waitForSelector('body:not(#former) section [role=progressbar]');
   delayRequest(program, novelPreferences.get.channel, isAwaited);
@@ -84,7 +84,7 @@ test('settings that are read late push nothing away', async () => {
 });
 
 test.each(['writing', 'spellcheck'])(
-  'missing language data pushes nothing away in the %s settings',
+  'the notice about missing language data moves no other control in the %s settings',
   async (tab) => {
     const { page, call } = program;
     const spellcheckSettings = { ...defaultNovelSpellcheckSettings(), locales: ['uk-UA'] };

@@ -21,7 +21,7 @@ const manuscript = Array.from({ length: 2000 }, (_, index) => ({
 // Late answers leave the program in any order.
 const inOrder = test.skipIf(process.env.LATE_ANSWERS);
 
-inOrder('a whole manuscript reaches the page as it is, and in its place among other answers', async () => {
+inOrder('a very long answer reaches the page unchanged, and in order with the others', async () => {
   const { router, dataFolder } = running.program;
   router.answer(series.getList, () => ({ data: manuscript as unknown as Series[], total: 2000 }));
   router.answer(novels.getOne, () => ({ data: null }));

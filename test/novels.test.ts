@@ -51,7 +51,7 @@ test('the first start invites to create a novel', async () => {
 });
 
 test.each(['manuscript/all', 'storyboard'])(
-  'a novel of scenes offers one when a chat has deleted the chapter that held them: %s',
+  'a novel without chapters offers a new scene after a chat has deleted its hidden chapter: %s',
   async (screen) => {
     const { id } = await call<Novel>('novels.create', { title: 'Scenes', structureMode: 'scenes_only' });
     const [act] = await call<Act[]>('acts.getOutline', id);
@@ -63,7 +63,7 @@ test.each(['manuscript/all', 'storyboard'])(
   },
 );
 
-test('a title of blanks is none', async () => {
+test('a novel cannot be created with a title of blanks', async () => {
   await go('/novels/create');
   await page.locator('#title').fill('  ');
   await press('Create Novel');

@@ -164,7 +164,7 @@ test('a choice that could not be saved is saved as soon as it can be', async () 
   );
 });
 
-test('summaries follow by the chosen rules, and without a model that has gone', async () => {
+test('the rules for automatic summaries are stored, and drop a model that is no longer available', async () => {
   const settings = async () =>
     (await call<NovelPreferences>('novelPreferences.get', novelId)).autoSummarySettings;
   const connection = await call<ProviderConnection>('llmProviders.create', {
@@ -193,7 +193,7 @@ test('summaries follow by the chosen rules, and without a model that has gone', 
   await eventually(async () => expect(await settings()).toMatchObject({ mode: 'smart', model: null }));
 });
 
-test('the chosen scenes go into a file, and the writer hears how it went', async () => {
+test('only the chosen scenes are exported, and a notice tells whether it worked', async () => {
   const [act] = await call<Act[]>('acts.getOutline', novelId);
   const chapter = act!.chapters![0]!;
   await call('scenes.update', chapter.scenes![0]!.id, { content: paragraph('The river rose.') });

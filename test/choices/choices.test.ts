@@ -197,7 +197,7 @@ test('the preview is what the model receives, and follows the inputs', async () 
       }),
     request,
   );
-  const received = models.asked.findLast(({ path }) => path === '/api/chat')!.body as {
+  const received = models.requests.findLast(({ path }) => path === '/api/chat')!.body as {
     messages: { content: string }[];
   };
   expect(received.messages.map(({ content }) => content)).toEqual(after);

@@ -3,8 +3,11 @@ import { novelPreferences } from '#shared/channels/index';
 import { delayRequest } from '../support/delayed-requests';
 import { eventually } from '../support/waiting';
 import {
+  call,
   longNight,
   open,
+  openNovel,
+  page,
   paragraphs,
   press,
   program,
@@ -15,9 +18,7 @@ import {
 } from './novel';
 
 test('a right click in the text offers to cut and to paste', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('rose The river'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { sceneIds } = await openNovel(paragraphs('rose The river'));
   const line = `${textIn(sceneIds[0]!)} p`;
   const firstWord = { offset: { x: 8, y: 8 } };
   const choose = async (name: string, place = {}) => {
@@ -32,10 +33,8 @@ test('a right click in the text offers to cut and to paste', async () => {
 });
 
 test('after a click on a button of the bars the writer types on at their caret', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await putCaretAfter(page, scene, 'tide.');
   await page.click('[data-testid="outline-toggle"]');
   await page.keyboard.type(' Fog.');
@@ -54,7 +53,6 @@ test('after a click on a button of the bars the writer types on at their caret',
 });
 
 test('an entry that is pinned before the floaters of the novel were read is pinned with them', async () => {
-  const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   const manuscript = `#/novels/${novelId}/manuscript/all`;
@@ -77,7 +75,6 @@ test('an entry that is pinned before the floaters of the novel were read is pinn
 });
 
 test('after a press beside the text the writer types on at their caret', async () => {
-  const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
   await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
@@ -102,9 +99,7 @@ test('after a press beside the text the writer types on at their caret', async (
 });
 
 test('F6 leads from the text through the bars around it, and back to the caret', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   await putCaretAfter(page, sceneIds[0]!, 'Low');
   const bars = ['[data-tamberlyn-context-bar]', 'header', 'aside.MuiDrawer-root'];
   const isIn = (bar: string) => page.evaluate((bar) => document.activeElement!.closest(bar) !== null, bar);
@@ -127,9 +122,7 @@ test('F6 leads from the text through the bars around it, and back to the caret',
 });
 
 test('in the narrowest window no control of the bars covers another', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await openNovel(paragraphs('Low tide.'));
   await page.setViewport({ width: 638, height: 720 });
   try {
     const covered = () =>
@@ -156,9 +149,7 @@ test('in the narrowest window no control of the bars covers another', async () =
 });
 
 test('the name of a mode goes with the mouse, although its button has shrunk under it', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await openNovel(paragraphs('Low tide.'));
   const { x, y, width } = (await (await page.$('nav ::-p-text(Storyboard)'))!.boundingBox())!;
   await page.mouse.move(x + width - 4, y + 4, { steps: 4 });
   await page.waitForSelector('[role=tooltip]');
@@ -174,7 +165,6 @@ test.each([
 ])(
   'who labels a scene %s the caret by mouse, or links lore to it, types on at the caret',
   async (_, scenes) => {
-    const { page, call } = program;
     const { novelId, sceneIds } = await writeNovel(program, ...scenes);
     const [first, last] = [sceneIds[0]!, sceneIds.at(-1)!];
     for (const label of ['Draft of the weir', 'Weir again'])
@@ -202,9 +192,7 @@ test.each([
 );
 
 test('the toolbar of a long scene that is marked from end to end stays in the window', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { sceneIds } = await openNovel(paragraphs(...longNight));
   await page.keyboard.press('Shift');
   await page.evaluate(() => window.scrollBy(0, 700));
   await putCaretAfter(page, sceneIds[0]!, 'Line 15');

@@ -5,9 +5,12 @@ import type { EditorDocument } from '#shared/documents/index';
 import { delayRequest } from '../support/delayed-requests';
 import { eventually } from '../support/waiting';
 import {
+  call,
   idOf,
   longNight,
   open,
+  openNovel,
+  page,
   paragraphs,
   program,
   putCaretAfter,
@@ -25,10 +28,8 @@ const belowPlan = ({ content = [] }: EditorDocument): EditorDocument => {
 };
 
 test('the caret is remembered while the writer types, before a power cut could ask for it', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low'));
+  const { novelId, sceneIds } = await openNovel(paragraphs('Low'));
   const [scene] = sceneIds as [string];
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   // Past the moment that remembers where the page was opened.
   await new Promise((resolve) => setTimeout(resolve, 600));
   await putCaretAfter(page, scene, 'Low');
@@ -77,10 +78,8 @@ test('the caret stands behind the last words, also when they came after it was r
 });
 
 test('the caret stays in its scene while Tab leads through the next one', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low'), paragraphs('High'));
+  const { novelId, sceneIds } = await openNovel(paragraphs('Low'), paragraphs('High'));
   const [one, two] = sceneIds as [string, string];
-  await open(page, `#/novels/${novelId}/manuscript/all`, two);
   await putCaretAfter(page, one, 'Low');
   await page.keyboard.type(' tide');
   const scene = () =>
@@ -96,9 +95,8 @@ test('the caret stays in its scene while Tab leads through the next one', async 
 });
 
 test('the caret is where it was after a look at another novel', async () => {
-  const { page } = program;
   const [one, other] = [await writeNovel(program, paragraphs('Low')), await writeNovel(program)];
-  await program.call('novels.update', one.novelId, { title: 'The Ferry' });
+  await call('novels.update', one.novelId, { title: 'The Ferry' });
   await open(page, `#/novels/${one.novelId}/manuscript/all`, one.sceneIds[0]!);
   // Past the moment that remembers where the page was opened.
   await new Promise((resolve) => setTimeout(resolve, 600));
@@ -115,7 +113,6 @@ test('the caret is where it was after a look at another novel', async () => {
 });
 
 test('a scene that is chosen on the storyboard takes the next keys in its text, not in a folded section', async () => {
-  const { page } = program;
   const { novelId, sceneIds } = await writeNovel(
     program,
     paragraphs('Low tide.'),
@@ -128,10 +125,8 @@ test('a scene that is chosen on the storyboard takes the next keys in its text, 
 });
 
 test('Home right after entering a text counts for the Enter that follows at once', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const scene = sceneIds[0]!;
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await putCaretAfter(page, scene, 'tide.');
   await page.keyboard.type(' Fog.');
   await page.$eval(textIn(scene), (text) => {
@@ -150,7 +145,6 @@ test('Home right after entering a text counts for the Enter that follows at once
 });
 
 test('the arrow keys lead from scene to scene, down and up in the same column', async () => {
-  const { page } = program;
   const { novelId, sceneIds } = await writeNovel(
     program,
     paragraphs('One.', 'Low tide.'),
@@ -175,9 +169,8 @@ test('the arrow keys lead from scene to scene, down and up in the same column', 
 });
 
 test('no letter is lost that is typed right after opening a novel, or coming back to it from the storyboard', async () => {
-  const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
-  await program.call('novels.update', novelId, { title: 'The Sluice' });
+  await call('novels.update', novelId, { title: 'The Sluice' });
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
   await page.click(textIn(sceneIds[0]!));
   await page.keyboard.press('End');
@@ -207,9 +200,8 @@ test('no letter is lost that is typed right after opening a novel, or coming bac
 });
 
 test('coming back by keyboard shows the caret, also when it was out of sight', async () => {
-  const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
-  await program.call('novels.update', novelId, { title: 'The Lock' });
+  await call('novels.update', novelId, { title: 'The Lock' });
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
   await putCaretAfter(page, sceneIds[0]!, longNight[0]!);
   // The keys are no longer kept for a text that is still to come.
@@ -237,10 +229,8 @@ test('coming back by keyboard shows the caret, also when it was out of sight', a
 });
 
 test('after coming back to a place far from the caret the first key types at the caret', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
+  const { sceneIds } = await openNovel(paragraphs(...longNight));
   const [scene] = sceneIds as [string];
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await putCaretAfter(page, scene, longNight[0]!);
   const leave = async () => {
     await page.evaluate(() => scrollTo(0, document.body.scrollHeight));
@@ -262,7 +252,6 @@ test('after coming back to a place far from the caret the first key types at the
 });
 
 test('each novel opens where it was left, its first page with the titles above the text', async () => {
-  const { page } = program;
   const untouched = await writeNovel(program, paragraphs(...longNight));
   const read = await writeNovel(program, paragraphs(...longNight));
   const go = async ({ novelId, sceneIds }: typeof read) => {
@@ -272,7 +261,7 @@ test('each novel opens where it was left, its first page with the titles above t
   };
   const isLeftAt = ({ novelId }: typeof read, line: string) =>
     eventually(async () => {
-      const answer = await program.call('novelViewPositions.get', novelId);
+      const answer = await call('novelViewPositions.get', novelId);
       expect(answer).toMatchObject({ data: { entryId: idOf(line, longNight.indexOf(line)) } });
     });
   await go(untouched);
@@ -290,7 +279,6 @@ test('each novel opens where it was left, its first page with the titles above t
 });
 
 test('the way back from the prompts leads to where the writer was, not to where they came in', async () => {
-  const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
   const [scene] = sceneIds as [string];
   const firstLine = new URLSearchParams({ nodeId: idOf(longNight[0]!, 0), sceneId: scene });
@@ -308,7 +296,6 @@ test('the way back from the prompts leads to where the writer was, not to where 
 });
 
 test('a novel that nobody has written in opens with its titles again', async () => {
-  const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program);
   const address = `#/novels/${novelId}/manuscript`;
   await open(page, address, sceneIds[0]!);
@@ -324,7 +311,6 @@ test('a novel that nobody has written in opens with its titles again', async () 
 });
 
 test('the caret returns also to a text that takes its time', async () => {
-  const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('The river'));
   const scene = sceneIds[0]!;
   const address = `#/novels/${novelId}/manuscript/all`;
@@ -343,7 +329,6 @@ test('the caret returns also to a text that takes its time', async () => {
 });
 
 test('the caret returns also to a text that has become shorter meanwhile', async () => {
-  const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('The river rose in the night'));
   const scene = sceneIds[0]!;
   const address = `#/novels/${novelId}/manuscript/all`;
@@ -351,7 +336,7 @@ test('the caret returns also to a text that has become shorter meanwhile', async
   await putCaretAfter(page, scene, 'The river rose in the');
   await program.go(`/novels/${novelId}/revisions`);
   await page.waitForSelector('.scene-text', { hidden: true });
-  await program.call('scenes.update', scene, { content: paragraphs('The river') });
+  await call('scenes.update', scene, { content: paragraphs('The river') });
   await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
   await open(page, address, scene);
   await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));

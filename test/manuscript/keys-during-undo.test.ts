@@ -4,8 +4,11 @@ import type { Act } from '#shared/records/structure';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { eventually } from '../support/waiting';
 import {
+  call,
   endings,
   open,
+  openNovel,
+  page,
   paragraphs,
   press,
   program,
@@ -17,7 +20,6 @@ import {
 } from './novel';
 
 test('letters that are typed in another scene during a slow undo stand where they were typed', async () => {
-  const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
   const [one, two] = sceneIds as [string, string];
   await call('sceneRevisions.create', { sceneId: two, content: paragraphs('Two.') });
@@ -36,9 +38,7 @@ test('letters that are typed in another scene during a slow undo stand where the
 });
 
 test('an undo is for what was typed before it, though the writer goes on with something new at once', async () => {
-  const { page, call } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { novelId, sceneIds } = await openNovel(paragraphs('One.'));
   delayRequest(program, undoHistory.list.channel, () => new Promise((resolve) => setTimeout(resolve, 500)));
   const add = async (part: string, title: string) => {
     await page.locator(`.add-buttons button ::-p-text(New ${part})`).click();
@@ -61,9 +61,7 @@ test('an undo is for what was typed before it, though the writer goes on with so
 });
 
 test('an undo right after the name of a new chapter takes back the name, however late the answers to saves come', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await openNovel(paragraphs('One.'));
   delayAnswer(program, scenes.update.channel, () => new Promise((resolve) => setTimeout(resolve, 900)));
   const add = async (part: string, words: string) => {
     await page.locator(`.add-buttons button ::-p-text(New ${part})`).click();
@@ -80,9 +78,7 @@ test('an undo right after the name of a new chapter takes back the name, however
 });
 
 test('text without keys, as from dictation, waits for an undo too', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await openNovel(paragraphs('One.'));
   delayRequest(program, undoHistory.list.channel, () => new Promise((resolve) => setTimeout(resolve, 500)));
   await page.locator('.add-buttons button ::-p-text(New Chapter)').click();
   await page.keyboard.type('Ferry');
@@ -95,9 +91,7 @@ test('text without keys, as from dictation, waits for an undo too', async () => 
 });
 
 test('accents and the text of an input method keep their place among the letters typed during an undo', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await openNovel(paragraphs('One.'));
   const browser = await page.createCDPSession();
   const pressKey = (key: string, text?: string) =>
     browser.send('Input.dispatchKeyEvent', { type: 'keyDown', key, code: 'KeyE', text });
@@ -123,10 +117,8 @@ test('accents and the text of an input method keep their place among the letters
 });
 
 test('the keys that move the caret and mark words wait for an undo too', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const scene = sceneIds[0]!;
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await putCaretAfter(page, scene, 'Low');
   let release = () => {};
   const late = new Promise<void>((resolve) => {
@@ -145,11 +137,9 @@ test('the keys that move the caret and mark words wait for an undo too', async (
 });
 
 test('the page keys, Tab and the undo of a field wait for an undo of the story', async () => {
-  const { page } = program;
   const lines = Array.from({ length: 80 }, (_, index) => `Line ${index}.`);
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...lines));
+  const { sceneIds } = await openNovel(paragraphs(...lines));
   const scene = sceneIds[0]!;
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   const whileUndoing = async (pressKeys: () => Promise<unknown>) => {
     let release = () => {};
     const late = new Promise<void>((resolve) => {
@@ -192,10 +182,8 @@ test('the page keys, Tab and the undo of a field wait for an undo of the story',
 });
 
 test('words are passed, erased, cut and pasted in their order while an undo takes its time', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Fog. The old weir stood', 'Two.'));
+  const { sceneIds } = await openNovel(paragraphs('Fog. The old weir stood', 'Two.'));
   const scene = sceneIds[0]!;
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await putCaretAfter(page, scene, 'weir');
   let release = () => {};
   const late = new Promise<void>((resolve) => {
@@ -219,10 +207,8 @@ test('words are passed, erased, cut and pasted in their order while an undo take
 });
 
 test('letters that are typed during a slow undo are saved, also when the writer leaves at once', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const { sceneIds } = await openNovel(paragraphs('One.'));
   const one = sceneIds[0]!;
-  await open(page, `#/novels/${novelId}/manuscript/all`, one);
   await page.click(textIn(one));
   await page.keyboard.press('End');
   let release = () => {};
@@ -241,11 +227,9 @@ test('letters that are typed during a slow undo are saved, also when the writer 
 });
 
 test('a scene that two keys and a letter have overwritten comes back, also after the writer has left it', async () => {
-  const { page } = program;
   const evening = 'The river rose all night. '.repeat(30).trim();
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs(evening));
+  const { novelId, sceneIds } = await openNovel(paragraphs(evening));
   const scene = sceneIds[0]!;
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await putCaretAfter(page, scene, evening);
   await page.keyboard.type(' It fell.');
   const slip = async () => {
@@ -266,11 +250,9 @@ test('a scene that two keys and a letter have overwritten comes back, also after
 });
 
 test('an undo whose text arrives after the writer has left the page logs no fault', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const { sceneIds } = await openNovel(paragraphs('One.'));
   const scene = sceneIds[0]!;
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
-  await program.call('scenes.update', scene, { content: paragraphs('Two.') });
+  await call('scenes.update', scene, { content: paragraphs('Two.') });
   const faults: unknown[] = [];
   const note = (fault: unknown) => faults.push(fault);
   page.on('pageerror', note);
@@ -292,10 +274,8 @@ test('an undo whose text arrives after the writer has left the page logs no faul
 });
 
 test('an undo by key does not remove a new scene that has been written in', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'), paragraphs('High tide.'));
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('High tide.'));
   const scene = sceneIds[1]!;
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await page.focus(textIn(scene));
   await press(page, 'z');
   await page.waitForSelector('[role="menuitem"]');

@@ -4,9 +4,12 @@ import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { eventually } from '../support/waiting';
 import {
+  call,
   delayTimers,
   endings,
   open,
+  openNovel,
+  page,
   paragraphs,
   press,
   program,
@@ -17,9 +20,7 @@ import {
 } from './novel';
 
 test('a new chapter is named and begun without the mouse', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await openNovel(paragraphs('Low tide.'));
   await page.locator('button ::-p-text(New Chapter)').click();
   const titles = () => page.$$eval('.chapter textarea', (fields) => fields.map(({ value }) => value));
   await page.waitForFunction(() => document.activeElement?.matches('.chapter + .chapter textarea'));
@@ -41,9 +42,7 @@ test('a new chapter is named and begun without the mouse', async () => {
 });
 
 test('the words that follow the name of a new chapter go into its first scene', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await openNovel(paragraphs('Low tide.'));
   await page.locator('button ::-p-text(New Chapter)').click();
   await page.keyboard.type('The Weir');
   await page.keyboard.press('Enter');
@@ -56,7 +55,6 @@ test('the words that follow the name of a new chapter go into its first scene', 
 });
 
 test('no letter is lost that is typed at once in a new novel and a new scene', async () => {
-  const { page } = program;
   await page.evaluate(() => {
     location.hash = '#/novels';
   });
@@ -76,7 +74,6 @@ test('no letter is lost that is typed at once in a new novel and a new scene', a
 });
 
 test('a letter that follows the title of a new novel is the first of its text, however seldom the page is drawn', async () => {
-  const { page } = program;
   await page.evaluate(() => {
     location.hash = '#/novels';
   });
@@ -103,9 +100,7 @@ test('a letter that follows the title of a new novel is the first of its text, h
 });
 
 test('the line after the name of a new act names its first chapter, and the next one begins its first scene', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await openNovel(paragraphs('Low tide.'));
   await page.locator('button ::-p-text(New Act)').click();
   for (const line of ['The Weir', 'Dry summer']) {
     await page.keyboard.type(line, { delay: 10 });
@@ -122,7 +117,6 @@ test('the line after the name of a new act names its first chapter, and the next
 });
 
 test('letters that are typed at once in a new novel keep their order, also on a slow processor', async () => {
-  const { page } = program;
   await page.evaluate(() => {
     location.hash = '#/novels/create';
   });
@@ -139,9 +133,7 @@ test('letters that are typed at once in a new novel keep their order, also on a 
 });
 
 test('one undo too many takes neither a new scene or subtitle away nor the letters that follow', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { sceneIds } = await openNovel(paragraphs('One.'));
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
   await page.keyboard.type('Two');
   const texts = () =>
@@ -170,9 +162,8 @@ test('one undo too many takes neither a new scene or subtitle away nor the lette
 });
 
 test("an undone subtitle stays so, although the page's timers come long after the program's answers", async () => {
-  const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
-  await program.call('scenes.update', sceneIds[0], { subtitle: 'Rain' });
+  await call('scenes.update', sceneIds[0], { subtitle: 'Rain' });
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
   await delayTimers(page, 300);
   const subtitle = await page.waitForSelector('[aria-label="Scene subtitle"]');
@@ -189,7 +180,6 @@ test("an undone subtitle stays so, although the page's timers come long after th
 test.each(['all', 'scene'])(
   'the manuscript stays in sight when the scene is deleted at which it was opened (%s)',
   async (view) => {
-    const { page } = program;
     const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
     const [one, two] = sceneIds as [string, string];
     await open(page, `#/novels/${novelId}/manuscript/${view}/${one}`, one);
@@ -205,11 +195,10 @@ test.each(['all', 'scene'])(
 );
 
 test('a chapter that has lost its scenes takes new ones, and the writer stays in it', async () => {
-  const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
-  const { data: scene } = (await program.call('scenes.getOne', sceneIds[0])) as { data: Scene };
-  const { data: chapter } = (await program.call('chapters.getOne', scene.chapterId)) as { data: Chapter };
-  await program.call('chapters.create', { actId: chapter.actId, title: 'The Ferry' });
+  const { data: scene } = (await call('scenes.getOne', sceneIds[0])) as { data: Scene };
+  const { data: chapter } = (await call('chapters.getOne', scene.chapterId)) as { data: Chapter };
+  await call('chapters.create', { actId: chapter.actId, title: 'The Ferry' });
   await open(page, `#/novels/${novelId}/manuscript/all`, scene.id);
   await page.locator(`#scene-${scene.id} [aria-label$=Actions]`).click();
   await page.locator('[role=menuitem] ::-p-text(Delete)').click();
@@ -222,10 +211,8 @@ test('a chapter that has lost its scenes takes new ones, and the writer stays in
 });
 
 test('a new scene takes nobody away who already writes in another, and gets what was typed for it', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const { sceneIds } = await openNovel(paragraphs('One.'));
   const one = sceneIds[0]!;
-  await open(page, `#/novels/${novelId}/manuscript/all`, one);
   const line = delayRequest(program, scenes.create.channel, () =>
     page.waitForSelector(`${textIn(one)}:focus`),
   );
@@ -244,9 +231,7 @@ test('a new scene takes nobody away who already writes in another, and gets what
 });
 
 test('words for a new scene arrive there, also when a menu has opened over it meanwhile', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { sceneIds } = await openNovel(paragraphs('One.'));
   const line = delayRequest(program, scenes.create.channel, () => page.waitForSelector('[role=menu]'));
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
   await eventually(() =>
@@ -260,9 +245,7 @@ test('words for a new scene arrive there, also when a menu has opened over it me
 });
 
 test('words for a new scene are in it, also when the writer leaves before it is there', async () => {
-  const { page, call } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { novelId } = await openNovel(paragraphs('One.'));
   let letGo = () => {};
   const isLetGo = new Promise<void>((resolve) => {
     letGo = resolve;
@@ -279,9 +262,7 @@ test('words for a new scene are in it, also when the writer leaves before it is 
 });
 
 test('a new scene that cannot be stored stays with its words, and is stored with them as soon as it can be', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { sceneIds } = await openNovel(paragraphs('One.'));
   let isFull = true;
   delayRequest(program, scenes.create.channel, () => isFull && Promise.reject(new Error('disk full')));
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
@@ -303,7 +284,6 @@ test('a new scene that cannot be stored stays with its words, and is stored with
 });
 
 test('a click arrives although a new subtitle moves the button away before it is let go', async () => {
-  const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Dawn.'));
   await call('scenes.update', sceneIds[0], { subtitle: 'Rain' });
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
@@ -321,9 +301,7 @@ test('a click arrives although a new subtitle moves the button away before it is
 });
 
 test('words for a new subtitle arrive there, however late it comes', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { sceneIds } = await openNovel(paragraphs('One.'));
   let goOn = () => {};
   const typed = new Promise<void>((resolve) => {
     goOn = resolve;

@@ -27,8 +27,11 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 /** For all tests that write a novel of their own and need no new start. */
 export let program: Program;
+export let page: Page;
+export let call: Program['call'];
 beforeAll(async () => {
   program = await start();
+  ({ page, call } = program);
 });
 afterAll(() => program.stop());
 
@@ -74,6 +77,13 @@ export async function open(page: Page, address: string, sceneId: string) {
     location.hash = hash;
   }, address);
   await page.waitForSelector(textIn(sceneId));
+}
+
+/** Opens a new novel in the manuscript, with these scenes in one chapter. */
+export async function openNovel(...texts: EditorDocument[]) {
+  const novel = await writeNovel(program, ...texts);
+  for (const sceneId of novel.sceneIds) await open(page, `#/novels/${novel.novelId}/manuscript/all`, sceneId);
+  return novel;
 }
 
 export async function putCaretAfter(page: Page, sceneId: string, words: string) {

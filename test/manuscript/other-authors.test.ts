@@ -5,8 +5,11 @@ import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { eventually } from '../support/waiting';
 import {
+  call,
   endings,
   open,
+  openNovel,
+  page,
   paragraphs,
   program,
   putCaretAfter,
@@ -17,10 +20,8 @@ import {
 } from './novel';
 
 test('a reading of the novel that arrives late takes no subtitle from under the hands of its writer', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const { sceneIds } = await openNovel(paragraphs('One.'));
   const scene = `#scene-${sceneIds[0]}`;
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
   const { router } = program.program;
   const answer = router.handleRequest.bind(router);
   let release = () => {};
@@ -36,7 +37,7 @@ test('a reading of the novel that arrives late takes no subtitle from under the 
     return given;
   });
   endings.push(() => line.mockRestore());
-  await program.call('scenes.update', sceneIds[0], { summary: 'The river rises.' });
+  await call('scenes.update', sceneIds[0], { summary: 'The river rises.' });
   await eventually(() => expect(isHeld).toBe(true));
   await page.locator(`${scene} .scene-menus button`).click();
   await page.locator('[role="menuitem"] ::-p-text(Add Subtitle)').click();
@@ -50,10 +51,9 @@ test('a reading of the novel that arrives late takes no subtitle from under the 
 });
 
 test('the scene at which the manuscript was opened is called by its name before it goes, and the rest stays', async () => {
-  const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
   const [one, two] = sceneIds as [string, string];
-  await program.call('novels.update', novelId, { structureMode: 'scenes_only' });
+  await call('novels.update', novelId, { structureMode: 'scenes_only' });
   await open(page, `#/novels/${novelId}/manuscript/all/${two}`, two);
   await page.locator(`#scene-${two} .scene-menus button`).click();
   await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
@@ -69,10 +69,8 @@ test('the scene at which the manuscript was opened is called by its name before 
 });
 
 test('a scene goes as soon as it is deleted, and comes back with what was typed just before', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
+  const { sceneIds } = await openNovel(paragraphs('One.'), paragraphs('Two.'));
   const two = sceneIds[1]!;
-  await open(page, `#/novels/${novelId}/manuscript/all`, two);
   let deleteNow = () => {};
   delayRequest(program, scenes.delete.channel, () => new Promise<void>((resolve) => (deleteNow = resolve)));
   await putCaretAfter(page, two, 'Two.');
@@ -89,10 +87,8 @@ test('a scene goes as soon as it is deleted, and comes back with what was typed 
 });
 
 test('a scene that is added, written and deleted during a slow undo comes back with its text', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
+  const { sceneIds } = await openNovel(paragraphs('One.'), paragraphs('Two.'));
   const [one, two] = sceneIds as [string, string];
-  await open(page, `#/novels/${novelId}/manuscript/all`, one);
   await deleteScene(two);
   delayAnswer(program, undoHistory.undo.channel, () => new Promise((resolve) => setTimeout(resolve, 2000)));
   await undoDeletion();
@@ -109,7 +105,6 @@ test('a scene that is added, written and deleted during a slow undo comes back w
 });
 
 test('a sentence that was typed stands there after a look at another page, and nobody is said to have changed it', async () => {
-  const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('The river rose.'));
   const scene = sceneIds[0]!;
   const address = `#/novels/${novelId}/manuscript/all`;
@@ -134,10 +129,8 @@ test('a sentence that was typed stands there after a look at another page, and n
 });
 
 test('changes from other windows are shown, but never replace the words that the writer is typing', async () => {
-  const { page, call } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Mine.'), paragraphs('Old.'));
+  const { sceneIds } = await openNovel(paragraphs('Mine.'), paragraphs('Old.'));
   const [mine, other] = sceneIds as [string, string];
-  await open(page, `#/novels/${novelId}/manuscript/all`, other);
   await putCaretAfter(page, mine, 'Mine.');
   await page.keyboard.type(' All');
   // Before the writer's own words are saved.
@@ -157,7 +150,6 @@ test('changes from other windows are shown, but never replace the words that the
 });
 
 test('a scene that is moved while the writer is in it keeps their words and their caret', async () => {
-  const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
   const [one, two] = sceneIds as [string, string];
   const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
@@ -176,10 +168,8 @@ test('a scene that is moved while the writer is in it keeps their words and thei
 });
 
 test('the words that another author adds to a scene during a save stand beside the writer’s', async () => {
-  const { page, call } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Mine.'));
+  const { sceneIds } = await openNovel(paragraphs('Mine.'));
   const scene = sceneIds[0]!;
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await putCaretAfter(page, scene, 'Mine.');
   // The page hears of it only after its own words have arrived.
   delayRequest(program, scenes.getTexts.channel, () =>
@@ -198,10 +188,8 @@ test('the words that another author adds to a scene during a save stand beside t
 });
 
 test('words whose save fails while the next one is under way stay, also beside those of another author', async () => {
-  const { page, call } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Mine.'));
+  const { sceneIds } = await openNovel(paragraphs('Mine.'));
   const scene = sceneIds[0]!;
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   const { router } = program.program;
   const answer = router.handleRequest.bind(router);
   let saves = 0;
@@ -230,10 +218,8 @@ test('words whose save fails while the next one is under way stay, also beside t
 });
 
 test('the words that another author adds to a scene stay when the page goes away with unsaved words', async () => {
-  const { page, call } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Mine.'));
+  const { sceneIds } = await openNovel(paragraphs('Mine.'));
   const scene = sceneIds[0]!;
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await putCaretAfter(page, scene, 'Mine.');
   delayRequest(program, scenes.getTexts.channel, () => page.waitForNavigation());
   await page.keyboard.type(' All mine.');
@@ -244,7 +230,6 @@ test('the words that another author adds to a scene stay when the page goes away
 });
 
 test('no letter is lost that is typed in a scene while it is moved from chapter to chapter', async () => {
-  const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.', 'End.'));
   const [, sceneId] = sceneIds as [string, string];
   const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
@@ -270,7 +255,6 @@ test('no letter is lost that is typed in a scene while it is moved from chapter 
 });
 
 async function deleteScene(sceneId: string) {
-  const { page } = program;
   await page.locator(`#scene-${sceneId} .scene-menus button`).click();
   await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
   await page.locator('[role="dialog"] button ::-p-text(Delete)').click();

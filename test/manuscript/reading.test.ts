@@ -6,8 +6,11 @@ import { delayRequest } from '../support/delayed-requests';
 import { untilCalm } from '../support/inspect-page';
 import { eventually } from '../support/waiting';
 import {
+  call,
   longNight,
   open,
+  openNovel,
+  page,
   paragraphs,
   press,
   program,
@@ -47,7 +50,6 @@ async function lookAtShelf() {
 }
 
 test('a far chapter that is chosen in the view menu comes with its outline and the marks of the codex', async () => {
-  const { page, call } = program;
   const { novelId } = await writeNovel(program, ...Array(8).fill(paragraphs(...longNight)));
   const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
   const { data: chapter } = (await call('chapters.create', { actId: acts[0]!.id, title: 'Low water' })) as {
@@ -91,9 +93,7 @@ test('the next start shows the line that stood at the top', async () => {
 });
 
 test('a window that comes back to the front leaves the page where the writer reads', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight), paragraphs(...longNight));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { sceneIds } = await openNovel(paragraphs(...longNight), paragraphs(...longNight));
   await page.waitForFunction((text) => document.activeElement?.matches(text), {}, textIn(sceneIds[0]!));
   // As the browser does it when the window comes to the front again.
   const place = await page.evaluate(() => {
@@ -108,9 +108,7 @@ test('a window that comes back to the front leaves the page where the writer rea
 });
 
 test('the line at the top stays there when the window becomes narrow, and wide again', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, longParagraphs, longParagraphs);
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[1]!);
+  const { sceneIds } = await openNovel(longParagraphs, longParagraphs);
   // The writer's first move ends the arrival.
   await page.keyboard.press('Shift');
   await page.evaluate(() => {
@@ -137,9 +135,7 @@ test('the line at the top stays there when the window becomes narrow, and wide a
 });
 
 test('a press of the mouse at the edge of the text marks the word under it and moves nothing', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, longParagraphs, longParagraphs);
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[1]!);
+  await openNovel(longParagraphs, longParagraphs);
   await page.evaluate(() => window.scrollTo(0, 2600));
   const look = (y: number) =>
     page.evaluate((height) => {
@@ -169,9 +165,8 @@ test('a press of the mouse at the edge of the text marks the word under it and m
 });
 
 test('from the shelf to the text of a novel no picture is blank', async () => {
-  const { page } = program;
   const { novelId } = await writeNovel(program, ...longNight.map((line) => paragraphs(line)));
-  await program.call('novels.update', novelId, { title: 'The Lighthouse' });
+  await call('novels.update', novelId, { title: 'The Lighthouse' });
   // The shelf is read when it opens.
   await program.go('/settings');
   await program.go('/novels');
@@ -197,12 +192,11 @@ test('from the shelf to the text of a novel no picture is blank', async () => {
 });
 
 test('a novel under the pointer is drawn before the click, and opens with what has changed since', async () => {
-  const { page } = program;
   const { mill, ferry, pointUntilDrawn, drawn } = await lookAtShelf();
   await pointUntilDrawn(mill);
   await pointUntilDrawn(ferry);
   const { title, sceneIds } = ferry;
-  await program.call('scenes.update', sceneIds[0], { content: paragraphs('The new ferry.') });
+  await call('scenes.update', sceneIds[0], { content: paragraphs('The new ferry.') });
   const firstText = page.evaluate(async (text) => {
     while (!document.querySelector(text)?.checkVisibility()) await new Promise(requestAnimationFrame);
     return document.querySelector(text)!.textContent;
@@ -214,7 +208,6 @@ test('a novel under the pointer is drawn before the click, and opens with what h
 });
 
 test('a novel under the pointer stays drawn when one that the pointer has passed is read at last', async () => {
-  const { page } = program;
   const { mill, ferry, pointUntilDrawn, drawn } = await lookAtShelf();
   let letGo = () => {};
   const isPassed = new Promise<void>((resolve) => {
@@ -285,7 +278,6 @@ test('every format setting changes the text, keeps the line at the top, and is t
 });
 
 test('find goes through the novel as it is on the page, and returns to the place where the writer was', async () => {
-  const { page } = program;
   const filler = Array.from({ length: 60 }, () => 'Rain on the roof.');
   const { novelId, sceneIds } = await writeNovel(
     program,
@@ -331,7 +323,6 @@ test('find goes through the novel as it is on the page, and returns to the place
 });
 
 test('find leads to a match in a folded section and in the summary of a far scene, and back to the page that was read', async () => {
-  const { page, call } = program;
   const section = { type: 'collapsible', attrs: { id: 'section', collapsed: true } };
   const folded = { ...section, content: paragraphs('The keeper sleeps.').content };
   const texts = [paragraphs(...longNight), paragraphs(...longNight), paragraphs(...longNight)];
@@ -368,10 +359,8 @@ test('find leads to a match in a folded section and in the summary of a far scen
 });
 
 test('a click on the empty page below the last scene goes to its end, also while the caret is in sight', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'), paragraphs('Fog.'));
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('Fog.'));
   const [first, last] = sceneIds as [string, string];
-  await open(page, `#/novels/${novelId}/manuscript/all`, last);
   await putCaretAfter(page, first, 'Low');
   await page.mouse.click(700, 790);
   await page.keyboard.type(' Rain.');

@@ -3,8 +3,11 @@ import { novelPreferences, scenes } from '#shared/channels/index';
 import { delayRequest } from '../support/delayed-requests';
 import { eventually } from '../support/waiting';
 import {
+  call,
   endings,
   open,
+  openNovel,
+  page,
   paragraphs,
   press,
   program,
@@ -35,9 +38,7 @@ test('a sentence that is typed while the window closes goes on after the next st
 });
 
 test('a link that is followed in the middle of typing leads away at once, and later keys do not go into the text', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   await page.click(textIn(sceneIds[0]!));
   await page.keyboard.press('End');
   await page.keyboard.type(' Fog.');
@@ -51,9 +52,7 @@ test('a link that is followed in the middle of typing leads away at once, and la
 });
 
 test('letters that are typed after a click on a link stand in the text when the page cannot be left', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   await page.click(textIn(sceneIds[0]!));
   await page.keyboard.press('End');
   await page.keyboard.type(' Fog');
@@ -72,10 +71,8 @@ test('letters that are typed after a click on a link stand in the text when the 
 });
 
 test('words that cannot be saved can be undone, and do not keep the writer from undoing another step', async () => {
-  const { page, call } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await call('notes.create', { novelId, name: 'Boats' });
   const line = delayRequest(program, scenes.update.channel, () =>
     Promise.reject(new Error('The disk is full')),
@@ -95,9 +92,7 @@ test('words that cannot be saved can be undone, and do not keep the writer from 
 });
 
 test('after a click back into the text the writer types there until the next page comes', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   await putCaretAfter(page, sceneIds[0]!, 'tide.');
   await page.keyboard.type(' Fog');
   let letGo = () => {};
@@ -117,7 +112,6 @@ test('after a click back into the text the writer types there until the next pag
 });
 
 test('settings that cannot be saved are tried once, not for ever', async () => {
-  const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const { router } = program.program;
   const answer = router.handleRequest.bind(router);
@@ -137,19 +131,16 @@ test('settings that cannot be saved are tried once, not for ever', async () => {
 });
 
 test('a writer who never pauses has no more than the last two seconds unsaved', async () => {
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('The river rose.'));
-  await open(program.page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { sceneIds } = await openNovel(paragraphs('The river rose.'));
   await putCaretAfter(program.page, sceneIds[0]!, 'rose.');
   const written = 'and rose and rose and rose and rose and rose';
-  await program.page.keyboard.type(written, { delay: 80 });
+  await page.keyboard.type(written, { delay: 80 });
   expect(await stored(program, sceneIds[0]!)).toContain(written.slice(0, 10));
 });
 
 test('a text that cannot be saved stays on the page, the writer is told, and the next try saves it', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
+  const { sceneIds } = await openNovel(paragraphs('One.'), paragraphs('Two.'));
   const [one, two] = sceneIds as [string, string];
-  await open(page, `#/novels/${novelId}/manuscript/all`, one);
 
   const line = delayRequest(program, scenes.update.channel, () => {
     throw new Error('The disk is full');
@@ -165,10 +156,8 @@ test('a text that cannot be saved stays on the page, the writer is told, and the
 });
 
 test('no letter is lost on the way into a summary, by a slip in it, or of a subtitle that was removed', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const { sceneIds } = await openNovel(paragraphs('One.'));
   const scene = `#scene-${sceneIds[0]}`;
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
   await page.locator(`${scene} .scene-summary [role="textbox"]`).click();
   await page.keyboard.type('The river rises.');
   const summary = () => page.$eval(`${scene} .scene-summary`, (field) => field.textContent);

@@ -3,9 +3,12 @@ import type { Act } from '#shared/records/structure';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { eventually } from '../support/waiting';
 import {
+  call,
   delayTimers,
   longNight,
   open,
+  openNovel,
+  page,
   paragraphs,
   press,
   program,
@@ -18,10 +21,8 @@ import {
 } from './novel';
 
 test('undo takes back typing in the text, and an earlier version of it from the story', async () => {
-  const { page, call } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await putCaretAfter(page, scene, 'tide.');
   await page.keyboard.type(' Fog.');
   await press(page, 'z');
@@ -63,7 +64,6 @@ test('undo takes back typing in the text, and an earlier version of it from the 
 });
 
 test('an undo skips the steps that have nothing left to take back', async () => {
-  const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const scene = sceneIds[0]!;
   for (const text of ['One.', 'Two.', 'Three.']) {
@@ -85,10 +85,8 @@ test('an undo skips the steps that have nothing left to take back', async () => 
 });
 
 test('after Escape from the history a click into the text puts the caret there at once', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const { sceneIds } = await openNovel(paragraphs('One.'));
   const scene = sceneIds[0]!;
-  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await putCaretAfter(page, scene, 'One.');
   await page.click('[aria-label="Open undo history"]');
   await page.waitForSelector('[role="menuitem"]');
@@ -100,7 +98,6 @@ test('after Escape from the history a click into the text puts the caret there a
 });
 
 test('typing on while the menu of the history is open chooses nothing in it', async () => {
-  const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
   await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
@@ -117,7 +114,6 @@ test('typing on while the menu of the history is open chooses nothing in it', as
 });
 
 test('a click on the menu of the history that fades takes no second step back', async () => {
-  const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   const outline = async () => ((await call('acts.getOutline', novelId)) as { data: Act[] }).data;
   const [act] = await outline();
@@ -141,7 +137,6 @@ test('a click on the menu of the history that fades takes no second step back', 
 });
 
 test('after one undo too many a redo brings the words back, and the caret', async () => {
-  const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   await call('acts.create', { novelId, title: 'Another' });
   const scene = sceneIds[0]!;
@@ -159,7 +154,6 @@ test('after one undo too many a redo brings the words back, and the caret', asyn
 });
 
 test('an undo shows in the text also when it takes back more than the history lists', async () => {
-  const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('As it was.'));
   const [sceneId] = sceneIds as [string];
   const sweep = { __undoGroupId: 'sweep' };
@@ -179,7 +173,6 @@ test('an undo shows in the text also when it takes back more than the history li
 });
 
 test('a novel that gets its acts back by an undo, or loses them by a redo, stays at the line where the writer is', async () => {
-  const { page, call } = program;
   const texts = [paragraphs(...longNight), paragraphs(...longNight), paragraphs(...longNight)];
   const { novelId, sceneIds } = await writeNovel(program, ...texts);
   const last = sceneIds[2]!;
@@ -213,7 +206,6 @@ test('a novel that gets its acts back by an undo, or loses them by a redo, stays
 });
 
 test('older steps follow while the menu of the history is scrolled', async () => {
-  const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   await call('novels.update', novelId, { structureMode: 'scenes_only' });
   for (let number = 1; number <= 60; number += 1)
@@ -231,10 +223,8 @@ test('older steps follow while the menu of the history is scrolled', async () =>
 });
 
 test('words that are undone leave no step in the story when the writer types on at once, and undoes that too', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'), paragraphs('Fog.'));
+  const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('Fog.'));
   const [first, last] = sceneIds as [string, string];
-  await open(page, `#/novels/${novelId}/manuscript/all`, last);
   await putCaretAfter(page, first, 'tide.');
   for (const words of [' One.', ' Two.']) {
     await page.keyboard.type(words);
@@ -242,6 +232,6 @@ test('words that are undone leave no step in the story when the writer types on 
   }
   await page.click(textIn(last));
   await eventually(async () => expect(await stored(program, first)).toContain('"Low tide."'));
-  const { data } = (await program.call('undoHistory.list', { novelId })) as { data: UndoHistoryEntry[] };
+  const { data } = (await call('undoHistory.list', { novelId })) as { data: UndoHistoryEntry[] };
   expect(data.map(({ actionType }) => actionType)).not.toContain('scene.content.revision');
 });

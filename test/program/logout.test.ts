@@ -113,7 +113,7 @@ test('an entry that was just begun is there after a logout', async () => {
   expect(entries.map(({ name, type }) => [name, type])).toEqual([['Old To', 'character']]);
 });
 
-test('and who names a note', async () => {
+test('a logout keeps the name that was just given to a note', async () => {
   const started = await startProgram({ scripted: false, dataDir });
   const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Lock' })) as { data: { id: string } };

@@ -54,7 +54,7 @@ test('a program that cannot make its search index can be quit from its window', 
   await hasQuit;
 });
 
-test('or tries again, shows how far it is, and starts', async () => {
+test('after a failed indexing the writer can try again, sees the progress, and the program starts', async () => {
   const { starting, page } = await startInVain();
   const progress = see(page, `Indexing ${longNovel.title}`);
   await press(page, 'Retry');
@@ -65,14 +65,14 @@ test('or tries again, shows how far it is, and starts', async () => {
   expect(data.documents).toHaveLength(150);
 });
 
-test('a writer’s program has no entry for the drivers of scripted runs', async () => {
+test('the test functions of the bridge exist only in scripted runs', async () => {
   expect(await running!.page.evaluate(() => ['novels', 'e2e'].filter((name) => name in window))).toEqual([
     'novels',
   ]);
 });
 
 test.each(['markdown', 'html', 'docx'])(
-  '300,000 words leave as %s while others are served',
+  'exporting 300,000 words as %s holds the program up for less than 50 ms at a time',
   async (format) => {
     const filePath = join(dataDir, `novel.${format}`);
     vi.spyOn(running!.program.desktop, 'askWhereToSave').mockResolvedValue(filePath);

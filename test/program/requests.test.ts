@@ -94,7 +94,7 @@ test.each([
   });
 });
 
-test('a page can tell what was deleted from a program that fails', async () => {
+test('an error tells the page whether the record was deleted or the program has failed', async () => {
   const codes = await page.evaluate(() => {
     const { acts, languages } = globalThis as unknown as Bridge;
     const failing = [acts.update('gone', {}), languages.delete('en-US')];

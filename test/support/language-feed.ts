@@ -92,12 +92,12 @@ export async function startLanguageFeed(port = 0) {
 
   /** The paths whose downloads stop in the middle. */
   const halted = new Set<string>();
-  const asked: string[] = [];
+  const requests: string[] = [];
   const answering = new Set<ServerResponse>();
   const server = createServer((request, response) => {
     const path = request.url!.replace('/grammar/', '');
     const file = files.get(path);
-    asked.push(path);
+    requests.push(path);
     answering.add(response.on('close', () => answering.delete(response)));
     if (!file) response.writeHead(404).end();
     else if (halted.has(path)) response.write(file.subarray(0, file.length / 2));
@@ -107,7 +107,7 @@ export async function startLanguageFeed(port = 0) {
   return {
     files,
     halted,
-    asked,
+    requests,
     /** The downloads under way. */
     answering,
     baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/releases`,

@@ -65,7 +65,7 @@ const wordsIn = (lines: string[]): string[] => lines.join(' ').match(/\b[wm]\d{5
 const waiting = '.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing], [data-is-queued])';
 
 test.each(days)(
-  'what is drafted and typed is there once, whatever comes in between (day %i)',
+  'all drafted and typed words are stored exactly once, whatever comes in between (day %i)',
   async (day) => {
     const { below, pick } = createRandom(day);
     const trail: string[] = [];

@@ -69,7 +69,7 @@ test('prose that waits for a decision is in the scene, and the next beat goes on
   await page.locator('.scene button::-p-text(Apply)').wait();
   await generate();
   await expect.poll(() => page.$$('.scene button::-p-text(Apply)'), patience).toHaveLength(2);
-  const told = JSON.stringify(models.asked.findLast(({ path }) => path === '/api/chat')!.body);
+  const told = JSON.stringify(models.requests.findLast(({ path }) => path === '/api/chat')!.body);
   expect(told).toContain('Nobody slept.');
   const whole = 'It was late.|The river rose.|Nobody slept.|The river rose.|Nobody slept.';
   await expect.poll(() => stored(scene), patience).toBe(whole);
@@ -290,7 +290,7 @@ test('the summary follows the prose that the writer takes, and goes back with it
   const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
   await expect.poll(summary, patience).toBe(answer);
   // The instructions of a beat are no part of the story.
-  const told = JSON.stringify(models.asked.findLast(({ path }) => path === '/api/chat')!.body);
+  const told = JSON.stringify(models.requests.findLast(({ path }) => path === '/api/chat')!.body);
   expect(told).toContain('The river rose.');
   expect(told).not.toContain('Ann wakes her brother');
   await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();

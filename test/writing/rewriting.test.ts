@@ -227,7 +227,7 @@ const openThreeParts = () =>
 test('the parts of a scene that were rewritten are one step, one version and one summary, whatever is typed between them', async () => {
   const scene = await openThreeParts();
   await letSummariesFollow();
-  const asked = models.asked.length;
+  const asked = models.requests.length;
   await rewriteScene();
   const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
   await panel('Apply').click();
@@ -243,7 +243,7 @@ test('the parts of a scene that were rewritten are one step, one version and one
 
   const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
   await expect.poll(summary, patience).toBe(answer);
-  expect(models.asked.slice(asked).filter(({ path }) => path === '/api/chat')).toHaveLength(4);
+  expect(models.requests.slice(asked).filter(({ path }) => path === '/api/chat')).toHaveLength(4);
   const rewritten = 'The river rose.|Nobody slept.|The river rose.|Nobody slept.|Morning. Light came.';
   expect(await stored(scene)).toBe(rewritten);
   const filter = { sceneId: scene };

@@ -1,17 +1,21 @@
-import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll } from 'vitest';
 import { type DocumentNode, docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
 import type { Act, Scene } from '#shared/records/structure';
-import { press as pressWithControl, program, putCaretAfter as putCaretIn, textIn } from '../manuscript/novel';
+import {
+  page,
+  press as pressWithControl,
+  program,
+  putCaretAfter as putCaretIn,
+  textIn,
+} from '../manuscript/novel';
 import { startModels } from '../support/models';
 import { patience as timeout } from '../support/waiting';
 
-export { program, textIn };
+export { page, program, textIn };
 
 /** Scenes in the running program with real pages and keys, and a model service that answers over the wire. */
 export let models: Awaited<ReturnType<typeof startModels>>;
-export let page: Page;
 
 export const patience = { timeout };
 export const answer = 'The river rose.\n\nNobody slept.';
@@ -24,7 +28,6 @@ export const call = async <Answer>(member: string, ...args: unknown[]) =>
 
 beforeAll(async () => {
   models = await startModels(quickly);
-  page = program.page;
   await page.setViewport({ width: 1300, height: 900 });
   const { id } = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
   await call('llmProviders.test', id);

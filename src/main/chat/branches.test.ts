@@ -3,18 +3,18 @@ import { startChatService } from '../../../test/support/chat-service';
 import { insertSmallNovel } from '../../../test/support/small-novel';
 import { loreEntriesTable } from '../storage/schema';
 
-let talk: Awaited<ReturnType<typeof startChatService>>;
-let stores: typeof talk.stores;
-let chat: typeof talk.chat;
+let service: Awaited<ReturnType<typeof startChatService>>;
+let stores: typeof service.stores;
+let chat: typeof service.chat;
 let conversationId: string;
 let main: string;
 
 beforeEach(async () => {
-  talk = await startChatService();
-  ({ stores, chat } = talk);
-  ({ conversationId, branchId: main } = await talk.begin({ title: '  ' }));
+  service = await startChatService();
+  ({ stores, chat } = service);
+  ({ conversationId, branchId: main } = await service.begin({ title: '  ' }));
 });
-afterEach(() => talk.sqlite.close());
+afterEach(() => service.sqlite.close());
 
 /** Stores the texts as question, answer, question and so on. Returns their ids. */
 function say(branchId: string, ...texts: string[]): string[] {
@@ -131,7 +131,7 @@ test('deleting from a message on deletes the branches that depend on it and show
   expect(() => chat.deleteFromMessage({ messageId: why! })).toThrow('not found in active branch history');
 
   chat.setActiveBranch(conversationId, second.branchId);
-  expect(talk.told.at(-1)?.activeBranchId).toBe(second.branchId);
+  expect(service.told.at(-1)?.activeBranchId).toBe(second.branchId);
   expect(chat.deleteFromMessage({ messageId: how! })).toMatchObject({
     activeBranchId: deeper.branchId,
     anchorMessageId: second.answer,
@@ -181,13 +181,13 @@ test('the copy of a chat has no links to the original', async () => {
 test('new messages come last, even after the clock was set back', () => {
   const future = '2199-01-01T00:00:00.000Z';
   const [message] = say(main, 'Hello?');
-  talk.sqlite.prepare('update chat_messages set created_at = ? where id = ?').run(future, message);
+  service.sqlite.prepare('update chat_messages set created_at = ? where id = ?').run(future, message);
   say(main, 'Anybody?', 'Yes.');
   expect(shown(main)).toEqual(['Hello?', 'Anybody?', 'Yes.']);
 });
 
 test('a chat with a character keeps its name, its prompt and its character', async () => {
-  const { db } = talk;
+  const { db } = service;
   insertSmallNovel(db);
   const at = '2026-01-01T00:00:00.000Z';
   const entry = (id: string, fields: object = {}) =>

@@ -19,7 +19,7 @@ let usual: object;
 beforeAll(async () => {
   models = await startModels();
   usual = { ...models.setting };
-  folder = mkdtempSync(join(tmpdir(), 'tamberlyn-talk-'));
+  folder = mkdtempSync(join(tmpdir(), 'tamberlyn-chat-'));
 });
 beforeEach(() => void Object.assign(models.setting, usual));
 afterAll(async () => {
@@ -27,15 +27,15 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-function openTalk(name: string) {
+function openChats(name: string) {
   const handles = openDatabase(join(folder, `${name}.db`));
   applyMigrations(handles.sqlite, resolve(import.meta.dirname, '../../../resources/migrations'));
   return startChatService({ handles, isConnected: true });
 }
-type Talk = Awaited<ReturnType<typeof openTalk>>;
+type Chats = Awaited<ReturnType<typeof openChats>>;
 
-async function ask(talk: Talk, request: Parameters<Talk['send']>[0]) {
-  const { heard, sent } = talk.send(request);
+async function ask(chats: Chats, request: Parameters<Chats['send']>[0]) {
+  const { heard, sent } = chats.send(request);
   await sent;
   await eventually(() => expect(heard.map(([kind]) => kind).join()).toMatch(/complete|error/));
   return heard;
@@ -44,48 +44,48 @@ async function ask(talk: Talk, request: Parameters<Talk['send']>[0]) {
 test.each(services)(
   'with %s: three answers to one question can all be continued, even after a restart',
   async (service) => {
-    let talk = await openTalk(service);
-    await talk.llmProvidersModel.create(models.connection(service));
-    const place = await talk.begin();
+    let chats = await openChats(service);
+    await chats.llmProvidersModel.create(models.connection(service));
+    const place = await chats.begin();
     const { conversationId } = place;
     const branches = [place.branchId];
     let count = 0;
     models.setting.play = ({ messages }) => ({ text: `${++count}: ${messages.at(-1)!.content}` });
 
-    await ask(talk, { ...place, text: 'Who?' });
+    await ask(chats, { ...place, text: 'Who?' });
     for (const _ of ['second', 'third']) {
-      const answer = talk.chat.listMessages({ conversationId, branchId: branches.at(-1) }).data[1]!;
-      const { branch, text, ...plan } = talk.chat.prepareAssistantRegeneration({ messageId: answer.id });
+      const answer = chats.chat.listMessages({ conversationId, branchId: branches.at(-1) }).data[1]!;
+      const { branch, text, ...plan } = chats.chat.prepareAssistantRegeneration({ messageId: answer.id });
       const { sourceAssistantMessageId, sourceUserMessageId } = plan;
       const source = { sourceAssistantMessageId, sourceUserMessageId, persistSelection: false };
-      await ask(talk, { conversationId, branchId: branch.id, text, ...source });
+      await ask(chats, { conversationId, branchId: branch.id, text, ...source });
       branches.push(branch.id);
     }
-    talk.sqlite.close();
+    chats.sqlite.close();
 
-    talk = await openTalk(service);
+    chats = await openChats(service);
     const answers = [];
     for (const branchId of branches) {
-      await ask(talk, { conversationId, branchId, text: 'Why?' });
-      answers.push(talk.shown({ conversationId, branchId })[1]);
-      expect(talk.shown({ conversationId, branchId })).toHaveLength(4);
-      const [slot] = talk.chat.listBranchSlots({ conversationId, branchId }).data;
+      await ask(chats, { conversationId, branchId, text: 'Why?' });
+      answers.push(chats.shown({ conversationId, branchId })[1]);
+      expect(chats.shown({ conversationId, branchId })).toHaveLength(4);
+      const [slot] = chats.chat.listBranchSlots({ conversationId, branchId }).data;
       expect(slot).toMatchObject({ variantBranchIds: branches, selectedVariantBranchId: branchId });
     }
     expect(new Set(answers).size).toBe(3);
-    talk.sqlite.close();
+    chats.sqlite.close();
   },
 );
 
 test.each(services)(
   'with %s: a stopped answer keeps the text that arrived, and no further tool runs',
   async (service) => {
-    const talk = await openTalk(`${service}-stopped`);
-    insertSmallNovel(talk.db);
-    await talk.llmProvidersModel.create(models.connection(service));
-    const place = await talk.begin({ novelId: 'novel' });
+    const chats = await openChats(`${service}-stopped`);
+    insertSmallNovel(chats.db);
+    await chats.llmProvidersModel.create(models.connection(service));
+    const place = await chats.begin({ novelId: 'novel' });
     const execute = vi.fn(async () => ({ success: true }));
-    talk.toolRegistry.register({
+    chats.toolRegistry.register({
       name: 'ring_bell',
       description: '',
       inputSchema: z.object({}),
@@ -103,49 +103,49 @@ test.each(services)(
         : { text: 'The bell was heard far away. '.repeat(40), calls: [ring] };
     models.setting.pace = 5;
 
-    const { heard, sent } = talk.send({ ...place, text: 'Ring!' });
+    const { heard, sent } = chats.send({ ...place, text: 'Ring!' });
     await sent;
     const heardText = () =>
       heard.flatMap(([kind, event]) => (kind === 'data' ? [(event as { text: string }).text] : [])).join('');
     await eventually(() => expect(heardText().length).toBeGreaterThan(20));
-    talk.chat.abort(place.conversationId);
-    expect(talk.shown(place)).toEqual(['user: Ring!', `assistant: ${heardText()}`]);
+    chats.chat.abort(place.conversationId);
+    expect(chats.shown(place)).toEqual(['user: Ring!', `assistant: ${heardText()}`]);
     expect(heard.at(-1)).toEqual(['error', expect.objectContaining({ name: 'AbortError' })]);
     await eventually(() => expect(models.answering.size).toBe(0));
     expect(execute).toHaveBeenCalledTimes(1);
-    expect(talk.chat.listToolInvocations(place).data).toMatchObject([{ status: 'completed' }]);
-    talk.sqlite.close();
+    expect(chats.chat.listToolInvocations(place).data).toMatchObject([{ status: 'completed' }]);
+    chats.sqlite.close();
   },
 );
 
 test.each(services)('with %s: an answer keeps its text when the connection is lost', async (service) => {
-  const talk = await openTalk(`${service}-broken`);
-  await talk.llmProvidersModel.create(models.connection(service));
-  const place = await talk.begin();
+  const chats = await openChats(`${service}-broken`);
+  await chats.llmProvidersModel.create(models.connection(service));
+  const place = await chats.begin();
   models.setting.play = () => ({ text: 'Once upon a time.' });
   models.setting.fault = 'cut';
-  const heard = await ask(talk, { ...place, text: 'Tell me.' });
+  const heard = await ask(chats, { ...place, text: 'Tell me.' });
   expect(heard.at(-1)).toEqual(['error', expect.objectContaining({ name: 'LlmUserFacingError' })]);
-  expect(talk.shown(place)[1]).toMatch(/^assistant: Once/);
+  expect(chats.shown(place)[1]).toMatch(/^assistant: Once/);
 
   models.setting.fault = null;
-  await ask(talk, { ...place, text: 'Tell me.', isRetry: true });
-  expect(talk.shown(place).at(-1)).toBe('assistant: Once upon a time.');
-  expect(talk.shown(place).filter((said) => said.startsWith('user'))).toHaveLength(1);
-  talk.sqlite.close();
+  await ask(chats, { ...place, text: 'Tell me.', isRetry: true });
+  expect(chats.shown(place).at(-1)).toBe('assistant: Once upon a time.');
+  expect(chats.shown(place).filter((said) => said.startsWith('user'))).toHaveLength(1);
+  chats.sqlite.close();
 });
 
 test('a model that keeps calling tools is stopped, and the error says that its changes can be undone', async () => {
-  const talk = await openTalk('rounds');
-  insertSmallNovel(talk.db);
-  await talk.llmProvidersModel.create(models.connection('ollama'));
-  const place = await talk.begin({ novelId: 'novel' });
+  const chats = await openChats('rounds');
+  insertSmallNovel(chats.db);
+  await chats.llmProvidersModel.create(models.connection('ollama'));
+  const place = await chats.begin({ novelId: 'novel' });
   const toolSchema = {
     type: 'function' as const,
     function: { name: 'ring_bell', description: '', parameters: { type: 'object', properties: {} } },
   };
   const execute = vi.fn(async () => ({ success: true }));
-  talk.toolRegistry.register({
+  chats.toolRegistry.register({
     name: 'ring_bell',
     description: '',
     inputSchema: z.object({}),
@@ -153,11 +153,11 @@ test('a model that keeps calling tools is stopped, and the error says that its c
     execute,
   });
   models.setting.play = () => ({ calls: [{ name: 'ring_bell', arguments: {} }] });
-  const heard = await ask(talk, { ...place, text: 'Ring!' });
+  const heard = await ask(chats, { ...place, text: 'Ring!' });
   expect(execute).toHaveBeenCalledTimes(8);
   const message = expect.stringMatching(
     /^Ollama exceeded .* 8 rounds\..* stands, and one undo takes it back\.$/,
   );
   expect(heard.at(-1)).toEqual(['error', expect.objectContaining({ message })]);
-  talk.sqlite.close();
+  chats.sqlite.close();
 });

@@ -30,7 +30,7 @@ beforeEach(() => {
   llm = createLlmService(connections, new ModelOverridesModel(db), availability);
   before ??= usual();
   Object.assign(models.setting, before);
-  models.asked.length = 0;
+  models.requests.length = 0;
 });
 
 /** No run may leave a request open, however it ends. */
@@ -266,14 +266,14 @@ test('LM Studio gets requests with a reasoning effort over HTTP, and conversatio
     reasoning: 'Hm.',
     text: messages.map(({ role, content }) => `${role}: ${content}`).join(', '),
   });
-  const paths = () => models.asked.splice(0).map(({ path }) => path);
+  const paths = () => models.requests.splice(0).map(({ path }) => path);
   paths();
   for (const forceNonStreaming of [false, true]) {
     const { heard, usage } = await run({ reasoningEffort: 'high' }, { forceNonStreaming });
     expect(heard).toContainEqual(['reasoning', 'Hm.']);
     expect(heard.at(-2)).toEqual(['data', 'system: Be brief., user: Who goes there?']);
     expect(usage).toEqual({ promptTokens: 7, predictedTokens: 5, totalTokens: 12, tokensPerSecond: 9 });
-    expect(models.asked[0]!.body).toMatchObject({
+    expect(models.requests[0]!.body).toMatchObject({
       reasoning: 'high',
       store: false,
       stream: !forceNonStreaming,
@@ -336,7 +336,7 @@ test.each<ProviderKey>(['lmstudio', 'ollama'])(
     await connections.create({ ...connection, settings: { ...settings, endpoint } });
     expect((await run()).error).toBeUndefined();
     const authorization = `Basic ${Buffer.from('ann:p@ss').toString('base64')}`;
-    expect(models.asked[0]!.headers).toMatchObject({ authorization });
+    expect(models.requests[0]!.headers).toMatchObject({ authorization });
   },
 );
 
@@ -376,7 +376,7 @@ test.each<[ProviderKey, string, ReasoningEffort, object]>([
     settings: { ...models.connection(service).settings, model, defaultModel: model },
   });
   expect((await run({ reasoningEffort, temperature: 0.5 })).error).toBeUndefined();
-  expect(models.asked.at(-1)!.body).toMatchObject(asked);
+  expect(models.requests.at(-1)!.body).toMatchObject(asked);
 });
 
 test('an Ollama model without tool support gets no tools', async () => {
@@ -392,7 +392,7 @@ test('a long prompt gets a larger context from Ollama, up to the model’s limit
   models.setting.play = () => ({ text: 'Yes.' });
   const roomFor = async (letters: number) => {
     await run({}, {}, [{ role: 'user', content: 'ї'.repeat(letters) }]);
-    return (models.asked.at(-1)!.body as { options: { num_ctx?: number } }).options.num_ctx;
+    return (models.requests.at(-1)!.body as { options: { num_ctx?: number } }).options.num_ctx;
   };
   expect(await roomFor(1000)).toBeUndefined();
   expect(await roomFor(5000)).toBe(8192);
@@ -419,7 +419,7 @@ test.each<[ProviderKey, string, object]>([
   });
   await testConnection(connections, id);
   await run({ maxTokens: 120, reasoningEffort: 'off' });
-  expect(models.asked.at(-1)!.body).toMatchObject(asked);
+  expect(models.requests.at(-1)!.body).toMatchObject(asked);
 });
 
 test('the format of a model’s reasoning is detected and stored', async () => {
@@ -439,7 +439,7 @@ test('an enabled model is used when the service does not have the default one', 
   expect((await run()).error?.message).toMatch(/^OpenAI has no enabled model available .* Enable a model or/);
   availability.upsert({ providerId: id, modelId: 'model-b', enabled: true });
   await run();
-  expect(models.asked.at(-1)!.body).toMatchObject({ model: 'model-b' });
+  expect(models.requests.at(-1)!.body).toMatchObject({ model: 'model-b' });
 });
 
 async function connectThinkingModel() {
@@ -456,7 +456,7 @@ test('options that only OpenAI supports are added to its request', async () => {
   await connectThinkingModel();
   const customOpts = { reasoning: { summary: 'detailed' }, service_tier: 'flex', max_output_tokens: 99 };
   await run({ verbosity: 'low', maxTokens: 5, reasoningEffort: 'high', customOpts });
-  expect(models.asked.at(-1)!.body).toMatchObject({
+  expect(models.requests.at(-1)!.body).toMatchObject({
     model: 'gpt-5-mini',
     text: { verbosity: 'low' },
     reasoning: { summary: 'detailed', effort: 'high' },
@@ -467,15 +467,15 @@ test('options that only OpenAI supports are added to its request', async () => {
 
 test('an account without access to reasoning summaries still gets answers', async () => {
   await connectThinkingModel();
-  models.asked.length = 0;
+  models.requests.length = 0;
   const message = 'Your organization must be verified to generate reasoning summaries.';
   models.setting.play = () =>
-    models.asked.length === 1 ? { refusal: { status: 400, message } } : { text: 'Yes.' };
+    models.requests.length === 1 ? { refusal: { status: 400, message } } : { text: 'Yes.' };
   expect((await run({ reasoningEffort: 'low' })).heard).toEqual([
     ['data', 'Yes.'],
     ['complete', true],
   ]);
-  expect(models.asked.map(({ body }) => (body as { reasoning: unknown }).reasoning)).toEqual([
+  expect(models.requests.map(({ body }) => (body as { reasoning: unknown }).reasoning)).toEqual([
     { summary: 'auto', effort: 'low' },
     { effort: 'low' },
   ]);
@@ -540,7 +540,7 @@ test.each(services)('%s may be silent for long, and can be cancelled meanwhile',
   models.setting.fault = 'silent';
   const stop = new AbortController();
   const ended = run({ abortSignal: stop.signal });
-  await expect.poll(() => models.asked.length, { timeout: 10_000 }).toBeGreaterThan(0);
+  await expect.poll(() => models.requests.length, { timeout: 10_000 }).toBeGreaterThan(0);
   stop.abort();
   expect((await ended).error).toMatchObject({ name: 'AbortError' });
   await expect.poll(() => models.answering.size, { timeout: 10_000 }).toBe(0);

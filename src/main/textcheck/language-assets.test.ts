@@ -98,10 +98,10 @@ it('installs data that the engine can use, and does not download it again', asyn
   ]);
   tool.dispose();
 
-  feed.asked.length = 0;
+  feed.requests.length = 0;
   expect(await service.prepareInstall('uk')).toMatchObject({ requiresDownload: false });
   await service.ensureInstalled('uk');
-  expect(feed.asked).toEqual([]);
+  expect(feed.requests).toEqual([]);
 });
 
 it('finds mistakes with the installed English data', async () => {

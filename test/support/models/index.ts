@@ -31,7 +31,7 @@ export async function startModels(given: Partial<Setting> = {}) {
     ...given,
   };
   const loaded = new LoadedModels();
-  const asked: { path: string; headers: IncomingMessage['headers']; body: unknown }[] = [];
+  const requests: { path: string; headers: IncomingMessage['headers']; body: unknown }[] = [];
   /** The answers under way, with their requests. The request is complete when it contains the body. */
   const answering = new Map<ServerResponse | Duplex, string>();
 
@@ -46,7 +46,7 @@ export async function startModels(given: Partial<Setting> = {}) {
     const body = await readBody(request).catch(() => null);
     if (body === null) return;
     if (answering.has(response)) answering.set(response, `${request.url} ${body}`);
-    asked.push({ path: request.url!, headers: request.headers, body: body && JSON.parse(body) });
+    requests.push({ path: request.url!, headers: request.headers, body: body && JSON.parse(body) });
     if (setting.fault === 'silent') return;
     if (setting.fault === 'web page')
       return response.setHeader('Content-Type', 'text/html').end('<!doctype html><p>Log in</p>');
@@ -69,7 +69,7 @@ export async function startModels(given: Partial<Setting> = {}) {
     await passOn(player.port, request, body, response, setting);
   });
   server.on('upgrade', (request, socket) => {
-    asked.push({ path: request.url!, headers: request.headers, body: null });
+    requests.push({ path: request.url!, headers: request.headers, body: null });
     if (setting.fault === 'web page') return socket.end('HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n');
     answering.set(socket, request.url!);
     socket.on('end', () => socket.destroy());
@@ -86,7 +86,7 @@ export async function startModels(given: Partial<Setting> = {}) {
     setting,
     loaded,
     /** Every request, in the order of arrival. */
-    asked,
+    requests,
     /** The unfinished answers and open sockets, with their requests. */
     answering,
     address: `http://${place}`,
