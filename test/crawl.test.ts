@@ -58,6 +58,7 @@ async function startAt(place: string, look: (typeof looks)[number]) {
     look,
   );
   await page.waitForSelector('body:not(#former) #main-content');
+  await page.waitForSelector(`html[lang=${look.locale}]`);
   await untilCalm(page);
 }
 
