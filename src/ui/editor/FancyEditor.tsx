@@ -2,6 +2,7 @@ import { Editor, type Extensions } from '@tiptap/core';
 import { createContentComponent, type ReactNodeViewProps } from '@tiptap/react';
 import {
   type ComponentType,
+  useDeferredValue,
   useEffect,
   useLayoutEffect,
   useRef,
@@ -129,13 +130,12 @@ export function FancyEditor(props: FancyEditorProps) {
 
   const hasFocusWithin = useFocusWithin(editor);
   const [isVisited, setVisited] = useState(false);
+  const hasDragHandle = useDeferredValue(isVisited || hasFocusWithin);
   const lore = useLorePopover(loreEntries);
   return (
     <>
       <EditorSurface onPointerEnter={() => setVisited(true)} onClick={lore.openAt}>
-        {(isVisited || hasFocusWithin) && editorUi?.showDragHandle !== false && (
-          <DragHandleBlockMenu editor={editor} />
-        )}
+        {hasDragHandle && editorUi?.showDragHandle !== false && <DragHandleBlockMenu editor={editor} />}
         <div ref={place} />
       </EditorSurface>
       <DrawnBlocks views={blockViews} />

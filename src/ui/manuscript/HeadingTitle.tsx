@@ -23,23 +23,26 @@ export const HeadingTitle = memo(function HeadingTitle({ kind, heading, mode }: 
   return (
     <Heading className={`heading ${kind}-heading`} data-top-entry-type={kind} data-entry-id={heading.id}>
       <span className="heading-number">{title.value && label}</span>
-      <textarea
-        rows={1}
-        aria-label={translate(`novels.parts.${kind}Title`)}
-        placeholder={label}
-        data-undo-scope={kind}
-        value={title.value}
-        onClick={selectDefaultTitle}
-        // After Tab, the browser selects the content of a single-line field, but not of this text area.
-        onKeyUp={(event) => event.key === 'Tab' && selectDefaultTitle(event)}
-        onChange={(event) => title.change(event.target.value.replace(/\n/g, ' '))}
-        onKeyDown={(event) => {
-          if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
-          event.preventDefault();
-          goOnBelow(event.currentTarget, kind);
-        }}
-        {...title.focusHandlers}
-      />
+      {/* Outside of a form, each focus would have the browser look at all other fields of the novel, to fill them in. */}
+      <form>
+        <textarea
+          rows={1}
+          aria-label={translate(`novels.parts.${kind}Title`)}
+          placeholder={label}
+          data-undo-scope={kind}
+          value={title.value}
+          onClick={selectDefaultTitle}
+          // After Tab, the browser selects the content of a single-line field, but not of this text area.
+          onKeyUp={(event) => event.key === 'Tab' && selectDefaultTitle(event)}
+          onChange={(event) => title.change(event.target.value.replace(/\n/g, ' '))}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            goOnBelow(event.currentTarget, kind);
+          }}
+          {...title.focusHandlers}
+        />
+      </form>
     </Heading>
   );
 });

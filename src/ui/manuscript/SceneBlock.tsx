@@ -1,4 +1,4 @@
-import { memo, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { memo, type RefObject, useDeferredValue, useLayoutEffect, useRef, useState } from 'react';
 import type { StructureMode } from '#shared/records/novels';
 import { texts } from '../i18n';
 import { AppErrorBoundary } from '../kit/frame/AppErrorBoundary';
@@ -34,6 +34,8 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
   const isWrittenIn = sceneTexts.isBegunHere(scene.id) || isWriterIn(scene.id);
   const isAwake = useAwake(place, stored !== undefined, scene.id, isWrittenIn);
   const isNear = useHasBeenNear(place, isAwake);
+  // The writer's first letters in a new scene come before its outline.
+  const hasOutline = useDeferredValue(true, !isWrittenIn);
   const height = useExpectedHeight([scene]);
   return (
     <section
@@ -51,7 +53,7 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
           </div>
           {isOutlineOpen && (
             <div className="outline-column">
-              {isNear && <SceneOutlinePanel {...props} />}
+              {isNear && hasOutline && <SceneOutlinePanel {...props} />}
               {!isNear && scene.summary && (
                 <UnseenSummary sceneId={scene.id} summary={scene.summary} place={place} />
               )}

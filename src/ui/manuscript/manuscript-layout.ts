@@ -46,6 +46,7 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
   ...sceneDividerLook,
 
   '.heading': { display: 'flex', flexDirection: 'column', m: 0, pt: 4, pb: 2, font: 'inherit' },
+  '.heading form': { display: 'contents' },
   '.heading textarea': {
     resize: 'none',
     fieldSizing: 'content',
