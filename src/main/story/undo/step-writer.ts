@@ -46,11 +46,13 @@ export class StepWriter {
     for (const entry of entries) this.requireRows(direction, entry);
     let hasVisibleChange = false;
     await writeTogether(this.db, () => {
-      const texts = this.textsOf(entries);
+      const places = this.visibleTextsOf(entries);
+      const texts = places.map(this.readText);
       for (const entry of entries) this.writeDocument(direction, entry);
       const written = join(this.writeRows(direction, entries));
       hasVisibleChange =
-        written.some((change) => this.restorer.isVisible(change)) || differ(texts, this.textsOf(entries));
+        written.some((change) => this.restorer.isVisible(change)) ||
+        places.some((place, index) => differ(texts[index]!, this.readText(place)));
       for (const { id } of entries) {
         if (direction === 'undo') this.undoLog.markUndone(id);
         else this.undoLog.markRedone(id);
@@ -65,19 +67,20 @@ export class StepWriter {
     return hasVisibleChange;
   }
 
-  /** The documents that the entries change, if the writer can see them. */
-  private textsOf(entries: UndoHistoryEntry[]): string[] {
+  /** The tables and ids of the documents that the entries change, if the writer can see them. */
+  private visibleTextsOf(entries: UndoHistoryEntry[]): string[] {
     const tables = { 'scene.content.revision': 'scenes', 'note.content': 'notes' } as Record<string, string>;
     const places = entries.flatMap(({ actionType, entityId }) => {
       const place = { table: tables[actionType] ?? '', key: JSON.stringify([entityId]) };
       return place.table && this.restorer.isVisible(place) ? [`${place.table} ${entityId}`] : [];
     });
-    const read = (place: string) => {
-      const [table, id] = place.split(' ');
-      return String(this.db.$client.prepare(`select content from ${table} where id = ?`).pluck().get(id));
-    };
-    return [...new Set(places)].map(read);
+    return [...new Set(places)];
   }
+
+  private readonly readText = (place: string) => {
+    const [table, id] = place.split(' ');
+    return String(this.db.$client.prepare(`select content from ${table} where id = ?`).pluck().get(id));
+  };
 
   /**
    * Undoes or redoes the entries in the order of the history. Later steps that changed the same rows are undone first
@@ -168,12 +171,9 @@ export class StepWriter {
 }
 
 /** Whether the texts differ in more than the ids of their paragraphs. */
-function differ(before: string[], after: string[]): boolean {
-  const withoutIds = (text = '') => text.replace(/"id":"[^"]*"/g, '');
-  return (
-    before.length !== after.length ||
-    before.some((text, index) => withoutIds(text) !== withoutIds(after[index]))
-  );
+function differ(before: string, after: string): boolean {
+  const withoutIds = (text: string) => text.replace(/"id":"[^"]*"/g, '');
+  return withoutIds(before) !== withoutIds(after);
 }
 
 const isOneGroup = ([first, ...others]: UndoHistoryEntry[]) =>
