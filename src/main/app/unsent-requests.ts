@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from '#host';
 import { type UnsentRequest, unsentRequests } from '#shared/channels/unsent-requests';
+import { replaceBlocks, withKnownText } from '#shared/documents/changed-blocks';
 import type { DocumentNode } from '#shared/documents/index';
 import { isGone } from '#shared/errors';
 import type { TextSave } from '#shared/records/common';
@@ -61,12 +62,16 @@ export function serveUnsentRequests(router: Router): () => Promise<unknown> {
   };
 
   router.onMessage(unsentRequests.begin, (_, page) => send(page));
-  router.onMessage(unsentRequests.keep, ({ key, ...request }, page) => requestsOf(page).set(key, request));
-  router.onMessage(unsentRequests.change, ({ key, from, to, blocks }, page) => {
+  router.onMessage(unsentRequests.keep, ({ key, channel, payload }, page) => {
+    const update = payload as Partial<TextUpdate>;
+    const data = update.data && withKnownText(update.data);
+    requestsOf(page).set(key, { channel, payload: data ? { ...update, data } : payload });
+  });
+  router.onMessage(unsentRequests.change, ({ key, ...change }, page) => {
     const data = (requestsOf(page).get(key)?.payload as TextUpdate | undefined)?.data;
     if (!data) return;
     const { content } = data;
-    data.content = { ...content, content: content.content.toSpliced(from, to - from, ...blocks) };
+    data.content = { ...content, content: replaceBlocks(content.content, change) };
   });
   router.onMessage(unsentRequests.forget, (key, page) => requestsOf(page).delete(key));
   return () => {

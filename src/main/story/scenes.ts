@@ -1,5 +1,6 @@
 import { and, eq, getTableColumns, inArray, sql } from 'drizzle-orm';
 import type { SceneMove, SceneText } from '#shared/channels/structure';
+import { withKnownText } from '#shared/documents/changed-blocks';
 import type { EditorDocument } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
@@ -213,7 +214,7 @@ export class ScenesModel {
       content,
       pov,
       ...patch
-    } = ScenePatch.parse(payload);
+    } = withKnownText(ScenePatch.parse(payload));
     const edits = { ...patch, pov: pov === undefined ? undefined : normalizePov(pov) };
     const isTextOnly = content !== undefined && Object.values(edits).every((value) => value === undefined);
     const sent = {

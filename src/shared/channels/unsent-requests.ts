@@ -1,4 +1,4 @@
-import type { DocumentNode } from '../documents/document';
+import type { ChangedBlocks } from '../documents/changed-blocks';
 import { area, message } from './define';
 
 /** A save that a page will send at the next pause in typing. */
@@ -7,18 +7,12 @@ export interface UnsentRequest {
   payload: unknown;
 }
 
-/** A change of the request's text: these blocks replace the blocks `from` to `to`. */
-export interface ChangedBlocks {
-  from: number;
-  to: number;
-  blocks: DocumentNode[];
-}
-
 /** Copies of saves that pages have not sent yet. If a page crashes, the program saves them itself. */
 export const unsentRequests = area('last-words', {
   /** Tells that the page has loaded again and has no unsent requests. */
   begin: message<void>(),
   keep: message<UnsentRequest & { key: string }>(),
+  /** Changes the text of a request. */
   change: message<ChangedBlocks & { key: string }>(),
   /** Removes a request that was sent or is no longer wanted. */
   forget: message<string>(),

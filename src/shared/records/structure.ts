@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { ChangedBlocks } from '../documents/changed-blocks';
 import { DateTime, textSave, undoGroup } from './common';
 import { Label } from './labels';
 import { LoreEntry } from './lore';
@@ -47,6 +48,8 @@ export type SceneInput = z.infer<typeof SceneInput>;
 export const ScenePatch = z.object({
   ...z.object(sceneFields).partial().shape,
   ...textSave,
+  /** The `__known` text as a change of `content`. */
+  __knownBlocks: z.custom<ChangedBlocks>().optional(),
   /** The `updatedAt` of the text from which the writer has continued. */
   __basedOn: z.string().nullish(),
   __applied: AppliedChange.nullish(),

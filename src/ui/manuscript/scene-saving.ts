@@ -9,7 +9,7 @@ import { useTextSync } from '../editor/text-sync';
 import { bridge } from '../kit/bridge';
 import { isSameValue } from '../kit/records/same-value';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
-import { requestOf } from '../kit/saving/unsent-requests';
+import { requestOf, withoutSharedBlocks } from '../kit/saving/unsent-requests';
 import { usePageEvent } from '../kit/window-events';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
 import type { SceneContent } from '../novel/scene-texts';
@@ -34,7 +34,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
       isInNoVersion.current = true;
       const forRevision = editor && documentForRevision(editor.state);
       const patch = { content, ...change, __forRevision: forRevision && documentJson(forRevision) };
-      const { data } = await bridge.scenes.update(sceneId, patch);
+      const { data } = await bridge.scenes.update(sceneId, withoutSharedBlocks(patch));
       const { updatedAt, hasJoinedText, hasDisplacedText } = data;
       const text = (hasJoinedText ? data.content : content) as SceneContent;
       texts.saved(sceneId, text, updatedAt);

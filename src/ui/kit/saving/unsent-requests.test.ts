@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest';
+import { withKnownText } from '#shared/documents/changed-blocks';
+import { withoutSharedBlocks } from './unsent-requests';
+
+const blocks = Object.fromEntries(
+  [...'abcd'].map((letter) => [letter, { type: 'paragraph', content: [{ type: 'text', text: letter }] }]),
+);
+const text = (letters: string) => ({ type: 'doc', content: [...letters].map((letter) => blocks[letter]) });
+
+it.each([
+  ['abcd', 'abcd', ''],
+  ['abcd', 'abd', 'c'],
+  ['ad', 'abcd', ''],
+  ['aba', 'aa', 'b'],
+  ['aab', 'ab', 'a'],
+  ['abc', 'dbd', 'abc'],
+  ['', 'ab', ''],
+  ['ab', '', 'ab'],
+])('sends of the known text "%s" beside "%s" only "%s"', (known, now, sent) => {
+  const save = { content: text(now), __known: text(known), __isAhead: true };
+  const packed = JSON.parse(JSON.stringify(withoutSharedBlocks(save)));
+  expect(packed.__knownBlocks.blocks).toEqual(text(sent).content);
+  expect(withKnownText(packed)).toEqual(save);
+});
