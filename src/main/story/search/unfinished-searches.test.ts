@@ -34,7 +34,7 @@ test('a search that a crash has interrupted is completed after the next start', 
   await story.novelSearchIndex.rebuildAllDocuments();
   const whole = { mentions: ['dawn', 'noon'], texts: ['dawn', 'noon'], left: 0 };
 
-  story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
+  const { id } = story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
   const named = afterPowerCut(handles);
   expect(found(named).mentions).toEqual([]);
   await resumeSearches(named.db, buildStory(named));
@@ -50,4 +50,10 @@ test('a search that a crash has interrupted is completed after the next start', 
   expect(found(restored)).toEqual(whole);
   await undoing;
   expect(found(handles)).toEqual(whole);
+
+  story.loreEntries.remove(id);
+  const deleted = afterPowerCut(handles);
+  expect(found(deleted).mentions).toEqual(whole.mentions);
+  await resumeSearches(deleted.db, buildStory(deleted));
+  expect(found(deleted)).toEqual({ ...whole, mentions: [] });
 });
