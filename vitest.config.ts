@@ -5,14 +5,15 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node';
 /** Tests that measure times, and would disturb each other. */
 const alone = ['test/program/long-novel.test.ts'];
 
+/** The folders of the tests, from those that take longest to the quickest. */
+const folders = ['test/walks/', 'test/', 'src/main/story/undo/', 'src/main/app/', 'src/'];
+
 /**
  * Begins with the files that take longest, since a long one that begins last would run alone. In a new clone no times
- * are known, and the size of a file says little: a walk is short but takes long, and a unit test does not start the
- * program.
+ * are known, and the size of a file says little: a random walk is a short file that takes long.
  */
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
-    const folders = ['test/walks/', 'test/', 'src/'];
     const rank = ({ moduleId, project }: TestSpecification) =>
       folders.findIndex((folder) => moduleId.startsWith(`${project.config.root}/${folder}`));
     return (await super.sort(files)).sort((one, other) => rank(one) - rank(other));

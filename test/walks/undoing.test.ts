@@ -29,7 +29,7 @@ async function press(page: Page, letter: 'y' | 'z') {
   await page.keyboard.up('Control');
 }
 
-test.each((process.env.SEEDS ?? '1').split(','))(
+test.each((process.env.WALKS ?? '1').split(','))(
   'a writer who types, undoes, leaves and comes back loses nothing: walk %s',
   async (seed) => {
     const { below, pick } = createRandom(Number(seed));
