@@ -1,5 +1,6 @@
 import type { Page } from 'puppeteer-core';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
+import type { Bridge } from '#shared/channels/index';
 import { eventually } from '../support/waiting';
 import { dataFolder, pressClose, startProgram, textOf } from './desktop';
 
@@ -80,4 +81,17 @@ test('a page that dies over and over gives way to one that says so, and leads ba
   await page.waitForSelector('[role=alert] h1::-p-text(has stopped several times)');
   await page.locator('[role=alert] [role=link]').click();
   await page.waitForFunction(() => location.hash === '#/chats');
+});
+
+test('a page can load data until its window has closed', async () => {
+  const { page, program } = await startProgram({ scripted: false });
+  const handleRequest = vi.spyOn(program.router, 'handleRequest');
+  await page.evaluate(() => {
+    const { series } = globalThis as unknown as Bridge;
+    setInterval(() => series.getList({} as never), 1);
+  });
+  await program.end();
+  const answers = handleRequest.mock.results.map(({ value }) => value);
+  expect(answers.length).toBeGreaterThan(0);
+  await Promise.all(answers);
 });

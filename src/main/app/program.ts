@@ -45,7 +45,7 @@ export class Program {
   private windowOpening: Promise<void> | undefined;
   private isStarted = false;
   private installsUpdate = false;
-  private compactDatabase: CleanupTask = () => {};
+  private closeDatabase: CleanupTask = () => {};
   readonly router = new Router();
   readonly desktop: Desktop;
   readonly windows: ProgramWindows;
@@ -70,7 +70,8 @@ export class Program {
       this.quitOnSignals(quitOn),
       installProcessErrorHandlers(startCrashReporting(this.router, programVersion())),
     );
-    this.cleanupTasks.push(() => this.compactDatabase());
+    // The database closes after the windows: until then, their pages still load from it.
+    this.cleanupTasks.push(() => this.closeDatabase());
     this.desktop = this.openDesktop(browser, pageFolder);
     this.windows = new ProgramWindows({
       desktop: this.desktop,
@@ -97,18 +98,17 @@ export class Program {
       seeds,
     });
     // Filling a new database takes a while. If the program ends meanwhile, it is closed when that is done.
-    this.cleanupTasks.push(() =>
+    this.closeDatabase = () =>
       opening.then(
-        ({ sqlite }) => closeDatabase(sqlite),
+        ({ sqlite }) => {
+          closeDatabase(sqlite);
+          if (sqlite.memory) return;
+          shrinkDatabase(this.dataFolder);
+          if (!this.router.hasMetDamage) writeClosedMarker(this.dataFolder);
+        },
         () => {},
-      ),
-    );
+      );
     const { db, sqlite } = await opening;
-    if (!sqlite.memory)
-      this.compactDatabase = () => {
-        shrinkDatabase(this.dataFolder);
-        if (!this.router.hasMetDamage) writeClosedMarker(this.dataFolder);
-      };
     writeFileSync(filledMarkerPath(this.dataFolder), '');
     if (this.isQuitting) return;
     this.cleanupTasks.push(serveUnsentRequests(this.router));
