@@ -63,8 +63,12 @@ test.each(seeds)('nothing is lost on a hurried way, whatever is refused: %i', as
     }
     return page.$$(awaited);
   };
+  /** The page may be scrolling to another place, and the mouse would miss. */
+  const press = async (button: string) =>
+    (await page.waitForSelector(button))!.evaluate((found) => (found as HTMLElement).click());
+  const enterText = async () => (await page.waitForSelector('.scene-text .ProseMirror'))!.focus();
   const add = (button: string) => async () => {
-    await page.locator(button).click();
+    await press(button);
     await write();
   };
   const ways = [
@@ -77,8 +81,8 @@ test.each(seeds)('nothing is lost on a hurried way, whatever is refused: %i', as
       await handles[dice.below(handles.length)]!.focus();
       for (const key of ['Space', dice.below(2) ? 'ArrowUp' : 'ArrowDown', 'Space'] as const)
         await page.keyboard.press(key);
-      const [text] = await switchTo('Write', '.scene-text .ProseMirror');
-      await text!.focus();
+      await switchTo('Write', '.scene-text .ProseMirror');
+      await enterText();
     },
     async () => {
       const deletionsBefore = deletions;
@@ -86,16 +90,14 @@ test.each(seeds)('nothing is lost on a hurried way, whatever is refused: %i', as
       const scenes = await countScenes();
       const untilThere = (count: number) =>
         page.waitForFunction((all) => document.querySelectorAll('.scene').length === all, {}, count);
-      // The page may still be scrolling to the last new scene, so the mouse would miss.
-      await page.$eval('.scene:last-of-type .scene-menus button', (button) => button.click());
+      await press('.scene:last-of-type .scene-menus button');
       await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
       await page.locator('[role="dialog"] button ::-p-text(Delete)').click();
       await untilThere(scenes - 1);
-      const text = '.scene-text .ProseMirror';
       // A refused deletion brings the scene back.
       const isRefused = async () => (await countScenes()) === scenes;
       await eventually(async () => expect(deletions > deletionsBefore || (await isRefused())).toBe(true));
-      if (await isRefused()) return (await page.waitForSelector(text))!.focus();
+      if (await isRefused()) return enterText();
       const notice = '[role="alert"] ::-p-text(Unable to undo)';
       for (let isBack = false; !isBack; ) {
         await page.waitForSelector(notice, { hidden: true });
@@ -105,12 +107,10 @@ test.each(seeds)('nothing is lost on a hurried way, whatever is refused: %i', as
         refusal.catch(() => undefined);
         isBack = await Promise.race([untilThere(scenes).then(() => true), refusal]);
       }
-      // The page scrolls to the scene until the writer scrolls themselves.
-      await page.mouse.wheel({ deltaY: 1 });
-      await (await page.waitForSelector(text))!.focus();
+      await enterText();
     },
   ];
-  await page.focus('.scene-text .ProseMirror');
+  await enterText();
   for (let step = 0; step < steps; step += 1) await ways[dice.below(ways.length)]!();
   line.mockRestore();
 

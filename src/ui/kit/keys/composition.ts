@@ -14,11 +14,11 @@ export function holdComposition() {
   const { end } = holdKeys('composition');
   completion = new Promise((resolve) => {
     const takeOut = ({ data }: CompositionEvent) => {
+      end();
       const selection = getSelection()!;
       while (String(selection).length < data.length) selection.modify('extend', 'backward', 'character');
       if (data) document.execCommand('delete');
       typeLater(awaited, () => void document.execCommand('insertText', false, data));
-      end();
       resolve();
     };
     window.addEventListener('compositionend', takeOut, { once: true });

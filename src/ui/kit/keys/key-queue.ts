@@ -68,6 +68,8 @@ export function afterKeys(act: () => unknown) {
 }
 
 export const isTaskUnderWay = () => waits.has('task');
+/** Whether an input method composes text that will wait like a key. */
+export const isComposing = () => waits.has('composition');
 export const isReplaying = () => isRunningTask;
 
 /** The next key or click that waits, if the writer has continued already. */

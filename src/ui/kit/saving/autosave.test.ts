@@ -152,6 +152,15 @@ test('a record that arrives does not overwrite what is unsaved, and is shown onc
   expect(autosave.value).toBe('Theirs');
 });
 
+test('a record that arrives is shown when the writer has taken back what they typed', () => {
+  const { autosave } = editTitle();
+  autosave.change('Fog b');
+  autosave.change('Fog');
+  autosave.setStored('Rain');
+  expect(autosave.value).toBe('Rain');
+  expect(register.globalStatus).toBe('saved');
+});
+
 test('a failed save tells the writer, keeps the text and is tried again by the next flush', async () => {
   const onFailure = vi.fn();
   const { autosave } = editTitle({ onFailure });

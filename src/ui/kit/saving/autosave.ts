@@ -237,7 +237,7 @@ export class EditSaver<Value> {
   };
 
   setStored(stored: Value) {
-    // What was typed and taken back again is not unsaved.
+    // An edit that was taken back again has nothing to save.
     if (this.isUnsaved && !this.isSaving && this.isSent(this.read())) this.markSaved();
     if (this.isUnsaved) return;
     // The value was changed by an undo or in another window. Further typing is a new undo step.

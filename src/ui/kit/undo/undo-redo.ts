@@ -10,7 +10,7 @@ import { Signal } from '#shared/signal';
 import { bridge } from '../bridge';
 import { untilComposed } from '../keys/composition';
 import { selectDefaultName } from '../keys/focus-new-field';
-import { afterKeys, nextTask } from '../keys/key-queue';
+import { afterKeys, isComposing, nextTask } from '../keys/key-queue';
 import { isText } from '../keys/writing-place';
 import { announce } from '../window-events';
 import { type Direction, directionOf } from './direction';
@@ -365,7 +365,11 @@ export class UndoRedo {
   }
 
   private async restore(direction: Direction, request: UndoRedoRequest) {
-    await untilComposed();
+    if (isComposing()) {
+      await untilComposed();
+      // The half-composed text may have been saved. The field is now as it was before.
+      await this.saveAll();
+    }
     const { data: entry } = await bridge.undoHistory[direction](request);
     await untilComposed();
     const taken: Promise<unknown>[] = [];
