@@ -51,6 +51,15 @@ test('a text that cannot be stored is refused', () => {
   expect(notes.getOne(id)?.content).toEqual(paragraph('Ask Ann'));
 });
 
+test('a text that continues one that was never stored is refused, and stored once that one is', () => {
+  const { id } = notes.create({ novelId: 'novel', content: paragraph('Ask Ann') });
+  const __known = paragraph('Ask Ann about');
+  const ahead = { content: paragraph('Ask Ann about oars'), __known, __isAhead: true };
+  expect(() => notes.update(id, ahead)).toThrow('during the last save');
+  notes.update(id, { content: __known });
+  expect(notes.update(id, ahead).content).toEqual(ahead.content);
+});
+
 test('changes of name and text are recorded separately, and unchanged values are not', () => {
   const { id } = notes.create({ novelId: 'novel', name: 'To do' });
   const change = { name: 'Done', content: paragraph('Ask Ann') };
