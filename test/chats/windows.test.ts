@@ -93,6 +93,17 @@ const close = async (page: Page) => {
   await untilOneWindow();
 };
 
+const editedReply = '[role=textbox][aria-label="Editing assistant reply"]';
+/** Has a question answered, and adds a word to the reply without saving it. */
+const editReply = async () => {
+  await type(main, 'Who rang it?');
+  await main.keyboard.press('Enter');
+  await main.waitForSelector('article::-p-text(The ferryman did.)');
+  await press(main, 'Edit this reply');
+  await main.keyboard.type(' So');
+  await holdsText(main, editedReply, 'The ferryman did. So');
+};
+
 test.each([
   ['merged', merge],
   ['closed', close],
@@ -140,17 +151,11 @@ test('an unsent question is there after the next start', async () => {
 });
 
 test('a message that is being changed goes with its chat from window to window', async () => {
-  await type(main, 'Who rang it?');
-  await main.keyboard.press('Enter');
-  await main.waitForSelector('article::-p-text(The ferryman did.)');
-  await press(main, 'Edit this reply');
-  await main.keyboard.type(' So');
-  const edited = '[role=textbox][aria-label="Editing assistant reply"]';
-  const isEdited = (page: Page, text: string) => holdsText(page, edited, text);
-  await isEdited(main, 'The ferryman did. So');
+  const isEdited = (page: Page, text: string) => holdsText(page, editedReply, text);
+  await editReply();
   const window = await detach('Plot');
   await isEdited(window, 'The ferryman did. So');
-  await window.locator(edited).click();
+  await window.locator(editedReply).click();
   await window.keyboard.press('End');
   await window.keyboard.type(' he says.');
   await merge(window);
@@ -158,20 +163,14 @@ test('a message that is being changed goes with its chat from window to window',
 });
 
 test('a question that waits does not go along to a chat where a message is being changed', async () => {
-  await type(main, 'Who rang it?');
-  await main.keyboard.press('Enter');
-  await main.waitForSelector('article::-p-text(The ferryman did.)');
-  await press(main, 'Edit this reply');
-  await main.keyboard.type(' So');
-  const edited = '[role=textbox][aria-label="Editing assistant reply"]';
-  await holdsText(main, edited, 'The ferryman did. So');
+  await editReply();
   await press(main, 'Open chat in separate window');
   await untilShown(main, 'Names');
   await type(main, 'Is he called');
   await callMember(main, 'chat.closeDetached', [{ conversationId: chats.Plot.id }]);
   await untilOneWindow();
   await choose(main, 'Plot');
-  await main.waitForSelector(edited);
+  await main.waitForSelector(editedReply);
   await press(main, 'Open chat in separate window');
   await untilShown(main, 'Names');
   await holds(main, 'Is he called');

@@ -20,6 +20,7 @@ import {
   program,
   putCaretAfter,
   quickly,
+  rewriteButton,
   rewriteScene,
   shown,
   slowly,
@@ -259,7 +260,7 @@ test('the words of a beat are there after the writer has left while a model wrot
   expect(await shown(scene)).toBe('It was late and cold.');
   Object.assign(models.setting, quickly);
   await rewriteScene();
-  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
+  await rewriteButton('Discard').click();
 
   const novelId = await openNovelId();
   const { id } = await call<{ id: string }>('loreEntries.create', {

@@ -19,6 +19,7 @@ import {
   program,
   putCaretAfter,
   quickly,
+  rewriteButton,
   rewriteScene,
   shown,
   slowly,
@@ -170,7 +171,7 @@ test('a stop before the first word leaves no decision open', async () => {
   await press('Stop');
   await page.locator('.scene button::-p-text(General Prose Generation)').wait();
   await rewriteScene();
-  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Stop)').click();
+  await rewriteButton('Stop').click();
   await page.waitForSelector('[data-testid=scene-rewrite-panel]', { hidden: true });
   models.setting.fault = null;
   expect(await page.$('.scene button::-p-text(Apply)')).toBeNull();

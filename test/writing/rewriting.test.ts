@@ -20,7 +20,9 @@ import {
   program,
   putCaretAfter,
   quickly,
+  rewriteButton,
   rewriteScene,
+  rewriteSelection,
   shown,
   stored,
   textIn,
@@ -36,16 +38,16 @@ test('leaving the page brings the old passage back, unless the writer has writte
     await page.goBack();
     await page.waitForSelector(textIn(scene));
   };
-  const discard = page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)');
+  const discard = rewriteButton('Discard');
   await rewriteScene();
-  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  await rewriteButton('Apply').wait();
   await leave();
   expect(await shown(scene)).toBe('It was late.');
 
   const changed = 'The river rose.|Nobody ever slept.';
   for (const end of [() => discard.click(), leave]) {
     await rewriteScene();
-    await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+    await rewriteButton('Apply').wait();
     await putCaretAfter(scene, 'Nobody');
     await page.keyboard.type(' ever');
     await expect.poll(() => stored(scene), patience).toBe(changed);
@@ -70,9 +72,8 @@ test('a selected passage is rewritten in its place, and comes back when the writ
     await page.keyboard.down('Shift');
     for (const _ of ' and cold') await page.keyboard.press('ArrowRight');
     await page.keyboard.up('Shift');
-    await page.locator('[aria-label="Rewrite selected text"]').click();
-    await page.locator('[role=menuitem]::-p-text(Make longer)').click();
-    await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+    await rewriteSelection();
+    await rewriteButton('Apply').wait();
   };
   await rewrite();
   expect(await shown(scene)).toBe('It was late The river rose.|Nobody slept..');
@@ -100,7 +101,7 @@ test('a selected passage is rewritten in its place, and comes back when the writ
 test('a rewritten text that was deleted comes back with its choices, whatever was asked for meanwhile', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
   await rewriteScene();
-  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  await rewriteButton('Apply').wait();
   await page.focus(textIn(scene));
   await page.keyboard.down('Control');
   await page.keyboard.press('a');
@@ -110,7 +111,7 @@ test('a rewritten text that was deleted comes back with its choices, whatever wa
   await page.waitForSelector('.MuiSnackbar-root');
   await page.focus(textIn(scene));
   await undo();
-  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
+  await rewriteButton('Discard').click();
   expect(await shown(scene)).toBe('It was late.');
 });
 
@@ -130,7 +131,7 @@ test('the words that were marked are rewritten, whatever a model writes above wh
   );
   await page.waitForSelector('.scene button::-p-text(Apply)');
   await page.locator('[role=dialog] button::-p-text(Start the rewrite)').click();
-  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').click();
+  await rewriteButton('Apply').click();
   await press('Discard');
   await expect.poll(() => stored(scene), patience).toBe('It was late The river rose.|Nobody slept..');
 });
@@ -142,9 +143,8 @@ test('the words that were rewritten at the foot of the window can be read beside
   await page.keyboard.down('Shift');
   await page.keyboard.press('Home');
   await page.keyboard.up('Shift');
-  await page.locator('[aria-label="Rewrite selected text"]').click();
-  await page.locator('[role=menuitem]::-p-text(Make longer)').click();
-  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  await rewriteSelection();
+  await rewriteButton('Apply').wait();
   const room = () =>
     page.evaluate(() => {
       const words = [...document.querySelectorAll('[data-ai-call]')].at(-1)!.getBoundingClientRect();
@@ -152,7 +152,7 @@ test('the words that were rewritten at the foot of the window can be read beside
       return panel.top - words.bottom;
     });
   await expect.poll(room, patience).toBeGreaterThan(0);
-  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
+  await rewriteButton('Discard').click();
 });
 
 test('a button under the pointer stays there when the rewritten words are complete', async () => {
@@ -168,20 +168,19 @@ test('a button under the pointer stays there when the rewritten words are comple
   await page.keyboard.press('Home');
   await page.keyboard.up('Shift');
   models.setting.pace = 300;
-  await page.locator('[aria-label="Rewrite selected text"]').click();
-  await page.locator('[role=menuitem]::-p-text(Make longer)').click();
+  await rewriteSelection();
   await page.waitForSelector('[data-ai-call]');
   const actions = '[aria-label="Act 1 Chapter 1 Scene 1 Actions"]';
   await page.locator(actions).hover();
   const top = () => page.$eval(actions, (button) => button.getBoundingClientRect().top);
   const before = await top();
-  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  await rewriteButton('Apply').wait();
   await page.evaluate(
     () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
   );
   expect(await top()).toBe(before);
   Object.assign(models.setting, quickly);
-  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
+  await rewriteButton('Discard').click();
 });
 
 test('after Retry by keyboard the focus is on Stop', async () => {
@@ -331,13 +330,13 @@ async function rewriteNote() {
   await page.keyboard.up('Control');
   await page.locator('[aria-label="Rewrite selected text"]:not(:disabled)').click();
   await page.locator('[role=menuitem]::-p-text(Make longer)').click();
-  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  await rewriteButton('Apply').wait();
   return note;
 }
 
 test('a note is rewritten too, as one step of its own undo', async () => {
   const note = await rewriteNote();
-  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').click();
+  await rewriteButton('Apply').click();
   await expect.poll(note, patience).toBe(answer);
   await page.focus(noteText);
   await undo();
@@ -353,7 +352,7 @@ test('an undo does not bring back a rewriting that the writer has edited in a no
   await page.keyboard.press('ArrowRight');
   await page.keyboard.type('ever');
   await expect.poll(note, patience).toContain('ever');
-  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
+  await rewriteButton('Discard').click();
   await expect.poll(note, patience).toBe('Ask the miller. Soon.');
   await page.focus(noteText);
   await undo();

@@ -87,6 +87,15 @@ export const rewriteScene = async () => {
   await page.locator('[role=menuitem]::-p-text(Make longer)').click();
 };
 
+export const rewriteSelection = async () => {
+  await page.locator('[aria-label="Rewrite selected text"]').click();
+  await page.locator('[role=menuitem]::-p-text(Make longer)').click();
+};
+
+/** A button in the panel that decides about a rewritten text. */
+export const rewriteButton = (name: string) =>
+  page.locator(`[data-testid=scene-rewrite-panel] button::-p-text(${name})`);
+
 /** Has the summary of a scene written anew when the writer accepts new text in it. */
 export const letSummariesFollow = async () => {
   const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 });
