@@ -46,7 +46,7 @@ function EntryEditor({ activeEntryId, onClose }: LoreEntryDetailProps) {
           <TypeField />
           <NameField />
         </Box>
-        <DeferredContent height={700}>
+        <DeferredContent height={599}>
           <Box sx={{ px: 2 }}>
             <TagsField />
           </Box>

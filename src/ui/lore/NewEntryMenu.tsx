@@ -2,6 +2,7 @@ import Add from '@mui/icons-material/Add';
 import { Button, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { flushSync } from 'react-dom';
 import type { LoreEntry, LoreEntryType } from '#shared/records/lore';
 import { bridge } from '../kit/bridge';
 import { drawAndFocus } from '../kit/keys/draw-at-once';
@@ -23,6 +24,10 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
     setAnchor(null);
     onCreate(id);
   };
+  const leave = () => {
+    flushSync(() => setAnchor(null));
+    anchor?.focus();
+  };
   const begin = (type: LoreEntryType) => {
     const id = createDraft(type);
     drawAndFocus(nameOf(id), () => open(id));
@@ -41,7 +46,8 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
         {translate('lore.sidebar.buttons.new', { context: 'entry' })}
       </Button>
       {anchor && (
-        <Menu open anchorEl={anchor} onClose={() => setAnchor(null)}>
+        // The focus goes to the new entry. Restoring it to the button first would cost another layout.
+        <Menu open anchorEl={anchor} disableRestoreFocus onClose={leave}>
           {loreEntryTypes.map((type) => {
             const Icon = loreEntryTypeIcon(type);
             return (

@@ -48,7 +48,7 @@ export function NoteDetail({ activeNoteId, onClose }: NoteDetailProps) {
       </Box>
       <Divider />
       <Box ref={body} sx={{ p: 2 }}>
-        <DeferredContent height={470}>
+        <DeferredContent height={463}>
           <NoteBodyEditor note={note} saved={saved} />
         </DeferredContent>
       </Box>

@@ -1,11 +1,40 @@
-import { createContext, type ReactNode, useCallback, useContext, useMemo, useRef, useState } from 'react';
+import {
+  createContext,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import { useLocation } from 'react-router';
+import { Signal } from '#shared/signal';
 import { afterKeys } from '../keys/key-queue';
 import { useOpenNovelId } from '../records/refreshers';
 
 type NovelSidebarState = ReturnType<typeof useActiveItems>;
 
-const NovelSidebarContext = createContext<NovelSidebarState | null>(null);
+/**
+ * Holds the state for `useNovelSidebar`. If the context held it itself, React would search the whole manuscript for
+ * users of the context at every click on a note or an entry.
+ */
+class SidebarStore {
+  private readonly changed = new Signal();
+  readonly subscribe = this.changed.subscribe;
+
+  constructor(private state: NovelSidebarState) {}
+
+  readonly get = () => this.state;
+
+  set(state: NovelSidebarState) {
+    this.state = state;
+    this.changed.emit();
+  }
+}
+
+const SidebarContext = createContext<SidebarStore | null>(null);
 
 /** The entry or note to open after a navigation to another novel, in the state of that navigation. */
 export interface SidebarRequest {
@@ -15,7 +44,10 @@ export interface SidebarRequest {
 
 /** Provides the ids of the lore entry, note and chat that are open in the sidebar. */
 export function NovelSidebarProvider({ children }: { children: ReactNode }) {
-  return <NovelSidebarContext.Provider value={useActiveItems()}>{children}</NovelSidebarContext.Provider>;
+  const items = useActiveItems();
+  const [store] = useState(() => new SidebarStore(items));
+  useLayoutEffect(() => store.set(items), [store, items]);
+  return <SidebarContext value={store}>{children}</SidebarContext>;
 }
 
 function useActiveItems() {
@@ -65,7 +97,7 @@ function useCard() {
 }
 
 export function useNovelSidebar(): NovelSidebarState {
-  const state = useContext(NovelSidebarContext);
-  if (!state) throw new Error('useNovelSidebar must be used within a NovelSidebarProvider');
-  return state;
+  const store = useContext(SidebarContext);
+  if (!store) throw new Error('useNovelSidebar must be used within a NovelSidebarProvider');
+  return useSyncExternalStore(store.subscribe, store.get);
 }
