@@ -1,3 +1,5 @@
+import createCache from '@emotion/cache';
+import { CacheProvider } from '@emotion/react';
 import { CssBaseline } from '@mui/material';
 import { notifyManager, QueryClient } from '@tanstack/react-query';
 import { type ReactNode, useEffect } from 'react';
@@ -21,20 +23,25 @@ export const queryClient = keepNewestAnswers(
 // By default, a timer notifies components. Before it runs, a second answer may arrive and hide the first one.
 notifyManager.setScheduler(queueMicrotask);
 
+/** Styles without vendor prefixes, which the browser of the program never needs. */
+const styleCache = createCache({ key: 'css', stylisPlugins: [] });
+
 /** Provides every page with the program's records, the language and the theme. */
 export const PageGround = ({ children }: { children: ReactNode }) => (
-  <AdminContext
-    dataProvider={dataProvider}
-    i18nProvider={texts}
-    store={pageStore}
-    queryClient={queryClient}
-    lightTheme={lightTheme}
-    darkTheme={darkTheme}
-  >
-    <CssBaseline enableColorScheme />
-    <SpokenLanguage />
-    {children}
-  </AdminContext>
+  <CacheProvider value={styleCache}>
+    <AdminContext
+      dataProvider={dataProvider}
+      i18nProvider={texts}
+      store={pageStore}
+      queryClient={queryClient}
+      lightTheme={lightTheme}
+      darkTheme={darkTheme}
+    >
+      <CssBaseline enableColorScheme />
+      <SpokenLanguage />
+      {children}
+    </AdminContext>
+  </CacheProvider>
 );
 
 /** Sets the language of the page, which screen readers need for the pronunciation. */
