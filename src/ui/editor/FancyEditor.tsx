@@ -115,7 +115,7 @@ export function FancyEditor(props: FancyEditorProps) {
       readPendingInput(editor.view);
       editor.emit('leave', { editor });
       editor.unmount();
-      // React may mount the same component again at once. The editor is destroyed only if it does not.
+      // React may mount the same component again at once. `isDestroyed` tells that the editor is still unmounted.
       queueMicrotask(() => editor.isDestroyed && editor.destroy());
     };
   }, [editor]);

@@ -12,10 +12,10 @@ import { isQuietSelection, useEditorTransactionListener } from './transactions';
 export function useFocusWithin(editor: Editor): boolean {
   const [hasFocusWithin, setFocusWithin] = useState(false);
   useEffect(() => {
-    const attend = () => setFocusWithin(true);
-    editor.on('focus', attend);
+    const enter = () => setFocusWithin(true);
+    editor.on('focus', enter);
     return () => {
-      editor.off('focus', attend);
+      editor.off('focus', enter);
     };
   }, [editor]);
   const leave = ({ target, defaultPrevented }: Event) => {
@@ -46,8 +46,8 @@ export function BubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
   const [hasText, setHasText] = useState(() => hasSelectedText(editor));
   const [isSelecting, setSelecting] = useState(false);
   useEditorTransactionListener(editor, ({ transaction }) => {
-    const isNews = transaction.selectionSet || transaction.docChanged;
-    if (isNews) setHasText(hasSelectedText(editor));
+    const mayHaveChanged = transaction.selectionSet || transaction.docChanged;
+    if (mayHaveChanged) setHasText(hasSelectedText(editor));
   });
   useEffect(() => {
     const { dom } = editor.view;

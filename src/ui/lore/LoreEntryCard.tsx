@@ -10,7 +10,7 @@ interface LoreEntryCardProps {
   isActive: boolean;
   onSelect: (id: string) => void;
   /** Whether the Tab key reaches this card. The arrow keys reach every card. */
-  isStop: boolean;
+  isTabStop: boolean;
   showFloaterPin?: boolean;
   onPinEntry?: (entry: LoreEntryOutline) => void;
   isFloaterPinned?: boolean;
@@ -25,7 +25,7 @@ export const LoreEntryCard = memo(function LoreEntryCard({
   entry,
   isActive,
   onSelect,
-  isStop,
+  isTabStop,
   showFloaterPin = false,
   onPinEntry,
   isFloaterPinned = false,
@@ -33,7 +33,7 @@ export const LoreEntryCard = memo(function LoreEntryCard({
   const translate = useTranslate();
   const { id, name, type, color, description, tags, shownDetails } = entry;
   const shownName = name || translate('lore.entryDetail.unnamedEntry');
-  const tabIndex = isStop ? 0 : -1;
+  const tabIndex = isTabStop ? 0 : -1;
   const visibility = visibilityOf(entry);
   const pin = isFloaterPinned ? 'unpin' : 'pin';
   const canPin = showFloaterPin && onPinEntry;

@@ -73,7 +73,7 @@ export function LoreEntryGroupedList({
                   entry={entry}
                   isActive={entry.id === activeEntryId}
                   onSelect={select}
-                  isStop={stopOf(entry.id).tabIndex === 0}
+                  isTabStop={stopOf(entry.id).tabIndex === 0}
                   showFloaterPin={showFloaterPin}
                   onPinEntry={onPinEntry && pin}
                   isFloaterPinned={pinnedEntryIds.includes(entry.id)}

@@ -30,7 +30,7 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
   };
   const begin = (type: LoreEntryType) => {
     const id = createDraft(type);
-    drawAndFocus(nameOf(id), () => open(id));
+    drawAndFocus(nameFieldOf(id), () => open(id));
   };
   return (
     <>
@@ -75,7 +75,7 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
   );
 }
 
-const nameOf = (id: string) => `[data-lore-entry="${id}"] input`;
+const nameFieldOf = (id: string) => `[data-lore-entry="${id}"] input`;
 
 function useCommonEntry() {
   const translate = useTranslate();
@@ -89,7 +89,7 @@ function useCommonEntry() {
       show: withNew<LoreEntry>(entry),
       request: () => bridge.loreEntries.create({ id, novelId, name, type, aiVisibility }),
       draw: () => open(id),
-      field: nameOf(id),
+      field: nameFieldOf(id),
       onFailure: (message) =>
         notify(`${translate('lore.entryDetail.createError')}: ${message}`, { type: 'warning' }),
     });

@@ -7,20 +7,20 @@ import { messageOf } from '../kit/errors';
 import { LoadFailure, NovelNotFound } from '../kit/notices/Notices';
 import { useLoreOfNovel } from '../novel/lore-of-novel';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
-import { NearestFirst, NearestFirstContext } from '../novel/nearest-first';
 import { type NovelStructure, scenesOf } from '../novel/novel-structure';
+import { RenderQueue, RenderQueueContext } from '../novel/render-queue';
 import { SceneSurroundingsProvider } from '../novel/SceneSurroundings';
 import { useSceneTexts, useStoredText } from '../novel/use-scene-texts';
 import { manuscriptFixtures } from './added-parts';
 import { useClicksBesideText } from './clicks-beside-text';
 import { NovelSearchProvider } from './find/NovelSearchProvider';
+import { KeepTopLineOnModeChange } from './KeepTopLineOnModeChange';
 import { useKeptTopLine } from './keep-top-line';
 import { ManuscriptText } from './ManuscriptText';
 import { ManuscriptToolbar } from './ManuscriptToolbar';
 import { useManuscriptView } from './ManuscriptViewSwitcher';
 import { useOutlinePreference } from './outline-preference';
 import { useRememberedPlace } from './remembered-place';
-import { SteadyStructure } from './SteadyStructure';
 import { sceneAt, targetOf, useArrival } from './scroll-to-target';
 
 /** The writing screen, with the whole novel on one page. */
@@ -48,7 +48,7 @@ const DelayedLoadingIndicator = () => (
   </Box>
 );
 
-/** They have their own sources of data, and do not render with the manuscript. */
+/** The toolbar and the other parts around the text. They do not render when the manuscript does. */
 const Fixtures = memo(function Fixtures({ novelId }: { novelId: string }) {
   return (
     <>
@@ -62,7 +62,7 @@ const Fixtures = memo(function Fixtures({ novelId }: { novelId: string }) {
 const manuscriptText = <ManuscriptText />;
 
 function Manuscript({ structure }: { structure: NovelStructure }) {
-  const [isOwnPlace, setOwnPlace] = useState(true);
+  const [isPlaceSaved, setPlaceSaved] = useState(true);
   const location = useLocation();
   const target = targetOf(location);
   const firstScene = sceneAt(structure, target) ?? scenesOf(structure)[0]?.id ?? '';
@@ -70,7 +70,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const isChoice =
     useNavigationType() !== 'POP' && (target?.entryId === '' || Boolean(location.state?.isChosen));
   const chosenScene = isChoice ? (target ? sceneAt(structure, target) : firstScene) : undefined;
-  const [queue] = useState(() => new NearestFirst(firstScene));
+  const [queue] = useState(() => new RenderQueue(firstScene));
   const { error } = useSceneTexts(firstScene);
   // The page waits for the first scene and its lore. Their height is unknown before, and everything below would jump.
   const isTextKnown = useStoredText(firstScene) !== undefined;
@@ -82,7 +82,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   useRememberedPlace({
     structure,
     hasArrived,
-    isOwnPlace: isOwnPlace && settings.rememberCursorPosition !== false,
+    isPlaceSaved: isPlaceSaved && settings.rememberCursorPosition !== false,
     withHeadings: view !== 'all',
     chosenScene,
     firstScene,
@@ -94,19 +94,19 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   useLayoutEffect(queue.runInView);
   useLayoutEffect(() => () => window.scrollTo(0, 0), []);
   return (
-    <NearestFirstContext value={queue}>
+    <RenderQueueContext value={queue}>
       <SceneSurroundingsProvider novelId={structure.id}>
-        <NovelSearchProvider novelId={structure.id} onViewPositionPersistenceChange={setOwnPlace}>
+        <NovelSearchProvider novelId={structure.id} onViewPositionPersistenceChange={setPlaceSaved}>
           <Typography component="h1" sx={visuallyHidden}>
             {structure.title}
           </Typography>
           <Fixtures novelId={structure.id} />
           {error && <Alert severity="error">{messageOf(error)}</Alert>}
           <div ref={text} style={{ opacity: isMeasured ? undefined : 0 }}>
-            <SteadyStructure mode={structure.structureMode}>{manuscriptText}</SteadyStructure>
+            <KeepTopLineOnModeChange mode={structure.structureMode}>{manuscriptText}</KeepTopLineOnModeChange>
           </div>
         </NovelSearchProvider>
       </SceneSurroundingsProvider>
-    </NearestFirstContext>
+    </RenderQueueContext>
   );
 }

@@ -2,16 +2,17 @@ import { memo, type RefObject, useDeferredValue, useLayoutEffect, useRef, useSta
 import type { StructureMode } from '#shared/records/novels';
 import { texts } from '../i18n';
 import { AppErrorBoundary } from '../kit/frame/AppErrorBoundary';
+import { distanceFromScreen } from '../novel/distance-from-screen';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
-import { distanceFromScreen, useAwake } from '../novel/nearest-first';
 import type { StructureScene } from '../novel/novel-structure';
+import { useQueuedRender } from '../novel/render-queue';
 import { useStoredText } from '../novel/use-scene-texts';
 import { UnseenSummary } from './find/UnseenSummary';
 import { SceneEditor } from './SceneEditor';
 import { SceneOutlinePanel } from './SceneOutlinePanel';
 import { useExpectedHeight } from './scene-height';
 
-/** The chapter is not among them. It changes with each of its scenes, and all others would render too. */
+/** These properties leave out the chapter. It changes with each of its scenes, and all others would render again. */
 interface SceneBlockProps {
   scene: StructureScene;
   /** The name with the chapter. */
@@ -32,8 +33,8 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
   const stored = useStoredText(scene.id);
   const { texts: sceneTexts } = useLatestNovel();
   const isWrittenIn = sceneTexts.isBegunHere(scene.id) || isWriterIn(scene.id);
-  const isAwake = useAwake(place, stored !== undefined, scene.id, isWrittenIn);
-  const isNear = useHasBeenNear(place, isAwake);
+  const isRendered = useQueuedRender(place, stored !== undefined, scene.id, isWrittenIn);
+  const isNear = useHasBeenNear(place, isRendered);
   // The writer's first letters in a new scene come before its outline.
   const hasOutline = useDeferredValue(true, !isWrittenIn);
   const height = useExpectedHeight([scene]);
@@ -45,8 +46,8 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
       className="row scene"
       style={{ containIntrinsicBlockSize: `auto ${height}px` }}
     >
-      {!isAwake && <div style={{ height }} />}
-      {isAwake && stored !== undefined && (
+      {!isRendered && <div style={{ height }} />}
+      {isRendered && stored !== undefined && (
         <AppErrorBoundary translate={texts.translate}>
           <div className="main-column">
             <SceneEditor scene={scene} stored={stored} name={name} place={place} />
@@ -71,9 +72,9 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
 const isWriterIn = (sceneId: string) =>
   document.activeElement?.closest('[data-scene-id]')?.getAttribute('data-scene-id') === sceneId;
 
-/** Returns true once the scene has been near the screen. `isAwake` is true for the scene at which the page opens. */
-function useHasBeenNear(place: RefObject<HTMLElement | null>, isAwake: boolean): boolean {
-  const [isNear, setNear] = useState(isAwake);
+/** Returns true once the scene has been near the screen. `isRendered` is true for the scene at which the page opens. */
+function useHasBeenNear(place: RefObject<HTMLElement | null>, isRendered: boolean): boolean {
+  const [isNear, setNear] = useState(isRendered);
   useLayoutEffect(() => {
     const element = place.current;
     if (!element || isNear) return;

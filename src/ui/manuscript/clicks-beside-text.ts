@@ -2,7 +2,7 @@ import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { isWritingInSight } from '../kit/bars/keep-focus';
 import { edgeOfText, focusText } from '../kit/keys/focus-new-field';
 import { useWindowListeners } from '../kit/window-events';
-import { distanceFromScreen } from '../novel/nearest-first';
+import { distanceFromScreen } from '../novel/distance-from-screen';
 
 const sceneText = '.scene-text .ProseMirror';
 const takesClicks = 'button, a, input, textarea, select, label, [contenteditable], [tabindex], [draggable]';

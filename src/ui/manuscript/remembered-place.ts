@@ -47,7 +47,7 @@ const orderOf = ({ acts }: NovelStructure) =>
 interface RememberedPlace {
   structure: NovelStructure;
   /** Whether the position may be saved. It is false while the writer steps through search matches. */
-  isOwnPlace: boolean;
+  isPlaceSaved: boolean;
   /** Whether the page has finished scrolling to the position in its address. */
   hasArrived: boolean;
   /** Whether headings count as positions. Such a position opens the view of that act or chapter only. */
@@ -61,7 +61,7 @@ interface RememberedPlace {
 /** Restores the caret, and saves the scroll position and the caret while the writer works. */
 export function useRememberedPlace(place: RememberedPlace) {
   const { structure, withHeadings, chosenScene, firstScene } = place;
-  const isOwnPlace = place.isOwnPlace && place.hasArrived;
+  const isPlaceSaved = place.isPlaceSaved && place.hasArrived;
   const novelId = structure.id;
   const order = useMemo(() => orderOf(structure), [structure]);
   const { registerSaveHandler } = useSavingRegister();
@@ -70,14 +70,14 @@ export function useRememberedPlace(place: RememberedPlace) {
   useLayoutEffect(() => () => saveNow.current?.(), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each arrival; the scenes may change while the writer works
   useEffect(() => {
-    if (chosenScene ? place.hasArrived : isOwnPlace) return resumeCaret(novelId, chosenScene, firstScene);
+    if (chosenScene ? place.hasArrived : isPlaceSaved) return resumeCaret(novelId, chosenScene, firstScene);
     // No caret is restored here, so the writer's keys must not wait for it.
     if (place.hasArrived) takeReturnMode();
   }, [place.hasArrived]);
-  useKeptCaret(novelId, place.isOwnPlace);
+  useKeptCaret(novelId, place.isPlaceSaved);
   // biome-ignore lint/correctness/useExhaustiveDependencies: in another order the same place is saved again
   useEffect(() => {
-    if (!isOwnPlace) return;
+    if (!isPlaceSaved) return;
     let savedKey = '';
     let timer: ReturnType<typeof setTimeout> | undefined;
     const save = async () => {
@@ -104,7 +104,7 @@ export function useRememberedPlace(place: RememberedPlace) {
       window.removeEventListener('scroll', onScroll);
       unregister();
     };
-  }, [isOwnPlace, order, novelId, withHeadings, registerSaveHandler]);
+  }, [isPlaceSaved, order, novelId, withHeadings, registerSaveHandler]);
 }
 
 function useKeptCaret(novelId: string, isOwn: boolean) {

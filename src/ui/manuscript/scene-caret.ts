@@ -20,7 +20,7 @@ export function useSceneCaret(sceneId: string, editor: Editor | null) {
     };
     editor.on('focus', enter);
     editor.on('selectionUpdate', track);
-    takeFocusInPlace(editor);
+    focusWithoutScrolling(editor);
     // The writer may have focused the text before this effect runs.
     if (editor.isFocused) enter();
     if (waiting?.sceneId === sceneId) {
@@ -87,7 +87,7 @@ const isDraggedOut = () =>
   draggedTo !== null && (draggedTo < headerBottom() || draggedTo >= window.innerHeight - 1);
 
 /** Keeps the page from scrolling to the caret when a closing menu or search returns the focus to the text. */
-function takeFocusInPlace({ view }: Editor) {
+function focusWithoutScrolling({ view }: Editor) {
   const { dom } = view;
   let isTaking = false;
   dom.focus = (options) => {

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useMemo, useState } from 'react';
 import { useLocation } from 'react-router';
-import { distanceFromScreen } from '../novel/nearest-first';
+import { distanceFromScreen } from '../novel/distance-from-screen';
 import { chaptersOf, type NovelStructure, scenesOf } from '../novel/novel-structure';
 import { savedLine } from './remembered-place';
 import { scrollToViewPosition, type ViewPosition } from './view-position';

@@ -11,12 +11,12 @@ interface NoteCardProps {
   isActive: boolean;
   onSelect: (id: string) => void;
   /** Whether the Tab key reaches this card. The arrow keys reach every card. */
-  isStop: boolean;
+  isTabStop: boolean;
 }
 
 const PREVIEW_CHARACTERS = 80;
 
-export const NoteCard = memo(function NoteCard({ note, isActive, onSelect, isStop }: NoteCardProps) {
+export const NoteCard = memo(function NoteCard({ note, isActive, onSelect, isTabStop }: NoteCardProps) {
   const translate = useTranslate();
   const name = useNoteName()(note);
   const text = docToPlainText(note.content as EditorDocument | null);
@@ -24,7 +24,7 @@ export const NoteCard = memo(function NoteCard({ note, isActive, onSelect, isSto
   return (
     <ButtonBase
       data-stop={note.id}
-      tabIndex={isStop ? 0 : -1}
+      tabIndex={isTabStop ? 0 : -1}
       aria-label={translate('notes.card.ariaLabel', { name })}
       aria-current={isActive || undefined}
       onClick={() => onSelect(note.id)}

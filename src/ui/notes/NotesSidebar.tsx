@@ -93,7 +93,7 @@ function NoteList({ order, activeNoteId, onSelectNote }: NotesSidebarProps & { o
             note={note}
             isActive={note.id === activeNoteId}
             onSelect={onSelectNote}
-            isStop={stopOf(note.id).tabIndex === 0}
+            isTabStop={stopOf(note.id).tabIndex === 0}
           />
         ))}
       </Stack>

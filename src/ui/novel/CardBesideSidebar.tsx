@@ -6,17 +6,17 @@ import { useWindowListeners } from '../kit/window-events';
 import { isInsidePopoverSurface } from './popover-surfaces';
 
 /** The text of a scene in which the writer was before they clicked in the sidebar. */
-let textLeft: HTMLElement | null = null;
+let textBefore: HTMLElement | null = null;
 
 /** The event handlers of the sidebar that remember this text. */
 export const rememberLeftText = {
   onMouseDownCapture() {
     const { activeElement } = document;
-    if (activeElement?.matches('.scene-text .ProseMirror')) textLeft = activeElement as HTMLElement;
+    if (activeElement?.matches('.scene-text .ProseMirror')) textBefore = activeElement as HTMLElement;
   },
   onClickCapture({ detail }: MouseEvent) {
     const isByKey = detail === 0;
-    if (isByKey) textLeft = null;
+    if (isByKey) textBefore = null;
   },
 };
 
@@ -46,7 +46,7 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
   });
   useEffect(
     () => () => {
-      textLeft = null;
+      textBefore = null;
     },
     [],
   );
@@ -56,7 +56,7 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
     event.stopPropagation();
     event.preventDefault();
     onClose();
-    if (textLeft?.isConnected) textLeft.focus({ preventScroll: true });
+    if (textBefore?.isConnected) textBefore.focus({ preventScroll: true });
     else focusList();
   };
   return (

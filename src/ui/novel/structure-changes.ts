@@ -30,7 +30,7 @@ function inLists(kind: Kind, change: <Row extends Part>(rows: Row[], parentId: s
 const hasSameItems = (one: readonly unknown[], other: readonly unknown[]) =>
   one.length === other.length && one.every((item, index) => item === other[index]);
 
-const inPlaces = <Row extends Part>(rows: Row[]) =>
+const withPositions = <Row extends Part>(rows: Row[]) =>
   rows.map((row, index) => (row.position === index + 1 ? row : { ...row, position: index + 1 }));
 
 /** The ordered ids of the parts below each parent, by the parent's id. */
@@ -47,7 +47,7 @@ export const arranged =
     })(acts);
     return inLists(kind, <Row extends Part>(own: Row[], parentId: string) => {
       const placed = (orders[parentId] ?? []).flatMap((id) => (rows.get(id) as Row | undefined) ?? []);
-      return inPlaces([...placed, ...own.filter(({ id }) => !moved.has(id))]);
+      return withPositions([...placed, ...own.filter(({ id }) => !moved.has(id))]);
     })(acts);
   };
 
@@ -72,6 +72,6 @@ export function withNewPart(kind: Kind, id: string, parentId: string): Outline {
   const part: Part = parts[kind]();
   const parent = kind === 'act' ? 'novel' : parentId;
   return inLists(kind, <Row extends Part>(own: Row[], under: string) =>
-    under !== parent || own.some((known) => known.id === id) ? own : inPlaces([...own, part as Row]),
+    under !== parent || own.some((known) => known.id === id) ? own : withPositions([...own, part as Row]),
   );
 }

@@ -10,36 +10,36 @@ const showAfter = 500;
  * this tooltip. The library's tooltips render twice each, which would delay the text.
  */
 export function Tooltips() {
-  const [told, setTold] = useState<Element | null>(null);
-  const text = useTooltipOf(told);
-  const near = useRef<Element>(null);
+  const [anchor, setAnchor] = useState<Element | null>(null);
+  const text = useTooltipOf(anchor);
+  const hovered = useRef<Element>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
   const hide = () => {
     clearTimeout(timer.current);
-    setTold(null);
+    setAnchor(null);
   };
-  const approach = (target: EventTarget | null) => {
+  const hover = (target: EventTarget | null) => {
     const next = target instanceof Element ? target.closest('[data-tooltip]') : null;
-    if (next === near.current) return;
-    near.current = next;
+    if (next === hovered.current) return;
+    hovered.current = next;
     hide();
-    if (next) timer.current = setTimeout(setTold, showAfter, next);
+    if (next) timer.current = setTimeout(setAnchor, showAfter, next);
   };
   const listeners = {
-    pointerover: ({ target }: Event) => approach(target),
+    pointerover: ({ target }: Event) => hover(target),
     // When the pointer leaves the window, there is no `pointerover` for another element.
-    pointerout: ({ relatedTarget }: PointerEvent) => approach(relatedTarget),
+    pointerout: ({ relatedTarget }: PointerEvent) => hover(relatedTarget),
     focusin({ target }: Event) {
-      if ((target as Element).matches(':focus-visible')) approach(target);
+      if ((target as Element).matches(':focus-visible')) hover(target);
     },
     pointerdown: hide,
     keydown: hide,
   };
   useWindowListeners(listeners, { capture: true });
-  if (!told || !text) return null;
+  if (!anchor || !text) return null;
   return (
-    <Tooltip open title={text} slotProps={{ popper: { anchorEl: told } }}>
+    <Tooltip open title={text} slotProps={{ popper: { anchorEl: anchor } }}>
       <span />
     </Tooltip>
   );

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import type { SceneTextCheckResult } from '#shared/records/textcheck';
 import { bridge } from '../kit/bridge';
 import type { ScenePartProps } from '../manuscript/added-parts';
-import { distanceFromScreen } from '../novel/nearest-first';
+import { distanceFromScreen } from '../novel/distance-from-screen';
 import { useSceneSurroundings } from '../novel/SceneSurroundings';
 import { type TextChecker, textCheckers, useTextChecker } from './text-checker';
 

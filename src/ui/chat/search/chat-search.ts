@@ -150,6 +150,7 @@ export class ChatSearch {
     });
   }
 
+  /** Moves the marks to the messages that are near the view now. */
   private readonly onScroll = () => {
     if (this.state.matches.length > 0) this.update({});
   };

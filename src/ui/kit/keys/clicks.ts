@@ -4,7 +4,7 @@ const buttons =
   'button, a, label, [role=button], [role=link], [role=tab], [role^=menuitem], [role=option], .MuiChip-deleteIcon';
 
 /** The distance in pixels up to which a press counts as a click. A longer one is a drag or a cancelled click. */
-const stillness = 4;
+const clickTolerance = 4;
 
 /** The last press on a button, with the label that the writer has read. */
 let press: { button: Element; label?: string | null; x: number; y: number } | undefined;
@@ -23,7 +23,7 @@ export function ignoreSecondClick() {
 }
 
 /** Whether this is the second half of a double click, and the first half has put another button or text in its place. */
-export const isStray = ({ detail, target }: MouseEvent): boolean =>
+export const isStrayClick = ({ detail, target }: MouseEvent): boolean =>
   detail === 2 && press !== undefined && labelOf(buttonAt(target)) !== press.label;
 
 /**
@@ -31,7 +31,7 @@ export const isStray = ({ detail, target }: MouseEvent): boolean =>
  * the button, and the browser sends no click.
  */
 export function clickMovedButton({ clientX, clientY }: MouseEvent) {
-  if (!press?.button.isConnected || Math.hypot(clientX - press.x, clientY - press.y) > stillness) return;
+  if (!press?.button.isConnected || Math.hypot(clientX - press.x, clientY - press.y) > clickTolerance) return;
   const { button } = press;
   const { left, right, top, bottom } = button.getBoundingClientRect();
   if (clientX >= left && clientX <= right && clientY >= top && clientY <= bottom) return;

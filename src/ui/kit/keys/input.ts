@@ -1,4 +1,4 @@
-import { clickMovedButton, isStray, rememberPress } from './clicks';
+import { clickMovedButton, isStrayClick, rememberPress } from './clicks';
 import { holdComposition } from './composition';
 import { clickLater, isReplaying, isTaskUnderWay, leavePlace, typeLater, waitsForTyping } from './key-queue';
 import { beginHistoryNavigation } from './page-change';
@@ -63,7 +63,7 @@ const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]
   compositionstart: holdComposition,
   mousedown(event) {
     lastKey = undefined;
-    if (isStray(event)) return take(event);
+    if (isStrayClick(event)) return take(event);
     shortcuts(event);
     // The second half of a double click does not count as a new press.
     if (event.detail > 1) return;
@@ -76,7 +76,7 @@ const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]
   },
   click(event) {
     if (isReplaying()) return;
-    if (isStray(event)) take(event);
+    if (isStrayClick(event)) take(event);
     else if (isTaskUnderWay()) {
       take(event);
       clickLater(event);

@@ -63,7 +63,7 @@ export function useEditableList<Row extends { id: string }, Fields extends Parti
       throw error;
     }
   };
-  const told = () => undefined;
+  const alreadyReported = () => undefined;
   return {
     rows,
     isPending,
@@ -78,17 +78,18 @@ export function useEditableList<Row extends { id: string }, Fields extends Parti
         field: nameField(row.id),
         onFailure: () => notifyFailure('createError'),
       });
-      creating.then(onStored, told);
+      creating.then(onStored, alreadyReported);
     },
     update: (id: string, fields: Fields) =>
       carryOut(withFields<Row>(id, fields), () => store.update(id, fields), 'updateError'),
-    remove: (id: string) => carryOut(without(id), () => store.delete(id), 'deleteError').catch(told),
+    remove: (id: string) =>
+      carryOut(without(id), () => store.delete(id), 'deleteError').catch(alreadyReported),
     reorder(list: Row[]) {
       const ids = list.map(({ id }) => id);
       if (ids.every((id, index) => id === rows[index]?.id)) return;
       carryOut(ordered(ids), () => store.reorder(ids), 'reorderError').then(
         () => notify(text('reorderSuccess'), { type: 'info', autoHideDuration: 2000 }),
-        told,
+        alreadyReported,
       );
     },
   };

@@ -83,8 +83,8 @@ const screenOf = (pathname: string) => pathname.split('/', 4).join('/');
 
 const isManuscript = (pathname: string) => /^\/novels\/[^/]+\/manuscript\b/.test(pathname);
 
-/** Asks `mayLeave` before every navigation, unless `isFree` says that nothing has to be saved. `false` stays. */
-export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isFree: () => boolean) {
+/** Asks `mayLeave` before every navigation, unless `isSaved` says that nothing has to be saved. `false` stays. */
+export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isSaved: () => boolean) {
   const location = useLocation();
   // biome-ignore lint/correctness/useExhaustiveDependencies: every location is an arrival
   useEffect(() => endPageChange, [location]);
@@ -96,7 +96,7 @@ export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isFree: (
     const leavesScreen = screenOf(currentLocation.pathname) !== screenOf(nextLocation.pathname);
     if (leavesScreen && historyAction === 'POP' && isManuscript(nextLocation.pathname))
       returnToWriting('pointer');
-    const mayGoAtOnce = isFree() && !isTaskUnderWay();
+    const mayGoAtOnce = isSaved() && !isTaskUnderWay();
     typed.current = leavesScreen && historyAction !== 'REPLACE' ? beginPageChange() : new Promise(afterKeys);
     if (mayGoAtOnce) return false;
     // A screen may redirect to its first tab. It shows nothing itself, so there is nothing to save.

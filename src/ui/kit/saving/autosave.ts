@@ -121,7 +121,7 @@ export class EditSaver<Value> {
   private waitingSince: number | undefined;
   private undoGroupId: string | undefined;
   private lastEditAt = 0;
-  private isVisited = false;
+  private hasFocus = false;
   /** The number of components that use this saver. There are two for a moment when one replaces the other. */
   private attachments = 0;
   private unregister: (() => void) | undefined;
@@ -160,14 +160,14 @@ export class EditSaver<Value> {
     if (turns || removesMuch(this.value, value)) this.saveAsStep();
     this.stepped = stepped;
     this.show(value);
-    this.edited();
+    this.noteEdit();
     // Each undo step is saved alone. Several steps in one save could skip a step of the program's own history.
     if (stepped && !this.options.reportsSteps) this.saveAsStep();
   };
 
   readonly changeLater = (read: () => Value) => {
     this.read = read;
-    this.edited();
+    this.noteEdit();
   };
 
   /** Sends all edits before it returns. If that fails, they are sent again until it succeeds. */
@@ -227,11 +227,11 @@ export class EditSaver<Value> {
   /** The focus handlers of the field. All edits between focus and blur are one undo step, and blur saves. */
   readonly focusHandlers = {
     onFocus: () => {
-      this.isVisited = true;
+      this.hasFocus = true;
       this.undoGroupId ??= crypto.randomUUID();
     },
     onBlur: () => {
-      this.isVisited = false;
+      this.hasFocus = false;
       this.saveAsStep();
     },
   };
@@ -269,10 +269,10 @@ export class EditSaver<Value> {
     return this.sent !== unknown && isSame(value, this.sent);
   }
 
-  private edited() {
+  private noteEdit() {
     const now = performance.now();
     // Only a pause ends an undo step. A save in the middle of typing does not.
-    if (!this.isVisited && now - this.lastEditAt >= (this.options.delay ?? 500)) this.undoGroupId = undefined;
+    if (!this.hasFocus && now - this.lastEditAt >= (this.options.delay ?? 500)) this.undoGroupId = undefined;
     this.lastEditAt = now;
     this.edits += 1;
     this.undoGroupId ??= crypto.randomUUID();
@@ -311,12 +311,12 @@ export class EditSaver<Value> {
   private fail(error: unknown) {
     const message = messageOf(error);
     // The edited thing may be new and refused by the program. The writer knows that already, and it is sent again.
-    const isToCome = isGone(error) && hasUnstoredRecords();
+    const mayBeNew = isGone(error) && hasUnstoredRecords();
     // The thing was deleted and its component is closed, so the edit has no place any more.
-    if (!this.attachments && isGone(error) && !isToCome) return this.discard();
+    if (!this.attachments && isGone(error) && !mayBeNew) return this.discard();
     this.report('error', message);
-    if (!this.hasFailed && !isToCome) this.options.onFailure?.(message);
-    this.hasFailed ||= !isToCome;
+    if (!this.hasFailed && !mayBeNew) this.options.onFailure?.(message);
+    this.hasFailed ||= !mayBeNew;
     this.saveAfter(retryDelay);
   }
 

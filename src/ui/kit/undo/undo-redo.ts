@@ -270,7 +270,7 @@ export class UndoRedo {
     if (
       (isSeenBesideText(newest) || (await this.isMeant(things, asked))) &&
       !(direction === 'undo' && this.isStillWrittenIn(newest)) &&
-      !(await takesTextAway(direction, newest))
+      !(await deletesText(direction, newest))
     ) {
       const entry = await this.restore(direction, { id: newest.id, isOneStep: true });
       if (entry?.hasChangedNothing) await this.stepThroughStory(direction, asked, anchorEl);
@@ -286,7 +286,7 @@ export class UndoRedo {
     const isIn = (place: Element | null) =>
       things.some((thing) => isInFocus(thing, place, this.surroundings.activeNoteId));
     if (isIn(asked)) return true;
-    return !(asked?.isConnected && isInPage(asked)) && isIn(await focusOfNextPicture());
+    return !(asked?.isConnected && isInPage(asked)) && isIn(await focusAfterNextFrame());
   }
 
   /**
@@ -430,7 +430,7 @@ const withNewest = ([newest]: UndoHistoryEntry[], shown: UndoHistoryEntry[]) => 
 };
 
 /** The focused element after the next frame. A card that the last step has moved gets its focus back only then. */
-async function focusOfNextPicture(): Promise<Element | null> {
+async function focusAfterNextFrame(): Promise<Element | null> {
   if (document.activeElement === document.body)
     await Promise.race([new Promise(requestAnimationFrame), pause(tellAfter)]);
   return document.activeElement;
@@ -440,7 +440,7 @@ async function focusOfNextPicture(): Promise<Element | null> {
  * Whether a step would delete a scene with text or a codex entry. A key alone must not do that, so the menu opens
  * instead.
  */
-async function takesTextAway(direction: Direction, { actionType, entityId }: UndoHistoryEntry) {
+async function deletesText(direction: Direction, { actionType, entityId }: UndoHistoryEntry) {
   if (actionType === (direction === 'undo' ? 'lore.entry.create' : 'lore.entry.delete')) return true;
   if (actionType !== (direction === 'undo' ? 'scene.create' : 'scene.delete')) return false;
   const [scene] = (await bridge.scenes.getTexts([entityId])).data;

@@ -27,15 +27,15 @@ export function LanguageRow(props: LanguageRowProps) {
   const text = useLanguageTexts();
   const name = language.name || text('untitled');
   const isTaken = (typed: string) => others.some((other) => plain(other.name) === plain(typed));
-  const isFit = (typed: string) => typed.trim() !== '' && !isTaken(typed);
+  const isValidName = (typed: string) => typed.trim() !== '' && !isTaken(typed);
   const typedName = useAutosave({
     statusKey: `language-${language.id}`,
     stored: language.name,
     delay: 800,
-    isSame: (typed, stored) => !isFit(typed) || typed.trim() === stored,
+    isSame: (typed, stored) => !isValidName(typed) || typed.trim() === stored,
     save: (typed) => onUpdate(language.id, typed.trim()),
     asRequest: (typed) =>
-      isFit(typed) ? requestOf(languages.update, language.id, { name: typed.trim() }) : undefined,
+      isValidName(typed) ? requestOf(languages.update, language.id, { name: typed.trim() }) : undefined,
   });
   const remove = () => {
     typedName.saveNow();
@@ -56,7 +56,7 @@ export function LanguageRow(props: LanguageRowProps) {
       <NameField
         {...props}
         name={typedName}
-        isFit={isFit}
+        isValidName={isValidName}
         onCancel={() => {
           typedName.discard();
           void onDelete(language.id);
@@ -72,11 +72,11 @@ const filterByName = createFilterOptions<LanguageSuggestion>({ stringify: ({ nam
 type NameFieldProps = Pick<LanguageRowProps, 'isNew'> & {
   name: ReturnType<typeof useAutosave<string>>;
   /** Whether a name is valid for this language. */
-  isFit: (name: string) => boolean;
+  isValidName: (name: string) => boolean;
   onCancel: () => void;
 };
 
-function NameField({ name, isNew, isFit, onCancel }: NameFieldProps) {
+function NameField({ name, isNew, isValidName, onCancel }: NameFieldProps) {
   const text = useLanguageTexts();
   const [locale] = useLocaleState();
   const suggestions = useMemo(() => isoLanguageOptions(locale), [locale]);
@@ -92,7 +92,7 @@ function NameField({ name, isNew, isFit, onCancel }: NameFieldProps) {
   };
   const choose = (chosen: string) => {
     settle(chosen);
-    if (!isFit(chosen)) return name.discard();
+    if (!isValidName(chosen)) return name.discard();
     name.change(chosen.trim());
     name.saveNow();
   };
@@ -119,6 +119,7 @@ function NameField({ name, isNew, isFit, onCancel }: NameFieldProps) {
       }}
       filterOptions={(options, state) => {
         const typed = state.inputValue.trim();
+        // A new row has a default name, which would match no suggestion.
         if (wasAdded && (typed === '' || typed.startsWith(text('untitled')))) return options;
         const found = filterByName(options, state);
         return found.length > 0 ? found : options;
@@ -141,12 +142,12 @@ function NameField({ name, isNew, isFit, onCancel }: NameFieldProps) {
       }}
       onBlur={() => {
         isFirstVisit.current = false;
-        if (!isFit(name.value)) name.discard();
+        if (!isValidName(name.value)) name.discard();
       }}
       renderInput={(params) => (
         <TextField
           {...params}
-          error={name.value.trim() !== '' && !isFit(name.value)}
+          error={name.value.trim() !== '' && !isValidName(name.value)}
           margin="none"
           placeholder={text('namePlaceholder')}
         />

@@ -3,10 +3,10 @@ import { useTranslate } from 'react-admin';
 import { DragHandle } from '../../kit/sorting/DragHandle';
 import type { StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
 import { SceneCardSummary } from '../../manuscript/SceneCardSummary';
-import { useAwake } from '../../novel/nearest-first';
 import type { StructureScene } from '../../novel/novel-structure';
 import { PartNames } from '../../novel/PartNames';
 import { headingTag, usePartName } from '../../novel/part-names';
+import { useQueuedRender } from '../../novel/render-queue';
 import { StructureActionsMenu } from '../../novel/StructureActionsMenu';
 import { useWordsOf } from '../../novel/use-scene-texts';
 import { CardEnd } from './CardEnd';
@@ -25,7 +25,7 @@ export const StoryboardSceneCard = memo(function StoryboardSceneCard(props: Stor
   const { scene, sceneNumber, layout = 'list' } = props;
   const translate = useTranslate();
   const card = useRef<HTMLElement>(null);
-  const isAwake = useAwake(card);
+  const isRendered = useQueuedRender(card);
   const label = usePartName()('scene', sceneNumber);
   return (
     <article
@@ -34,7 +34,7 @@ export const StoryboardSceneCard = memo(function StoryboardSceneCard(props: Stor
       data-scene-id={scene.id}
       aria-label={translate('novels.storyboard.sceneCard.card', { name: label })}
     >
-      {isAwake ? (
+      {isRendered ? (
         <Content scene={scene} label={label} />
       ) : (
         <>

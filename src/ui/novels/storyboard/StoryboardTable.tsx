@@ -3,8 +3,8 @@ import { useContext, useLayoutEffect } from 'react';
 import { useTranslate } from 'react-admin';
 import { SortableList } from '../../kit/sorting/SortableList';
 import type { StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
-import { NearestFirstContext } from '../../novel/nearest-first';
 import { chaptersOf, type NovelStructure, scenesOf } from '../../novel/novel-structure';
+import { RenderQueueContext } from '../../novel/render-queue';
 import { AddCardButton } from './AddCardButton';
 import { EdgeScrolledList } from './EdgeScrolledList';
 import { useFocusOfMovedCard } from './focus-of-moved-card';
@@ -24,7 +24,7 @@ interface StoryboardTableProps {
 /** The cards of the storyboard. The structure mode decides whether they are acts, chapters or scenes. */
 export function StoryboardTable({ novel, sceneLayout, chapterLayout }: StoryboardTableProps) {
   const table = useStoryboard(novel);
-  const queue = useContext(NearestFirstContext);
+  const queue = useContext(RenderQueueContext);
   const stayingFocus = useFocusOfMovedCard(table.acts);
   // The visible cards are complete before the browser paints.
   useLayoutEffect(queue.runInView);

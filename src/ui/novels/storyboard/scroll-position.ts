@@ -1,12 +1,12 @@
 import { useContext, useLayoutEffect } from 'react';
-import { NearestFirstContext } from '../../novel/nearest-first';
+import { RenderQueueContext } from '../../novel/render-queue';
 
 /** The first visible card of each storyboard when the writer left it, and its distance from the top of the window. */
 const places = new Map<string, { sceneId: string; top: number }>();
 
 /** Restores the scroll position of the storyboard when the writer returns to it. */
 export function useScrollPosition(novelId: string) {
-  const queue = useContext(NearestFirstContext);
+  const queue = useContext(RenderQueueContext);
   useLayoutEffect(() => {
     const goBack = () => {
       const place = places.get(novelId);

@@ -58,7 +58,7 @@ export function PromptCollectionMaster({ selectedId, onSelect, search, onSearch 
             key={prompt.id}
             prompt={prompt}
             isSelected={prompt.id === selectedId}
-            isStop={stop.tabIndex === 0}
+            isTabStop={stop.tabIndex === 0}
             onSelect={select}
           />
         )}
@@ -71,18 +71,18 @@ interface PromptListItemProps {
   prompt: Prompt;
   isSelected: boolean;
   /** Whether the Tab key reaches this entry. The arrow keys reach all. */
-  isStop: boolean;
+  isTabStop: boolean;
   onSelect: (id: string) => void;
 }
 
 const PromptListItem = memo(function PromptListItem(props: PromptListItemProps) {
-  const { prompt, isSelected, isStop, onSelect } = props;
+  const { prompt, isSelected, isTabStop, onSelect } = props;
   const translate = useTranslate();
   return (
     <ListItem disablePadding>
       <ListItemButton
         data-stop={prompt.id}
-        tabIndex={isStop ? 0 : -1}
+        tabIndex={isTabStop ? 0 : -1}
         selected={isSelected}
         aria-current={isSelected || undefined}
         onClick={() => onSelect(prompt.id)}

@@ -5,7 +5,7 @@ import { ReasoningEffort } from '#shared/records/models';
 import { updateAiJobLabels } from '../../jobs/queue';
 import { messageOf } from '../../kit/errors';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
-import { distanceFromScreen } from '../../novel/nearest-first';
+import { distanceFromScreen } from '../../novel/distance-from-screen';
 import { useSceneSurroundings } from '../../novel/SceneSurroundings';
 import type { TweakerTab } from '../../prompts/choices/PromptTweakerDialog';
 import { useFindScene } from '../find-scene';

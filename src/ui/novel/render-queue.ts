@@ -1,5 +1,6 @@
 import { createContext, type RefObject, useContext, useEffect, useLayoutEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { distanceFromScreen } from './distance-from-screen';
 
 type Work = () => void;
 
@@ -13,12 +14,12 @@ const longestWait = 200;
  * A queue of work that every part of a long page needs, such as creating an editor. Parts in view come first. All
  * others follow while the page is idle, the nearest to the screen first.
  */
-export class NearestFirst {
+export class RenderQueue {
   private readonly waiting = new Map<Work, Element>();
   private idle: number | undefined;
   private isWatching = false;
 
-  /** `first` is the id of the part that is complete from the start. */
+  /** `first` is the id of the part that is rendered at once. */
   constructor(readonly first?: string) {}
 
   /** Adds work for an element. Returns a function that removes it. */
@@ -69,35 +70,31 @@ export class NearestFirst {
   }
 }
 
-/** The distance from the screen, in pixels. For an element in a distant part, only that part is measured. */
-export function distanceFromScreen(element: Element): number {
-  const around = element.parentElement?.closest('.chunk, .act');
-  const outside = around ? distanceFromScreen(around) : 0;
-  if (outside > window.innerHeight) return outside;
-  const { top, bottom } = element.getBoundingClientRect();
-  return Math.max(top - window.innerHeight, -bottom, 0);
-}
+export const RenderQueueContext = createContext(new RenderQueue());
 
-export const NearestFirstContext = createContext(new NearestFirst());
-
-/** Returns true when it is the turn of this part to render completely. */
-export function useAwake(
+/**
+ * Whether this part of the page may render its whole content. Parts that are not `isReady` do not wait in the queue yet,
+ * and parts that are `isWanted` skip it.
+ */
+export function useQueuedRender(
   place: RefObject<Element | null>,
   isReady = true,
   id?: string,
   isWanted = false,
 ): boolean {
-  const queue = useContext(NearestFirstContext);
-  const [isAwake, setAwake] = useState(isReady && (isWanted || (id !== undefined && id === queue.first)));
+  const queue = useContext(RenderQueueContext);
+  const [isRendered, setRendered] = useState(
+    isReady && (isWanted || (id !== undefined && id === queue.first)),
+  );
   useLayoutEffect(() => {
-    if (!isAwake && isReady && place.current) return queue.request(place.current, () => setAwake(true));
-  }, [queue, place, isAwake, isReady]);
-  return isAwake;
+    if (!isRendered && isReady && place.current) return queue.request(place.current, () => setRendered(true));
+  }, [queue, place, isRendered, isReady]);
+  return isRendered;
 }
 
-/** Returns a value that all parts share. When it changes, each part gets the new value in its turn. */
-export function useInTurn<Value>(place: RefObject<Element | null>, value: Value): Value {
-  const queue = useContext(NearestFirstContext);
+/** Like `useDeferredValue`, but the parts of the page get a new value one after another, the nearest to the screen first. */
+export function useQueuedValue<Value>(place: RefObject<Element | null>, value: Value): Value {
+  const queue = useContext(RenderQueueContext);
   const [taken, setTaken] = useState(value);
   useEffect(() => {
     if (taken !== value && place.current) return queue.request(place.current, () => setTaken(() => value));

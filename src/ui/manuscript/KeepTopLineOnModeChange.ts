@@ -3,19 +3,19 @@ import type { StructureMode } from '#shared/records/novels';
 import { scrollToTarget } from './scroll-to-target';
 import { findTopViewPosition, type ViewPosition } from './view-position';
 
-interface SteadyStructureProps {
+interface KeepTopLineOnModeChangeProps {
   mode: StructureMode | undefined;
   children: ReactNode;
 }
 
 /**
- * Keeps the line at the top of the window in place when the structure mode changes, which renders the novel anew. Only
- * a class component can read the old page right before the change.
+ * Keeps the line at the top of the window in place while a new structure mode renders the whole novel again. Only a class
+ * component can read the old page right before that.
  */
-export class SteadyStructure extends Component<SteadyStructureProps> {
+export class KeepTopLineOnModeChange extends Component<KeepTopLineOnModeChangeProps> {
   private end = () => {};
 
-  override getSnapshotBeforeUpdate({ mode }: SteadyStructureProps): ViewPosition | null {
+  override getSnapshotBeforeUpdate({ mode }: KeepTopLineOnModeChangeProps): ViewPosition | null {
     return mode === this.props.mode ? null : findTopViewPosition({ withHeadings: false });
   }
 

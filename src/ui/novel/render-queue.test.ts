@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { NearestFirst } from './nearest-first';
+import { RenderQueue } from './render-queue';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -18,10 +18,10 @@ const partAt = (top: number) =>
   ({ parentElement: null, getBoundingClientRect: () => ({ top, bottom: top + 100 }) }) as unknown as Element;
 
 test('on a busy machine every part has its turn too, the nearest first, whatever happens to another', () => {
-  const queue = new NearestFirst();
-  const awake: string[] = [];
-  queue.request(partAt(9000), () => awake.push('far'));
-  queue.request(partAt(1000), () => awake.push('near'));
+  const queue = new RenderQueue();
+  const rendered: string[] = [];
+  queue.request(partAt(9000), () => rendered.push('far'));
+  queue.request(partAt(1000), () => rendered.push('near'));
   queue.request(partAt(2000), () => {
     throw new Error('This one cannot.');
   });
@@ -30,5 +30,5 @@ test('on a busy machine every part has its turn too, the nearest first, whatever
       vi.advanceTimersByTime(1000);
     } catch {}
   }
-  expect(awake).toEqual(['near', 'far']);
+  expect(rendered).toEqual(['near', 'far']);
 });
