@@ -10,7 +10,7 @@ import { measureStory } from './story.bench';
 import { measureTextChecks } from './textcheck.bench';
 import { measureWindow } from './window.bench';
 
-export async function measureEditor(): Promise<Measurement[]> {
+async function measureEditor(): Promise<Measurement[]> {
   const { editor, beside, bare, bareBeside } = await measureTyping(5_000);
   const book = await measureTyping(80_000, ['editor', 'bare']);
   return [

@@ -9,7 +9,7 @@ import { startProgram } from '../test/support/program';
 import { costOfKey } from './keys';
 import { median } from './times';
 
-export interface ManuscriptMeasures {
+interface ManuscriptMeasures {
   /** The time from opening the novel until its first scene shows a typed letter. */
   openMilliseconds: number;
   /** The time until a static page with the same text is rendered. */

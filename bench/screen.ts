@@ -6,7 +6,7 @@ import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 
 /** A picture of the screen, reduced to one point per square of a few pixels. */
-export interface Picture {
+interface Picture {
   at: number;
   points: Uint32Array;
 }

@@ -6,7 +6,7 @@ import { ORIGIN } from './page-server';
  * one hangs until the program loads a page. Because the address is already that of the pages, the browser keeps the
  * process that it has and need not start a new one.
  */
-export interface BlockedProxy {
+interface BlockedProxy {
   port: number;
   close(): void;
 }

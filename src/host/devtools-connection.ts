@@ -4,7 +4,7 @@ import type { CDPEvents, CDPSession } from 'puppeteer-core';
 import { Signal } from '#shared/signal';
 
 /** A message of the browser: the answer to a command, or an event. */
-export interface BrowserMessage {
+interface BrowserMessage {
   id?: number;
   sessionId?: string;
   method?: string;

@@ -54,7 +54,7 @@ function dialogs(
   ];
 }
 
-export type SaveAnswer = { path: string | null } | 'no dialog';
+type SaveAnswer = { path: string | null } | 'no dialog';
 
 /** Asks for a path with the system's save dialog. The path is null when the writer cancels. */
 export async function askWhereToSave(

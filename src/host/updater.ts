@@ -11,12 +11,12 @@ import { installationFolder, installRelease } from './install-release';
 import { compareVersions, parseReleaseInfo, type ReleaseInfo } from './releases';
 import { readFromArchive } from './unpack';
 
-export interface UpdateFeed {
+interface UpdateFeed {
   url: string;
   headers: Record<string, string>;
 }
 
-export interface DownloadProgress {
+interface DownloadProgress {
   percent: number;
   transferred: number;
   total: number;

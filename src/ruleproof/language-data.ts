@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { ngramSizes } from './ngrams/dataset';
 
 /** One file with data for a language, and the archive that contains it. */
-export interface LanguageAssetDefinition {
+interface LanguageAssetDefinition {
   id: string;
   kind: 'ngrams' | 'dictionary';
   role: string;

@@ -39,7 +39,7 @@ export class GoneError extends Error {
 export const isGone = (error: unknown) => (error as Partial<GoneError> | null)?.code === 'gone';
 
 /** An error as plain data, which can be sent to a page. */
-export type ErrorRecord = {
+type ErrorRecord = {
   name: string;
   message: string;
   stack?: string;

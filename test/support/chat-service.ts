@@ -20,7 +20,7 @@ import type { LlmMessage } from '../../src/shared/records/generation';
 import { createTestDatabase } from './database';
 
 /** A request to the model, which the test answers itself. */
-export interface PlayedRun extends GenerationCallbacks, CompletionOpts, GenerateOptions {
+interface PlayedRun extends GenerationCallbacks, CompletionOpts, GenerateOptions {
   messages: LlmMessage[];
 }
 

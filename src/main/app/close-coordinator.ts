@@ -1,13 +1,13 @@
 type Intent = 'window-close' | 'app-quit';
 
-export interface CloseState {
+interface CloseState {
   allowWindowClose: boolean;
   pendingIntent: Intent | undefined;
   closeRequestInFlight: boolean;
   confirmedQuitInProgress: boolean;
 }
 
-export interface CloseActions {
+interface CloseActions {
   /** Whether a main window is open whose page can answer. */
   hasTargetWindow(): boolean;
   requestRendererClose(): void;

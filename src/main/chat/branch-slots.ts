@@ -20,7 +20,7 @@ export function buildBranchSlots(tree: BranchTree, shownBranchId: string): ChatB
     .sort((a, b) => placeOf(a) - placeOf(b) || a.slotId.localeCompare(b.slotId));
 }
 
-export function buildBranchSlotId(parentBranchId: string, forkedFromMessageId: string | null): string {
+function buildBranchSlotId(parentBranchId: string, forkedFromMessageId: string | null): string {
   return `${parentBranchId}:${forkedFromMessageId ?? 'root'}`;
 }
 

@@ -3,7 +3,7 @@ import type { ChatBranch, ChatMessage } from '#shared/records/chat';
 /**
  * The place at which a branch leaves its parent. It can differ from the stored one when the branch repeats a question.
  */
-export interface EffectiveBranchOrigin {
+interface EffectiveBranchOrigin {
   parentBranchId: string | null;
   /** The last message that the branch takes over from its parent, or null when it takes over none. */
   forkedFromMessageId: string | null;

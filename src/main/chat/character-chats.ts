@@ -4,7 +4,7 @@ import type { Connection } from '../storage/database';
 import { loreEntriesRelations, loreEntriesTable, novelsTable } from '../storage/schema';
 
 /** The character that a character chat talks to. */
-export interface CharacterTarget {
+interface CharacterTarget {
   id: string;
   name: string;
 }

@@ -2,7 +2,7 @@ import type { ChatBranch, ChatConversation, ChatMessage } from '#shared/records/
 import { BranchTree, isVisibleMessage } from './branch-tree';
 
 /** The messages and branches to delete with a message, and the place to show afterwards. */
-export interface DeleteFromMessagePlan {
+interface DeleteFromMessagePlan {
   deletedMessageIds: Set<string>;
   /** The branches to delete with all their messages. */
   deletedBranchIds: Set<string>;

@@ -3,7 +3,7 @@ import type { Connection } from '../storage/database';
 import { promptsTable } from '../storage/schema';
 
 export const CHAT_SYSTEM_PROMPT_LIBRARY_ID = 'prompt_lib_chat_system_default';
-export const CHARACTER_CHAT_PROMPT_LIBRARY_ID = 'prompt_lib_chat_character_default';
+const CHARACTER_CHAT_PROMPT_LIBRARY_ID = 'prompt_lib_chat_character_default';
 
 /** The id of the writer's copy of a library prompt. */
 export function resolvePromptIdByLibraryId(connection: Connection, libraryPromptId: string): string | null {

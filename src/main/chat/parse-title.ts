@@ -30,7 +30,7 @@ export function parseAutoTitle(answer: string): string | null {
   return null;
 }
 
-export function sanitizeAutoTitle(text: string): string | null {
+function sanitizeAutoTitle(text: string): string | null {
   const trimmed = text.trim();
   const isQuoted = trimmed.length > 1 && /^(["']).*\1$/s.test(trimmed);
   const title = (isQuoted ? trimmed.slice(1, -1) : trimmed)
@@ -49,7 +49,7 @@ function readJson(text: string): string | null {
   return null;
 }
 
-export function extractJsonPayload(text: string): string | null {
+function extractJsonPayload(text: string): string | null {
   const [start, end] = [text.indexOf('{'), text.lastIndexOf('}')];
   return start >= 0 && end > start ? text.slice(start, end + 1) : null;
 }

@@ -96,7 +96,7 @@ test('the tools know the text of the attached scenes as it was when the question
   service.db.update(scenesTable).set({ content: null }).run();
   await service.runs[0]!.plugins![0]!.execute({}, { tool: 'create_note', parameters: {} });
   const [, { knownTexts }] = execute.mock.calls[0] as unknown as [object, { knownTexts: KnownTexts }];
-  expect(docToPlainText(knownTexts.behind('ebb', '', 'plainWords'))).toBe('The water fell.');
+  expect(docToPlainText(knownTexts.findBase('ebb', '', 'plainWords'))).toBe('The water fell.');
 });
 
 test('a long series of tool calls can be stopped at any point', async () => {

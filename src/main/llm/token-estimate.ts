@@ -2,7 +2,7 @@ import type { TokenEstimate } from '#shared/records/chat';
 import type { TokenEstimateRequest } from './generation';
 
 /** Estimates four characters to a token, which fits prose in most models. */
-export function estimateTokenCount(text?: string | null): number {
+function estimateTokenCount(text?: string | null): number {
   return Math.ceil((text?.length ?? 0) / 4);
 }
 

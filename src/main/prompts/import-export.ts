@@ -90,7 +90,7 @@ const PromptExchangeDocument = z.looseObject({
     })
     .optional(),
 });
-export type PromptExchangeDocument = z.infer<typeof PromptExchangeDocument>;
+type PromptExchangeDocument = z.infer<typeof PromptExchangeDocument>;
 
 /** Names of content types in an exported prompt. */
 const EXPORTED_TYPE_NAMES = {

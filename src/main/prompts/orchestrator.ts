@@ -23,7 +23,7 @@ import { TamberPromptService } from './render';
 const log = logger.child('AI_ORCHESTRATOR');
 
 /** Thrown when a prompt includes components that do not exist. */
-export class PromptComponentNotFoundError extends Error {
+class PromptComponentNotFoundError extends Error {
   override name = 'PromptComponentNotFoundError';
 
   constructor(readonly componentNames: string[]) {

@@ -17,7 +17,7 @@ import { buildScope } from './scope';
 
 const log = logger.child('TAMBERPROMPT_SERVICE');
 
-export interface RenderedPrompt extends PromptRenderResult {
+interface RenderedPrompt extends PromptRenderResult {
   /** The first error. The message that failed holds its text, for the writer to read in a preview. */
   failure?: Error;
 }

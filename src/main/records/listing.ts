@@ -19,7 +19,7 @@ export interface ListRules {
 }
 
 /** The filter, order and page of a list request, as options for `findMany`. */
-export type PageQuery = {
+type PageQuery = {
   where: SQL | undefined;
   orderBy: SQL;
   limit: number;

@@ -7,7 +7,7 @@ import {
   generateUniqueString,
 } from '../storage/schema';
 
-export interface FixtureConversation {
+interface FixtureConversation {
   novelId: string;
   title: string;
   createdAt: string;

@@ -25,7 +25,7 @@ export interface DatabaseHandles {
   sqlite: Sqlite.Database;
 }
 
-export interface DatabaseSetup {
+interface DatabaseSetup {
   /** The program's data folder; by default `.data` in the working directory. */
   dataFolder?: string;
   migrationsFolder: string;

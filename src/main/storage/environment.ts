@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { readSwitch } from '#shared/switches';
 
-export type RunMode = 'production' | 'development' | 'test';
+type RunMode = 'production' | 'development' | 'test';
 
 export interface Environment {
   mode: RunMode;

@@ -26,7 +26,7 @@ const LEVELS: Record<string, LogLevel> = {
 };
 
 /** The host's settings for the log file. */
-export interface LogPlace {
+interface LogPlace {
   /** The system's folder for application logs. */
   logsDirectory?: string;
   /** The kind of process, which becomes part of the file name. */
@@ -45,7 +45,7 @@ interface LogMethods {
 }
 
 /** Logs to one category. */
-export class AppLogger implements LogMethods {
+class AppLogger implements LogMethods {
   private readonly category: string[];
 
   constructor(category: string[]) {

@@ -11,7 +11,7 @@ interface Migration {
   statements: string[];
 }
 
-export interface MigrationResult {
+interface MigrationResult {
   batches: number;
   statements: number;
 }

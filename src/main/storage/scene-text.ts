@@ -130,24 +130,3 @@ export function revisionContent(content: EditorDocument | null | undefined) {
   const kept = waiting ? withoutPendingText(waiting) : (content ?? null);
   return { contentJson: kept, contentText: manuscriptText(kept), contentHash: storedContentHash(json) };
 }
-
-interface Version {
-  contentJson?: unknown;
-  contentText: string;
-}
-
-/** Whether two versions are the same text, whose blocks have other ids or had none. */
-export function hasOnlyOtherIds(one: Version, other: Version): boolean {
-  return (
-    one.contentText === other.contentText &&
-    isDeepStrictEqual(withoutIds(one.contentJson), withoutIds(other.contentJson))
-  );
-}
-
-/** An attribute that is null stands for one that the text never had. */
-const withoutIds = (content: unknown) =>
-  JSON.parse(JSON.stringify(content ?? null), (name, value) => {
-    if (name !== 'attrs') return value;
-    const attributes = Object.entries(value).filter(([key, set]) => key !== 'id' && set !== null);
-    return attributes.length ? Object.fromEntries(attributes) : undefined;
-  });

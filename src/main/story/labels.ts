@@ -10,7 +10,7 @@ import { mergingWithin, recordChange } from './undo/record-change';
 import type { UndoHistoryModel } from './undo/undo-log';
 
 /** A label with all links that are deleted with it. */
-export interface LabelSnapshot {
+interface LabelSnapshot {
   id: string;
   label: string;
   color: string | null;

@@ -95,7 +95,7 @@ export function putLanguageName({ id, name }: Named): void {
   names.set(id, name);
 }
 
-export function removeLanguageName(id: string): void {
+function removeLanguageName(id: string): void {
   names.delete(id);
 }
 

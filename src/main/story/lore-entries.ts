@@ -28,7 +28,7 @@ import { mergingWithin, recordChange } from './undo/record-change';
 import type { UndoHistoryModel } from './undo/undo-log';
 
 /** A lore entry as it is stored in the undo history. */
-export type LoreEntrySnapshot = typeof loreEntriesTable.$inferSelect & {
+type LoreEntrySnapshot = typeof loreEntriesTable.$inferSelect & {
   /** The values of the custom fields, by the field's id. */
   fields: Record<string, unknown>;
 };

@@ -15,7 +15,7 @@ import type { UndoHistoryModel } from './undo/undo-log';
 type FieldRow = typeof loreFieldsTable.$inferSelect;
 
 /** A field as it is stored in the undo history. */
-export type LoreFieldSnapshot = FieldRow & {
+type LoreFieldSnapshot = FieldRow & {
   /** All options, including archived ones. Missing if the change does not concern them. */
   selectOptions?: Omit<OptionRow, 'loreFieldId'>[];
 };

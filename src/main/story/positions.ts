@@ -59,7 +59,7 @@ export function closeGapOf(
 }
 
 /** The new order of the rows under a parent. */
-export interface Arrangement {
+interface Arrangement {
   parentId: string;
   order: string[];
 }

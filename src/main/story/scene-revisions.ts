@@ -8,7 +8,6 @@ import { type ListRules, listPage, readRow } from '../records/listing';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import {
-  hasOnlyOtherIds,
   readStoredText,
   revisionContent,
   storedContentHash,
@@ -112,14 +111,14 @@ export class SceneRevisionsModel {
       // A revision with this text may not be the current one: a revision of the novel has stored it, or it was undone.
       if (same && (!previous || current === same)) return { revision: this.getOne(same.id)!, isNew: false };
       const known = previous && this.getOne(previous.id);
-      if (!same && known && saysTheSame(known, document)) {
+      const hasOnlyOtherIds = known && differInIdsOnly(known, document);
+      if (!same && hasOnlyOtherIds) {
         tx.update(sceneRevisionsTable).set(document).where(eq(sceneRevisionsTable.id, known.id)).run();
         return { revision: { ...known, ...document }, isNew: false };
       }
 
       const revision = same ? this.getOne(same.id)! : this.insert(sceneId, document, source);
-      // An editor has opened the text and named its blocks: nothing that a writer would take back.
-      if (previous && hasOnlyOtherIds(this.getOne(previous.id)!, revision)) {
+      if (hasOnlyOtherIds) {
         if (current)
           this.services.undoLog.updateCurrentState(textScope(sceneId), { revisionId: revision.id });
         return { revision, isNew: false };
@@ -399,8 +398,8 @@ export const textScope = (sceneId: string) =>
 
 type RevisionText = Pick<SceneRevision, 'contentText' | 'contentJson'>;
 
-/** Compares without the ids of blocks. Editors add them to imported texts, and undoing that would change nothing visible. */
-function saysTheSame(one: RevisionText, other: RevisionText): boolean {
+/** Whether only an editor has added ids to the blocks. Such a change gets no undo step, as its undo would change nothing. */
+function differInIdsOnly(one: RevisionText, other: RevisionText): boolean {
   const withoutIds = ({ contentJson }: RevisionText) =>
     JSON.stringify(editorSchemas.scene.nodeFromJSON(contentJson), (name, value) =>
       name === 'id' ? undefined : value,
@@ -408,7 +407,7 @@ function saysTheSame(one: RevisionText, other: RevisionText): boolean {
   try {
     return one.contentText === other.contentText && withoutIds(one) === withoutIds(other);
   } catch {
-    // A damaged text cannot be read.
+    // The schema refuses damaged texts.
     return false;
   }
 }

@@ -67,7 +67,7 @@ export function flattenToScenesOnly(connection: Connection, novelId: string): vo
   retireOtherActs(connection, novelId, act.id);
 }
 
-export function ensureDefaultAct(connection: Connection, novelId: string): { id: string } {
+function ensureDefaultAct(connection: Connection, novelId: string): { id: string } {
   const first = connection
     .select()
     .from(actsTable)
@@ -77,7 +77,7 @@ export function ensureDefaultAct(connection: Connection, novelId: string): { id:
   return first ?? insertFirstAct(connection, novelId);
 }
 
-export function ensureDefaultChapter(connection: Connection, actId: string): { id: string } {
+function ensureDefaultChapter(connection: Connection, actId: string): { id: string } {
   const first = connection
     .select()
     .from(chaptersTable)

@@ -17,7 +17,7 @@ import {
   resolveAssetRoot,
 } from './ngram-status';
 
-export interface AssetJudgement {
+interface AssetJudgement {
   available: boolean;
   message: string | null;
   /** The errors by the name of the installed file. */

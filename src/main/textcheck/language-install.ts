@@ -18,7 +18,7 @@ import { type LanguageAssetManifest, type LanguageAssetManifestEntry, totalSizes
 /** The time between two progress reports, in milliseconds. */
 const PROGRESS_INTERVAL_MS = 100;
 
-export interface InstallRun {
+interface InstallRun {
   feed: LanguageFeed;
   assetRoot: string;
   signal: AbortSignal;

@@ -41,7 +41,7 @@ const log = logger.child('SPELLCHECK_SERVICE');
 /** Runs a check. Urgent ones run before all others. */
 export type TextCheckRun = (input: TextCheckRunInput, urgent?: boolean) => Promise<TextCheckRunOutput>;
 
-export interface SpellcheckCollaborators {
+interface SpellcheckCollaborators {
   runTextCheck: TextCheckRun;
   /** Called with the new result after an older one was returned. */
   onAsyncSceneRefresh?: (result: SceneTextCheckResult) => void;

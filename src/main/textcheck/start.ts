@@ -21,7 +21,7 @@ export function setLanguageDataPaths(dataFolder: string, isScripted: boolean): s
   return assetRoot;
 }
 
-export interface TextChecks {
+interface TextChecks {
   runTextCheck: TextCheckRun;
   /** Must be called after language data was installed or removed. */
   resetTextCheckCaches: () => Promise<void>;

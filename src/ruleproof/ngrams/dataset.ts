@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import Database from 'better-sqlite3';
 
 /** Frequencies of words, pairs and triples, each in an SQLite file of its own. */
-export type NgramSize = 1 | 2 | 3;
+type NgramSize = 1 | 2 | 3;
 export const ngramSizes: readonly NgramSize[] = [1, 2, 3];
 
 /** The token for the beginning and the end of a sentence. */
@@ -28,7 +28,7 @@ export interface NgramDiagnostics {
   syntheticTokens: string[];
 }
 
-export interface NgramProbe {
+interface NgramProbe {
   supported: boolean;
   implementation: 'english-sqlite' | 'none';
   diagnostics: NgramDiagnostics | null;

@@ -4,7 +4,7 @@ import { SimilarWords } from './similar';
 import type { Speller } from './speller';
 import { inStandard, type Standard } from './ukrainian-standards';
 
-export interface SpellingOptions {
+interface SpellingOptions {
   /** Words that are correct although the dictionary does not have them, in any case. */
   additionalWords?: readonly string[];
   suggestAdditionalWords?: boolean;
@@ -13,7 +13,7 @@ export interface SpellingOptions {
   standard?: Standard;
 }
 
-export interface Misspelling {
+interface Misspelling {
   from: number;
   to: number;
   replacements: string[];

@@ -135,7 +135,7 @@ export function pieceChannel({ family }: Pick<Stream, 'family'>, kind: StreamKin
 export const callbackName = (kind: StreamKind) => `on${kind[0]!.toUpperCase()}${kind.slice(1)}`;
 
 /** The function that a page calls for a member. */
-export type PageMember<M> =
+type PageMember<M> =
   M extends Request<infer Args, infer _Payload, infer Reply>
     ? (...args: Args) => Promise<Reply>
     : M extends Message<infer Payload>

@@ -50,7 +50,7 @@ export interface SceneText {
 }
 
 /** The id of a link, `sceneId:otherId`. */
-export type SceneLinkId = string;
+type SceneLinkId = string;
 
 export const story = area('story', {
   /** A counter of all writes. While it stays the same, everything that a page has read is current. */

@@ -2,7 +2,7 @@ import { emphasize, joinBlocks, writeHeading, writeItem, writeQuote } from './ma
 import { normalizeLineBreaks } from './plain-text';
 
 const TAGS = ['p', 'br', 'strong', 'b', 'em', 'i', 'ul', 'ol', 'li', 'blockquote', 'h1', 'h2', 'h3'] as const;
-export type SimpleHtmlTag = (typeof TAGS)[number];
+type SimpleHtmlTag = (typeof TAGS)[number];
 
 export type SimpleHtmlToken =
   { type: 'text'; text: string } | { type: 'open' | 'close' | 'self'; tag: SimpleHtmlTag };

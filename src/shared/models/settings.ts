@@ -4,7 +4,7 @@ import { providerDefinitions } from './providers';
 type Configured = Pick<ProviderConnection, 'providerKey' | 'settings' | 'hasApiKey'>;
 
 /** The setting that each provider cannot work without. */
-export const REQUIRED_PROVIDER_SETTINGS: Record<ProviderKey, string> = {
+const REQUIRED_PROVIDER_SETTINGS: Record<ProviderKey, string> = {
   lmstudio: 'endpoint',
   ollama: 'endpoint',
   openai: 'apiKey',

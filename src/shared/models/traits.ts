@@ -35,7 +35,7 @@ export function resolveModelTraits(known: TraitSources): ModelTraits {
   ].reduce<ModelTraits>(mergeModelTraits, {});
 }
 
-export function traitsFromCapabilities(capabilities?: ModelCapabilities | null): ModelTraits {
+function traitsFromCapabilities(capabilities?: ModelCapabilities | null): ModelTraits {
   const { tools, vision, reasoning } = capabilities ?? {};
   return {
     ...(typeof tools === 'boolean' && { supportsTools: tools }),

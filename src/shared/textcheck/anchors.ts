@@ -5,7 +5,7 @@ import { cutAt } from '../text-occurrences';
 /** The length of the text on each side that identifies a finding. */
 const FINDING_ANCHOR_LENGTH = 30;
 
-export type FindingAnchor = Pick<GrammarFinding, 'prefix' | 'suffix'>;
+type FindingAnchor = Pick<GrammarFinding, 'prefix' | 'suffix'>;
 
 /** The text around a range. Unlike offsets, it stays the same when the text changes elsewhere. */
 export function buildFindingAnchor(text: string, start: number, end: number): FindingAnchor {

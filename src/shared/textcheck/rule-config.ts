@@ -3,7 +3,7 @@ import { isEnglishLocale } from './locales';
 import { DASH_RULE_IDS, HYPHENATION_RULE_IDS, METRIC_UNIT_RULE_IDS, punctuationRuleIds } from './rules';
 
 /** An option of a rule, such as a pair of quotation marks or a word limit. */
-export type RuleOption = string | number | readonly string[];
+type RuleOption = string | number | readonly string[];
 
 /** Enabled and disabled rules. Without any, a config is `undefined` and never an empty record. */
 export interface RuleConfig {

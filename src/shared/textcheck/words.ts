@@ -1,6 +1,6 @@
 import { cleanTexts } from './settings';
 
-export interface WordToken {
+interface WordToken {
   word: string;
   /** The word in lower case. */
   normalized: string;

@@ -37,7 +37,7 @@ export interface Setting {
   abilities: string[];
 }
 
-export const FIRST_WORDS = 'Once';
+const FIRST_WORDS = 'Once';
 
 const ERROR = { type: 'error', message: 'Too much to do.', error: { code: 503, message: 'Too much to do.' } };
 

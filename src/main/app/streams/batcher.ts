@@ -4,7 +4,7 @@ interface Chunk {
   text: string;
 }
 
-export interface StreamBatcherOptions<Piece extends Chunk, Usage, Tool, Result> {
+interface StreamBatcherOptions<Piece extends Chunk, Usage, Tool, Result> {
   onData: (chunk: Piece) => void;
   onReasoning: (chunk: Piece) => void;
   onUsage?: (usage: Usage) => void;

@@ -12,30 +12,30 @@ import { mergeIntoText } from '../../records/merge-documents';
 import { same } from '../../records/patches';
 import { keepHiddenSections } from './hidden-sections';
 import { rewriteText } from './rewriting';
-import { comparing } from './rewriting/quotes';
+import { quoteNormalizer } from './rewriting/quotes';
 import type { EditingCall } from './tool';
 
-/** Ways in which a model reads a text, and writes it back. */
+/** The formats in which a model reads and writes texts. */
 const readers = {
   plainWords: proseForAi,
   markdown: (text: EditorDocument) => richTextToMarkdown(stripAiHiddenSections(text)),
 };
-type Reads = keyof typeof readers;
+type Format = keyof typeof readers;
 
-/** The writer's texts as a model knows them: as it was last told them for this reply, or has written them itself. */
+/** The writer's texts as the model knows them: as it has last read or written them during this reply. */
 export class KnownTexts {
   private readonly texts = new Map<string, EditorDocument[]>();
 
   constructor(private readonly earlier?: KnownTexts) {}
 
-  /** Adds these texts to the earlier ones. */
+  /** Keeps the texts of a call that has succeeded. */
   addToEarlier(): void {
     for (const [id, texts] of this.texts) this.earlier?.texts.set(id, texts);
   }
 
   /**
-   * A scene, a note, or a text of the codex, by its id. After a change there are two: as the model was told that it stands
-   * now, and as it has written it.
+   * Remembers a text by its id. After a merge with the writer's changes there are two versions: the merged one, which the
+   * model was told, and its own.
    */
   note(id: string, ...texts: unknown[]): void {
     this.texts.set(id, texts.map(readStoredText));
@@ -53,39 +53,44 @@ export class KnownTexts {
 
   private find = (id: string): EditorDocument[] | undefined => this.texts.get(id) ?? this.earlier?.find(id);
 
-  /** The one from which the model has gone on: it has taken up most of what stands in the first alone, or it has not. */
-  behind(id: string, written: string, reads: Reads): EditorDocument | undefined {
-    const [told, own] = this.find(id) ?? [];
-    if (!told || !own) return told;
-    const read = readers[reads];
-    const [news, changes] = [changedWords(read(own), read(told)), changedWords(read(own), written)];
-    let [all, taken] = [0, 0];
-    for (const [word, count] of news) {
-      const same = changes.get(word) ?? 0;
+  /**
+   * The version on which the model has based its next text. That is the merged one if the new text contains most of the
+   * writer's changes in it, and otherwise the model's own.
+   */
+  findBase(id: string, written: string, format: Format): EditorDocument | undefined {
+    const [merged, own] = this.find(id) ?? [];
+    if (!merged || !own) return merged;
+    const read = readers[format];
+    const writersChanges = changedWords(read(own), read(merged));
+    const newChanges = changedWords(read(own), written);
+    let [all, repeated] = [0, 0];
+    for (const [word, count] of writersChanges) {
+      const newCount = newChanges.get(word) ?? 0;
       all += Math.abs(count);
-      if (Math.sign(same) === Math.sign(count)) taken += Math.min(Math.abs(same), Math.abs(count));
+      if (Math.sign(newCount) === Math.sign(count)) repeated += Math.min(Math.abs(newCount), Math.abs(count));
     }
-    return taken >= MOST * all ? told : own;
+    return repeated >= MOST * all ? merged : own;
   }
 }
 
 interface EntryTexts {
   id: string;
   description: string | null;
-  /** Its details, by their ids. */
+  /** The values of the custom details, by the detail's id. */
   fields?: Record<string, LoreFieldValueContent>;
 }
 
 const summaryId = (sceneId: string) => `${sceneId} summary`;
 export const detailId = (entryId: string, fieldId: string) => `${entryId} ${fieldId}`;
 
-/** Texts of the codex may still be stored as Markdown. */
+/** Older texts of the codex are stored as Markdown. */
 export const readStoredText = (stored: unknown): EditorDocument =>
   parseEditorDocument(stored) ?? markdownTextToDoc(richTextToMarkdown(stored));
 
+/** The share of the writer's changes from which a new text counts as based on them. */
 const MOST = 0.7;
 
-/** How many of each word have come, or gone. */
+/** Counts how often each word was added. Removed words have negative counts. */
 function changedWords(before: string, after: string): Map<string, number> {
   const counts = new Map<string, number>();
   const count = (text: string, step: number) => {
@@ -97,56 +102,54 @@ function changedWords(before: string, after: string): Map<string, number> {
   return counts;
 }
 
-/** A text that a model changes. One that is new has no id yet. */
-export interface ChangedText {
+/** A stored text that a model replaces. A new one has no id yet. */
+interface ChangedText {
   id?: string;
   stored: unknown;
-  reads: Reads;
+  format: Format;
 }
 
 /**
- * A model writes words or a document in the place of a text. They go beside what the writer has changed there since it has
- * read that. Null clears the text, and is the answer when nothing is left.
+ * Replaces a stored text with the model's new one, which is plain text or a document. Changes that the writer has made
+ * since the model has read the text are merged into it. Null stands for an empty text.
  */
 export function rewriteKnownText(
   call: EditingCall,
-  { id, stored, reads }: ChangedText,
+  { id, stored, format }: ChangedText,
   given: string | EditorDocument | null,
 ): EditorDocument | null {
-  const read = readers[reads];
+  const read = readers[format];
   const present = readStoredText(stored);
   const rewrite = (text: EditorDocument) =>
-    typeof given === 'string' ? rewriteText(text, given, reads) : keepHiddenSections(text, given);
+    typeof given === 'string' ? rewriteText(text, given, format) : keepHiddenSections(text, given);
   const written = typeof given === 'string' ? given : given ? read(given) : '';
-  const behind = id && call.changedTexts.behind(id, written, reads);
-  // The model has not read the hidden sections. They belong to every version as they are now, or they would count as new.
-  const known = behind
-    ? keepHiddenSections(present, stripAiHiddenSections(behind) as EditorDocument)!
-    : present;
+  const base = id && call.changedTexts.findBase(id, written, format);
+  // Hidden sections are unknown to the model. Both versions get the present ones, so that the merge sees no change there.
+  const known = base ? keepHiddenSections(present, stripAiHiddenSections(base) as EditorDocument)! : present;
   const isPresent = typeof given === 'string' ? read(known) === read(present) : same(known, present);
   if (isPresent) {
     const changed = rewrite(present);
     if (id) call.changedTexts.note(id, changed);
     return changed;
   }
-  // Plain quotes alone are no change of the model's then.
-  const isUnchanged = given === written && comparing(read(present), given)(read(known)) === given;
+  // A model that writes only plain quotes has not changed a text that differs in nothing else.
+  const isUnchanged = given === written && quoteNormalizer(read(present), given)(read(known)) === given;
   const own = isUnchanged ? known : rewrite(known);
   const { text, isWhole } = mergeIntoText('scene', present, [known, own]);
   if (!isWhole) call.noteDisplaced();
-  // The model is told how the text reads now. It may go on from its own words all the same.
+  // The model is told the merged text, but may still continue with its own version.
   if (id) call.changedTexts.note(id, text ?? present, own);
   return text ?? present;
 }
 
-/** The same for the summary of a scene, which is words alone. */
+/** Replaces the summary of a scene in the same way. It is plain text. */
 export function rewriteKnownSummary(
   call: EditingCall,
   { id, summary }: { id: string; summary: string | null },
   given: string | null | undefined,
 ): string | null | undefined {
   if (given === undefined) return;
-  const text = { id: summaryId(id), stored: plainTextToDoc(summary ?? ''), reads: 'plainWords' } as const;
+  const text = { id: summaryId(id), stored: plainTextToDoc(summary ?? ''), format: 'plainWords' } as const;
   const document = given && plainTextToDoc(given);
   const changed = rewriteKnownText(call, text, document || null);
   return changed === document ? given : docToPlainText(changed) || null;

@@ -58,7 +58,7 @@ export function normalizeToolSchema(schema: ToolSchema): ToolSchema {
 
 const MAX_WORDS = 8;
 
-export function compressFunctionDescription(name: string): string {
+function compressFunctionDescription(name: string): string {
   const words = name
     .split('_')
     .map((word) => word.trim())
@@ -68,7 +68,7 @@ export function compressFunctionDescription(name: string): string {
   return words ? words[0]!.toUpperCase() + words.slice(1) : name;
 }
 
-export function stripParameterDescriptions(schema: JsonSchema): JsonSchema {
+function stripParameterDescriptions(schema: JsonSchema): JsonSchema {
   return strip(schema) as JsonSchema;
 }
 

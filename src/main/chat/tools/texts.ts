@@ -33,5 +33,5 @@ export function readChangedText(
 ): EditorDocument | null | undefined {
   const given = document === undefined ? words : readNewText(document, null, editor);
   if (given === undefined) return;
-  return rewriteKnownText(call, { id, stored: content, reads: 'plainWords' }, given);
+  return rewriteKnownText(call, { id, stored: content, format: 'plainWords' }, given);
 }

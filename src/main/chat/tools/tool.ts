@@ -81,7 +81,7 @@ interface Definition<Input extends z.ZodType, Call> {
   run(input: z.output<Input>, call: Call): unknown;
 }
 
-export type DefinedTool = (dependencies: ChatToolDependencies) => ChatTool;
+type DefinedTool = (dependencies: ChatToolDependencies) => ChatTool;
 
 /** Defines a tool that only reads. */
 export function readingTool<Input extends z.ZodType>(tool: Definition<Input, ToolCall>): DefinedTool {
@@ -149,7 +149,7 @@ function defineTool<Input extends z.ZodType>(
   });
 }
 
-export function chatToolMutationOptions({
+function chatToolMutationOptions({
   novelId,
   undoSource = 'chat_tool',
   undoGroupId,

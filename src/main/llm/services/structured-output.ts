@@ -1,7 +1,7 @@
 import type { CompletionOpts } from '../generation';
 
 /** The requested format of an answer. Without a schema any JSON will do. */
-export type OutputFormat = { type: 'json'; schema?: object } | { type: 'gbnf'; grammar: string };
+type OutputFormat = { type: 'json'; schema?: object } | { type: 'gbnf'; grammar: string };
 
 /** The format for the service; null for a validator such as zod, which checks the finished answer instead. */
 export function outputFormatOf({

@@ -36,7 +36,7 @@ export function buildActAttributeList({ position, fallbackIndex, ...heading }: P
 export const buildChapterAttributeList = buildActAttributeList;
 
 /** The source of a scene's title: its place in the novel, its number and subtitle, or the caller. */
-export type SceneTitleSource = { includeSubtitleAttr?: boolean; pointOfView?: string | null } & (
+type SceneTitleSource = { includeSubtitleAttr?: boolean; pointOfView?: string | null } & (
   | {
       source: 'chapter-structural';
       chapterPosition?: number | null;
@@ -57,7 +57,7 @@ export type SceneTitleSource = { includeSubtitleAttr?: boolean; pointOfView?: st
 
 type SceneTitle = Omit<SceneTitleRecord, 'number'> & { number?: number | null };
 
-export interface SceneAttributes {
+interface SceneAttributes {
   attrs: string[];
   title: string;
   subtitle?: string;

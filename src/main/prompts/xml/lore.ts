@@ -32,7 +32,7 @@ export interface LoreDetail {
  * `auto` selects the entries that are included without a request. Entries that the writer has named use `any` or
  * `manual`.
  */
-export type LoreMode = 'any' | 'auto' | 'manual';
+type LoreMode = 'any' | 'auto' | 'manual';
 
 interface LoreOptions {
   mode?: LoreMode;
@@ -40,7 +40,7 @@ interface LoreOptions {
   allowHidden?: boolean;
 }
 
-export function filterLoreByVisibility<Entry extends LoreForPrompt>(
+function filterLoreByVisibility<Entry extends LoreForPrompt>(
   entries: readonly Entry[] | null | undefined,
   { mode = 'any', allowHidden = false }: LoreOptions = {},
 ): Entry[] {
@@ -51,7 +51,7 @@ export function filterLoreByVisibility<Entry extends LoreForPrompt>(
 }
 
 /** Removes duplicates, and converts stored details to `fields`. */
-export function loadLoreEntriesWithFields<Entry extends LoreForPrompt>(
+function loadLoreEntriesWithFields<Entry extends LoreForPrompt>(
   entries: readonly (Entry | null)[] | null | undefined,
   mode: LoreMode = 'any',
   { allowHidden }: Pick<LoreOptions, 'allowHidden'> = {},

@@ -16,15 +16,15 @@ interface SourceHeading {
   numerate?: boolean | null;
 }
 
-export interface OutlineSourceAct extends SourceHeading {
+interface OutlineSourceAct extends SourceHeading {
   chapters: OutlineSourceChapter[];
 }
 
-export interface OutlineSourceChapter extends SourceHeading {
+interface OutlineSourceChapter extends SourceHeading {
   scenes: OutlineSourceScene[];
 }
 
-export interface OutlineSourceScene {
+interface OutlineSourceScene {
   id: string;
   position?: number | null;
   subtitle?: string | null;
@@ -39,15 +39,15 @@ interface OutlineHeading {
   numerate?: boolean | null;
 }
 
-export interface OutlineAct extends OutlineHeading {
+interface OutlineAct extends OutlineHeading {
   chapters: OutlineChapter[];
 }
 
-export interface OutlineChapter extends OutlineHeading {
+interface OutlineChapter extends OutlineHeading {
   scenes: OutlineScene[];
 }
 
-export interface OutlineScene {
+interface OutlineScene {
   number: number;
   title: string;
   subtitle?: string;
@@ -81,10 +81,7 @@ export interface OutlineOptions extends OutlineFilter, OutlineFormat {
   defaultPov?: StoredPointOfView | null;
 }
 
-export function buildOutlineTree(
-  acts: readonly OutlineSourceAct[],
-  options: OutlineOptions = {},
-): OutlineAct[] {
+function buildOutlineTree(acts: readonly OutlineSourceAct[], options: OutlineOptions = {}): OutlineAct[] {
   const names = options.loreNameById ?? namesOf(options.loreEntries ?? []);
   const wholeNovel = options.structureMode === 'scenes_only' ? numberAllScenes(acts) : undefined;
 
@@ -154,7 +151,7 @@ function outlineHeading({ position, title, numerate }: SourceHeading, index: num
   };
 }
 
-export function renderOutlineXml(acts: readonly OutlineAct[], look: OutlineFormat = {}): string {
+function renderOutlineXml(acts: readonly OutlineAct[], look: OutlineFormat = {}): string {
   if (!acts.length) return '';
   const { rootTagName = 'outline', structureMode = 'acts_chapters_scenes' } = look;
   const scenesOf = ({ scenes }: OutlineChapter) => scenes.map((scene) => sceneElement(scene, look));

@@ -3,7 +3,7 @@ import { nestXmlElements, xmlTagNameFromKey } from './elements';
 import { isWellFormedXml } from './well-formed';
 
 /** Converts any value to XML. The members of a record and the items of a list become child elements. */
-export function valueToXml(value: unknown, key: string | null, path = new Set<object>()): string {
+function valueToXml(value: unknown, key: string | null, path = new Set<object>()): string {
   if (value === null || value === undefined || typeof value === 'function') return '';
   const tag = xmlTagNameFromKey(key, 'item');
   if (value instanceof Date) return `<${tag}>${value.toISOString()}</${tag}>`;

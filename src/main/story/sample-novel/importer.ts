@@ -13,7 +13,7 @@ import { SampleNovelRows } from './rows';
 const SampleNovelImportRequest = z.object({ bundleId: z.string().min(1), locale: z.string().min(1) });
 type SampleNovelImportRequest = z.infer<typeof SampleNovelImportRequest>;
 
-export interface SampleNovelImportResult {
+interface SampleNovelImportResult {
   novelId: string;
   /** False if the novel existed already. */
   created: boolean;

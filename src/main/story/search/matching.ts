@@ -9,7 +9,7 @@ import {
   WORDS,
 } from '#shared/text-occurrences';
 
-export interface SearchMatchOptions {
+interface SearchMatchOptions {
   query: string;
   mode: EntitySearchMode;
   caseSensitive: boolean;

@@ -5,7 +5,7 @@ import { choose, invert, join, type RowChange, rearrangedPart } from './row-chan
 import { createRowTriggers } from './row-triggers';
 
 /** A change of a row as it is stored with its step. */
-export interface StepChange extends RowChange {
+interface StepChange extends RowChange {
   /** False if a redo could not make the change, because something else had changed since. */
   isApplied: boolean;
 }

@@ -14,7 +14,7 @@ export function parseTemplate(text: string): Program {
 }
 
 /** Parses a template. Closing tags without an opening one are text. */
-export class TemplateParser {
+class TemplateParser {
   private token: TemplateToken;
   /** The current depth of conditions, alternatives included. */
   private depth = 0;

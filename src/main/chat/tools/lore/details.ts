@@ -113,7 +113,7 @@ export function changeRichText(
   stored: string | null | undefined,
   text: string | null,
 ): string | null {
-  const after = rewriteKnownText(call, { id, stored, reads: 'markdown' }, text);
+  const after = rewriteKnownText(call, { id, stored, format: 'markdown' }, text);
   return after && JSON.stringify(after);
 }
 

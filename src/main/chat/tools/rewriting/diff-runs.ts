@@ -1,7 +1,7 @@
 import { changesBetween } from '#shared/sequence-diff';
 
 /** A run of members that are the same in both sequences, or that replace each other. */
-export interface DiffRun<Before, After> {
+interface DiffRun<Before, After> {
   isSame: boolean;
   before: Before[];
   after: After[];

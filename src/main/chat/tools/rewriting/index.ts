@@ -11,7 +11,7 @@ import { Blocks } from './blocks';
 import { diffRuns } from './diff-runs';
 import { withEscapedLiterals } from './escape-literals';
 import { isContained, isSimilar, matchBlocks } from './match-blocks';
-import { comparing } from './quotes';
+import { quoteNormalizer } from './quotes';
 import { markdown, type Part, plainWords, type TextFormat } from './text-formats';
 import { isNotBlank, sharedMarks, splitLike, toInlineNodes, transferMarks } from './words';
 
@@ -23,9 +23,13 @@ interface StoredPart extends Part {
  * Applies the text that a model has written to the document that it had read. Unchanged text keeps its formatting, and
  * parts that the model did not see stay.
  */
-export function rewriteText(stored: unknown, text: string, reads: 'plainWords' | 'markdown'): EditorDocument {
+export function rewriteText(
+  stored: unknown,
+  text: string,
+  format: 'plainWords' | 'markdown',
+): EditorDocument {
   const document = structuredClone(toEditorDocument(stored));
-  if (reads === 'plainWords') return rewrite(document, text, plainWords);
+  if (format === 'plainWords') return rewrite(document, text, plainWords);
   return withEscapedLiterals(document, text, (escaped, escapedText) => {
     const expected = markdownTextToDoc(escapedText);
     const rewritten = rewrite(structuredClone(escaped), escapedText, markdown);
@@ -39,21 +43,21 @@ export function rewriteText(stored: unknown, text: string, reads: 'plainWords' |
  */
 function readsLike(rewritten: EditorDocument, expected: EditorDocument): boolean {
   const [one, other] = [stripAiHiddenSections(rewritten), expected].map((text) => richTextToMarkdown(text));
-  const compared = comparing(one!, other!);
-  return compared(one!) === compared(other!);
+  const normalize = quoteNormalizer(one!, other!);
+  return normalize(one!) === normalize(other!);
 }
 
 function rewrite(stored: EditorDocument, text: string, format: TextFormat): EditorDocument {
   const blocks = new Blocks(format.prepare(stored));
   const before = blocks.textBlocks.map((block) => ({ ...format.readBlock(block), block }));
-  const compared = comparing(before.map(({ key }) => key).join(' '), text);
-  const known = new Set(before.map(({ key }) => compared(key)));
-  const items = new Set(before.flatMap(({ key, block }) => (blocks.isItem(block) ? compared(key) : [])));
+  const normalize = quoteNormalizer(before.map(({ key }) => key).join(' '), text);
+  const known = new Set(before.map(({ key }) => normalize(key)));
+  const items = new Set(before.flatMap(({ key, block }) => (blocks.isItem(block) ? normalize(key) : [])));
   const after = format.parseText(text.replace(/\r\n?/g, '\n'), known, items);
 
   const removed: DocumentNode[] = [];
   let previous: DocumentNode | undefined;
-  for (const run of diffRuns<StoredPart, Part>(before, after, ({ key }) => compared(key))) {
+  for (const run of diffRuns<StoredPart, Part>(before, after, ({ key }) => normalize(key))) {
     if (run.isSame) {
       previous = run.before.at(-1)!.block;
       continue;
@@ -66,7 +70,7 @@ function rewrite(stored: EditorDocument, text: string, format: TextFormat): Edit
         const own = was && isSimilar(was, part) ? was : undefined;
         const others = own ? unmatched : run.before;
         const isSource = (one: StoredPart) => one === own || (others.includes(one) && isContained(one, part));
-        write(block, part, was, run.before.filter(isSource), { adjustMarks: format.adjustMarks, compared });
+        write(block, part, was, run.before.filter(isSource), { adjustMarks: format.adjustMarks, normalize });
       } else removed.push(block);
       if (!was) blocks.add(block, previous, part!.list);
       previous = block;
@@ -82,13 +86,13 @@ function write(
   { words: written, level }: Part,
   was: StoredPart | undefined,
   sources: StoredPart[],
-  { adjustMarks, compared }: Pick<TextFormat, 'adjustMarks'> & { compared: (text: string) => string },
+  { adjustMarks, normalize }: Pick<TextFormat, 'adjustMarks'> & { normalize: (text: string) => string },
 ): void {
   const before = sources.flatMap((source) => [...source.words, { text: ' ', marks: [] }]).slice(0, -1);
   const words = splitLike(before, written);
   const marks = sharedMarks((was?.words ?? []).filter(isNotBlank));
   const formatted = before.length
-    ? transferMarks(before, words, compared)
+    ? transferMarks(before, words, normalize)
     : words.map(({ text }) => ({ text, marks }));
   const last = was?.words.at(-1);
   // The trailing space stays: the writer may be about to continue typing there.

@@ -5,11 +5,11 @@ const TYPOGRAPHIC = /[“”„‘’‚]/g;
 const plainQuotes = (text: string) => text.replace(TYPOGRAPHIC, (quote) => PLAIN[quote]!);
 
 /**
- * Returns the function that normalizes both texts before they are compared. Many models write plain quotes only: if
- * other words have changed too, the writer's typographic quotes stay. If nothing else has changed, the quotes are the
- * change.
+ * Returns a function that normalizes the quotes of both texts for their comparison. Many models write only plain quotes:
+ * if other words have changed too, the writer's typographic quotes stay. If nothing else has changed, the quotes are
+ * the change.
  */
-export function comparing(present: string, written: string): (text: string) => string {
+export function quoteNormalizer(present: string, written: string): (text: string) => string {
   const isTypedPlain = present.search(TYPOGRAPHIC) >= 0 && written.search(TYPOGRAPHIC) < 0;
   const collapseSpace = (text: string) => text.replace(/\s+/g, ' ').trim();
   return isTypedPlain && collapseSpace(plainQuotes(present)) !== collapseSpace(written)

@@ -52,8 +52,8 @@ export function toInlineNodes(words: Word[]): DocumentNode[] {
  * Returns the new words with formatting. Unchanged words keep theirs. New ones take that of the words that they
  * replace, or of their neighbours.
  */
-export function transferMarks(before: Word[], after: Word[], compared: (text: string) => string): Word[] {
-  const runs = diffRuns(before, after, ({ text }) => compared(text.replace(/^[^\S\n]+$/, ' ')));
+export function transferMarks(before: Word[], after: Word[], normalize: (text: string) => string): Word[] {
+  const runs = diffRuns(before, after, ({ text }) => normalize(text.replace(/^[^\S\n]+$/, ' ')));
   return runs.flatMap(({ isSame, before: removed, after: added }, index) => {
     if (isSame) return removed;
     const replaced = removed.filter(isNotBlank);

@@ -47,11 +47,11 @@ export async function loadOutlineRows(call: ToolCall) {
   return { novel, actCount: acts.length, chapterCount: chapters.length, rows };
 }
 
-export function countPlainWords(text: string): number {
+function countPlainWords(text: string): number {
   return text.match(/\S+/g)?.length ?? 0;
 }
 
-export interface OutlineFilters {
+interface OutlineFilters {
   actIds?: string[];
   chapterIds?: string[];
   /** The scenes to return, in this order. */
@@ -82,7 +82,7 @@ export function filterOutlineRows(rows: OutlineSceneRow[], filters: OutlineFilte
 }
 
 /** Counts scenes and words, in total and for each act and chapter. */
-export function summarizeOutlineRows(rows: OutlineSceneRow[]) {
+function summarizeOutlineRows(rows: OutlineSceneRow[]) {
   const acts = [...groupBy(rows, ({ act }) => act.id).values()].map((own) => ({
     id: own[0]!.act.id,
     title: own[0]!.act.title ?? null,
@@ -113,7 +113,7 @@ function sumWords(rows: OutlineSceneRow[]) {
   };
 }
 
-export function truncatePreview(text: string, length: number): string {
+function truncatePreview(text: string, length: number): string {
   return text.length <= length ? text : `${text.slice(0, cutAt(text, length)).trimEnd()}...`;
 }
 

@@ -21,7 +21,7 @@ export const sceneFields = {
   contentText: z.string().nullish(),
 };
 
-export type SceneFields = z.output<z.ZodObject<typeof sceneFields>>;
+type SceneFields = z.output<z.ZodObject<typeof sceneFields>>;
 
 export function resolveSceneContentInput(fields: SceneFields): EditorDocument | null | undefined {
   return readNewText(fields.contentJson, fields.contentText, 'scene');

@@ -78,7 +78,7 @@ export const moveScene = editingTool({
   },
 });
 
-export function moveSceneToChapterPosition(
+function moveSceneToChapterPosition(
   call: EditingCall,
   sceneId: string,
   toChapterId: string,
