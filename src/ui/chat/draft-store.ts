@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 
 /** A store for unsent texts. It uses localStorage, so all windows share it and it survives a restart. */
-export interface DraftStore<Draft> {
+interface DraftStore<Draft> {
   read: (key: string) => Draft | null;
   /** Null deletes the stored text. */
   write: (key: string, draft: Draft | null) => void;

@@ -14,7 +14,7 @@ import {
 import { toInvocation } from './tool-calls';
 
 /** The end of a reply: complete, stopped by the writer, or an error. */
-export type ReplyEnd = 'complete' | 'stopped' | Error;
+type ReplyEnd = 'complete' | 'stopped' | Error;
 
 /** Sends a question. The streaming store receives the reply, even if no component shows it. */
 export function requestReply(job: AiJobStartOptions<ChatSendRequest>): Promise<ReplyEnd> {

@@ -9,7 +9,7 @@ import { flagAttribute, jsonAttribute, textAttribute } from './block-attributes'
 import { blockView } from './block-view';
 import { generateId } from './generate-id';
 
-export interface BeatOptions {
+interface BeatOptions {
   /** The scene that the editor shows; the view finds it in `extension.options`. */
   sceneId: string | null;
   view: ComponentType<ReactNodeViewProps>;
@@ -157,7 +157,7 @@ function isInside({ selection: { $from } }: EditorState, name: string): boolean 
 }
 
 /** Converts pasted lines that begin with "| " to beats. */
-export function markedLinesToBeats(slice: Slice, schema: Schema): Slice {
+function markedLinesToBeats(slice: Slice, schema: Schema): Slice {
   const blocks = slice.content.content;
   const beats = blocks.map((block) => beatFromLine(block, schema));
   if (!beats.some((beat) => beat)) return slice;

@@ -25,7 +25,7 @@ export const DEFAULT_BLOCK_ID_TYPES = [
 
 export const idTransaction = '__uniqueIDTransaction';
 
-export interface BlockIdOptions {
+interface BlockIdOptions {
   attributeName: string;
   /** The node types that get ids; when empty, `DEFAULT_BLOCK_ID_TYPES`. */
   types: string[];

@@ -52,7 +52,7 @@ function isInSection({ selection: { $from } }: EditorState): boolean {
 }
 
 /** Replaces pasted sections with their blocks, since a section must not contain another one. */
-export function withoutSections(slice: Slice): Slice {
+function withoutSections(slice: Slice): Slice {
   const content = unwrapSections(slice.content);
   if (content === slice.content) return slice;
   return new Slice(content, openDepth(slice, content, 'start'), openDepth(slice, content, 'end'));

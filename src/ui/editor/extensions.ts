@@ -32,7 +32,7 @@ import { UndoSteps } from './undo-steps';
 import { UnfoldOnDelete } from './unfold-on-delete';
 import { ViewportText } from './viewport-text';
 
-export interface EditorExtensionOptions {
+interface EditorExtensionOptions {
   sceneId?: string | null;
   enableSceneBeats?: boolean;
   /** The component that draws beats, instead of the plain view. */

@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react';
 import type { NovelFormatSettings } from '#shared/records/preferences';
 
-export interface FormatSettings {
+interface FormatSettings {
   settings: NovelFormatSettings;
   updateSettings: (changes: NovelFormatSettings) => void;
   resetSettings: () => void;

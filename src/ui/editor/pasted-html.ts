@@ -20,7 +20,7 @@ const tooDeepSelector = [
 
 const leftovers = 'style, script, meta, title, img, svg, button, o\\:p, br.Apple-interchange-newline';
 
-export function cleanPastedHtml(html: string): string {
+function cleanPastedHtml(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   const tooDeep = body.querySelectorAll(tooDeepSelector);
   for (const nested of tooDeep) nested.replaceWith(...nested.childNodes);

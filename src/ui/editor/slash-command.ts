@@ -51,7 +51,7 @@ export const SlashCommand = Extension.create<object, SlashCommandStorage>({
   },
 });
 
-export function findSlashTrigger({ selection: { $from, empty } }: EditorState): SlashTrigger | null {
+function findSlashTrigger({ selection: { $from, empty } }: EditorState): SlashTrigger | null {
   const { parent, parentOffset, depth } = $from;
   if (!empty || depth !== 1 || parentOffset === 0 || parent.type.name !== 'paragraph') return null;
   if (!parent.firstChild?.text?.startsWith('/') || parent.textContent.endsWith('  ')) return null;

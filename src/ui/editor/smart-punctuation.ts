@@ -15,7 +15,7 @@ export interface TypographyConfig {
   applyDashes: boolean;
 }
 
-export interface TypographySwitches {
+interface TypographySwitches {
   quotes?: boolean;
   apostrophes?: boolean;
   dashes?: boolean;
@@ -92,7 +92,7 @@ export function isOpeningQuoteContext(previous: string | undefined, next: string
   return !isLetterOrDigit(previous) && isLetterOrDigit(next);
 }
 
-export interface Surroundings {
+interface Surroundings {
   before?: string;
   after?: string;
 }
@@ -136,7 +136,7 @@ export const smartenText = (
 ): string =>
   settings ? applySmartPunctuation(text, typographyConfigWithOverrides(settings, switches), around) : text;
 
-export interface TypedCharacter {
+interface TypedCharacter {
   typedText: string;
   previousCharacter?: string;
   previousPreviousCharacter?: string;

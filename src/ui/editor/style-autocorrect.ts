@@ -9,7 +9,7 @@ import {
   type TypographyConfig,
 } from './smart-punctuation';
 
-export interface StyleAutocorrectOptions {
+interface StyleAutocorrectOptions {
   /** Called for every typed character and every paste, so that changed settings apply at once. */
   getSettings: () => SpellcheckSettings | null;
   disabledInNodeTypes: string[];

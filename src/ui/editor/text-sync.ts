@@ -16,7 +16,7 @@ import { writersDocument } from './pending-text-plugin';
 import { useHistorySteps } from './transactions';
 
 /** A text as the program has stored it. */
-export interface StoredText {
+interface StoredText {
   text: EditorValue;
   updatedAt: string;
 }

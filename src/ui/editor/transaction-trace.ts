@@ -9,7 +9,7 @@ import { metaKeys } from './library-internals';
  */
 const storageKey = 'tamberlyn:editor-transaction-trace';
 
-export interface TraceState {
+interface TraceState {
   enabled: boolean;
   source: 'query' | 'storage' | 'env' | 'default';
 }
@@ -27,7 +27,7 @@ function readStorage(): string | null {
  * window.
  */
 let known: TraceState | undefined;
-export const readTraceState = (): TraceState => (known ??= readSwitches());
+const readTraceState = (): TraceState => (known ??= readSwitches());
 
 function readSwitches(): TraceState {
   const { search } = window.location;

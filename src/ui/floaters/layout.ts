@@ -22,7 +22,7 @@ export interface ResizeHandleRect {
 /** The side of the bubble to which the bar extends. */
 export type FloaterSide = 'left' | 'right';
 
-export interface FloaterBarButtonRects {
+interface FloaterBarButtonRects {
   collapseButtonRect: FloaterRect;
   toggleButtonRect: FloaterRect;
   dialogueButtonRect: FloaterRect | null;
@@ -44,7 +44,7 @@ export interface FloaterLayout extends OrNull<FloaterBarButtonRects> {
   hitTargetRect: FloaterRect;
 }
 
-export interface FloaterLayoutInput {
+interface FloaterLayoutInput {
   mode: FloaterMode;
   x: number;
   y: number;

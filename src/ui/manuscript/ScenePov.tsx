@@ -36,7 +36,7 @@ export function usePovTypeLabel() {
   return (type: string) => translate(`novels.pov.types.${type}`, { _: type });
 }
 
-export interface PovValue {
+interface PovValue {
   type: string | null;
   characterId: string | null;
 }

@@ -18,7 +18,7 @@ import { useNavigate } from 'react-router';
 import { DeletionDialog } from '../kit/notices/DeletionDialog';
 import type { RewriteRequest } from '../kit/window-events';
 
-export interface SummarizationPrompt {
+interface SummarizationPrompt {
   id: string;
   name: string;
   description?: string | null;

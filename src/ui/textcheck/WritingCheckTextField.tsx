@@ -14,7 +14,7 @@ import { UndoSteps } from '../editor/undo-steps';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
 import { type CheckedThing, clearMarks, useTextChecker } from './text-checker';
 
-export interface WritingCheckTextFieldProps extends Omit<CheckedThing, 'isPlain'> {
+interface WritingCheckTextFieldProps extends Omit<CheckedThing, 'isPlain'> {
   value: string;
   /** `step` is set when the change is an undo or a redo in the field. */
   onChange: (text: string, step?: 'undo' | 'redo') => void;

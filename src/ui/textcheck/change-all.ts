@@ -14,7 +14,7 @@ import {
 } from './writing-check-items';
 
 /** Similar findings that one click changes together, and the text of that button. */
-export interface AlikeFindings {
+interface AlikeFindings {
   places: { checker: TextChecker; item: GrammarItem }[];
   label: string;
   /** The values in the label. */

@@ -53,7 +53,7 @@ export const isOnlyFinding = ({ checker, item }: Place): boolean => {
 };
 
 /** Selects a finding, so that the writer can type over it, and opens its card. */
-export function openFinding({ checker, item }: Place) {
+function openFinding({ checker, item }: Place) {
   const { view } = checker.editor;
   const { tr, doc } = view.state;
   openCard.close();

@@ -32,7 +32,7 @@ export interface TextRunState {
 }
 
 /** The callbacks for the answer of a model. */
-export interface TextRunCallbacks {
+interface TextRunCallbacks {
   onData: (piece: { text: string }) => void;
   onReasoning: (piece: { text: string }) => void;
   onComplete: () => void;
@@ -46,7 +46,7 @@ export interface AcceptedText {
   prose: string;
 }
 
-export interface TextRunOptions {
+interface TextRunOptions {
   /** The key of the place. Only one run can have it at a time. */
   key: string;
   editor: Editor;

@@ -10,7 +10,7 @@ import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { shownChatTitle } from '../conversations';
 import { IconAction } from '../panel/IconAction';
 
-export interface ChatConversationListProps {
+interface ChatConversationListProps {
   subtitle: string;
   conversations: readonly ChatConversationSummary[];
   isLoading: boolean;

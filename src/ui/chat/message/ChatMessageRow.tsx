@@ -14,7 +14,7 @@ import { reasoningOf } from './metadata';
 import { Reasoning } from './Reasoning';
 import { ToolCalls } from './ToolCalls';
 
-export interface ChatMessageRowProps {
+interface ChatMessageRowProps {
   message: ChatMessage;
   /** The name of the character in a character chat. */
   assistantLabel?: string | null;

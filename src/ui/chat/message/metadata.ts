@@ -6,7 +6,7 @@ export function reasoningOf({ metadataJson }: ChatMessage): string {
   return reasoningText ?? (typeof reasoning === 'string' ? reasoning : reasoning?.text) ?? '';
 }
 
-export type ToolOutcome = 'success' | 'empty' | 'running' | 'error';
+type ToolOutcome = 'success' | 'empty' | 'running' | 'error';
 
 export function outcomeOf({ status, resultJson }: ChatToolInvocation): ToolOutcome {
   if (status === 'error' || status === 'canceled') return 'error';

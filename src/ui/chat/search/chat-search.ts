@@ -10,7 +10,7 @@ interface ChatMatch extends Omit<SearchMark, 'isActive'> {
   blockIndex: number;
 }
 
-export interface ChatSearchState {
+interface ChatSearchState {
   isOpen: boolean;
   query: string;
   caseSensitive: boolean;

@@ -25,7 +25,7 @@ type Measurable = Pick<Element, 'getBoundingClientRect'>;
 type Find = () => Element | null | undefined;
 
 /** The part of the view that must not move while the messages are replaced. */
-export interface Hold {
+interface Hold {
   /** Selectors. The first element that exists keeps its place on the screen. */
   at: string[];
   /** Whether to scroll to the element if it was outside the view. */

@@ -14,7 +14,7 @@ const isUntitled = ({ kind, title, userRenamed }: ChatConversation) =>
   kind === 'standard' && title === DEFAULT_CHAT_TITLE && !userRenamed;
 
 /** The labels of the model in the list of jobs. */
-export type ModelLabels = Omit<AiJobStartOptions<unknown>, 'payload' | 'source'>;
+type ModelLabels = Omit<AiJobStartOptions<unknown>, 'payload' | 'source'>;
 
 /**
  * Sends a question and notifies the writer of errors. Resolves when the reply has ended, with false if the question was

@@ -10,7 +10,7 @@ import { FancyEditor } from '../FancyEditor';
 import type { LoreEntryOfMatch } from '../LoreMatchPopover';
 import { SteadyEditorToolbar } from './SteadyEditorToolbar';
 
-export interface SteadyEditorProps {
+interface SteadyEditorProps {
   /** The id of the text. Another text needs a new `key`. */
   editorId?: string;
   value: EditorValue;

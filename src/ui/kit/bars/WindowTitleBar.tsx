@@ -6,7 +6,7 @@ import { keepFocus } from './keep-focus';
 type Styles = SxProps<Theme>;
 const listOf = (styles: Styles | undefined) => (Array.isArray(styles) ? styles : [styles]);
 
-export interface WindowTitleBarProps {
+interface WindowTitleBarProps {
   left?: ReactNode;
   center?: ReactNode;
   right?: ReactNode;

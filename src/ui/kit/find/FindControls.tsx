@@ -2,7 +2,7 @@ import Search from '@mui/icons-material/Search';
 import { Box, type BoxProps, IconButton, InputBase, ToggleButton, Tooltip } from '@mui/material';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
 
-export interface FindActions {
+interface FindActions {
   setQuery: (query: string) => void;
   goToNextMatch: () => void;
   goToPreviousMatch: () => void;

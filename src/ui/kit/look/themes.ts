@@ -14,7 +14,7 @@ interface BlockColors {
 type HighlightName = 'yellow' | 'red' | 'purple' | 'blue' | 'green';
 
 /** The colours of the editor's blocks and marks, in `theme.palette.custom`. */
-export interface EditorColors {
+interface EditorColors {
   beatBlockBackground: BlockColors;
   loreBlockBackground: BlockColors;
   highlights: Record<HighlightName, { backgroundColor: string; color: string }>;

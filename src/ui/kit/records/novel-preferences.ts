@@ -6,7 +6,7 @@ import { change, shownOf, useChanges } from './pending-changes';
 import { readAgain } from './refreshers';
 
 /** The changed preferences. Fields that are left out keep their stored values. */
-export type PreferencesChange = Omit<NovelPreferencesInput, 'novelId'>;
+type PreferencesChange = Omit<NovelPreferencesInput, 'novelId'>;
 type Change = PreferencesChange | ((current: NovelPreferences | null) => PreferencesChange);
 
 const name = 'novelPreferences';

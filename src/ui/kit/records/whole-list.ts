@@ -10,8 +10,8 @@ type Listed = {
     ? { name: Name; row: Row }
     : never;
 }[keyof typeof bridge];
-export type ListName = Listed['name'];
-export type RowOf<Name extends ListName> = Extract<Listed, { name: Name }>['row'];
+type ListName = Listed['name'];
+type RowOf<Name extends ListName> = Extract<Listed, { name: Name }>['row'];
 type Choice = Pick<ListParams, 'sort' | 'filter'>;
 
 const rowsPerPage = 200;

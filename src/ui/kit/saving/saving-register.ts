@@ -2,7 +2,7 @@ import { Signal } from '#shared/signal';
 
 export type SavingStatus = 'dirty' | 'saving' | 'saved' | 'error';
 /** The status of one key. `idle` and `saved` both mean that it has nothing to save. */
-export type ReportedStatus = SavingStatus | 'idle';
+type ReportedStatus = SavingStatus | 'idle';
 type Flush = () => unknown;
 
 const failureMessage = 'Failed to save changes. Please resolve the errors before continuing.';

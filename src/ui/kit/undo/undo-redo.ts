@@ -35,7 +35,7 @@ export interface UndoSurroundings {
   onLostModel: () => void;
 }
 
-export interface UndoRedoState {
+interface UndoRedoState {
   undoEntries: UndoHistoryEntry[];
   redoEntries: UndoHistoryEntry[];
   editorCanUndo: boolean;

@@ -17,7 +17,7 @@ interface SearchOptions {
   searchSummaries: boolean;
 }
 
-export interface NovelSearchState extends SearchOptions {
+interface NovelSearchState extends SearchOptions {
   isOpen: boolean;
   query: string;
   matches: readonly NovelSearchMatch[];
@@ -28,7 +28,7 @@ export interface NovelSearchState extends SearchOptions {
   searchInputFocusKey: number;
 }
 
-export interface EditorHighlight {
+interface EditorHighlight {
   id: string;
   from: number;
   to: number;

@@ -1,6 +1,6 @@
 import type { ModelSettings } from '#shared/records/prompts';
 
-export type NumberSetting = Exclude<keyof ModelSettings, 'streaming' | 'custom'>;
+type NumberSetting = Exclude<keyof ModelSettings, 'streaming' | 'custom'>;
 
 /** A numeric setting of a model. Its label is translated by its key. */
 export interface SamplingParameterField {

@@ -10,7 +10,7 @@ import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import type { PromptInputValues } from './input-values';
 import { PromptPreviewMessage } from './PromptPreviewMessage';
 
-export interface PreviewRequest {
+interface PreviewRequest {
   sceneId: string;
   beatNodeId: string;
   promptId: string;

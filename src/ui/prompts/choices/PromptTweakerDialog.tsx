@@ -23,7 +23,7 @@ import { TweakerFooter, type TweakerFooterProps } from './TweakerFooter';
 
 export type TweakerTab = 'tweak' | 'preview';
 
-export interface PromptTweakerDialogProps extends TweakerFooterProps {
+interface PromptTweakerDialogProps extends TweakerFooterProps {
   open: boolean;
   onClose: () => void;
   /** The shown tab. The caller keeps it, so that the dialog opens with the last one. */

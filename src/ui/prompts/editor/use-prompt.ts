@@ -58,7 +58,7 @@ export interface PartChanges<Name extends PartName> {
   reorder: (parts: PartOf<Name>[]) => void;
 }
 
-export interface PromptChanges {
+interface PromptChanges {
   update: (patch: PromptPatch, undoGroupId: string) => Promise<void>;
   messages: PartChanges<'messages'>;
   inputs: PartChanges<'inputs'>;

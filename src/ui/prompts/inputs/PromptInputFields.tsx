@@ -14,7 +14,7 @@ import { settingsOf } from '../input-settings';
 import { ContentSelectionSettingsEditor } from './ContentSelectionSettingsEditor';
 import { CustomContentSettingsEditor } from './CustomContentSettingsEditor';
 
-export interface PromptInputFieldsProps {
+interface PromptInputFieldsProps {
   input: PromptInput;
   onChange: (fields: Partial<PromptInput>) => void;
   /** Event handlers for the text fields. All changes between focus and blur are one undo step. */

@@ -8,7 +8,7 @@ type SnapshotScene = SnapshotChapter['scenes'][number];
 export interface FlatChapter extends Omit<SnapshotChapter, 'scenes'> {
   actId: string;
 }
-export interface FlatScene extends SnapshotScene {
+interface FlatScene extends SnapshotScene {
   chapterId: string;
 }
 

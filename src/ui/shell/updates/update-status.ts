@@ -11,7 +11,7 @@ export const noUpdate: UpdateStatus = {
 };
 
 /** The update state of one window: the status from the program and the writer's choices. */
-export interface UpdateState {
+interface UpdateState {
   held: UpdateStatus;
   isDownloading: boolean;
   acknowledgedVersion: string | null;

@@ -6,7 +6,7 @@ import type { PromptInput } from '#shared/records/prompts';
 import { matcherOf } from '../../editor/lore-highlight';
 import { contentItemsOf, type PromptInputValues } from '../../prompts/choices/input-values';
 
-export type BeatWarning = 'empty' | 'short' | 'noPointOfView' | 'noLore';
+type BeatWarning = 'empty' | 'short' | 'noPointOfView' | 'noLore';
 
 interface Instructions {
   text: string;

@@ -12,7 +12,7 @@ import { type AcceptedText, TextRun } from '../text-run';
 
 export const beatKey = (sceneId: string, beatId: string) => `beat:${sceneId}:${beatId}`;
 
-export interface BeatWriting extends AiJobStartOptions<ProseGenerationRequest> {
+interface BeatWriting extends AiJobStartOptions<ProseGenerationRequest> {
   editor: Editor;
   spellcheckSettings: SpellcheckSettings | null;
   /** Saves the scene before the request, because the program reads the stored text. */

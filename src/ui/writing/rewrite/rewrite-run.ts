@@ -20,7 +20,7 @@ export const rewriteKey = (target: RewriteTarget) =>
     ? `rewrite:${target.type}:${target.id}:${target.fieldKind}:${target.fieldId ?? ''}`
     : `rewrite:${target.type}:${target.id}`;
 
-export interface RewriteOptions extends Pick<RewriteRequest, 'target' | 'scope'> {
+interface RewriteOptions extends Pick<RewriteRequest, 'target' | 'scope'> {
   editor: Editor;
   passage: DocumentRange;
   prompt: Prompt;
