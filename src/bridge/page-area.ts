@@ -41,7 +41,7 @@ function startStream(
   stream: Stream,
   request: unknown,
   callbacks: Record<string, Callback | undefined>,
-  callId = createCallId(),
+  callId: string = crypto.randomUUID(),
 ): () => void {
   const isCall = stream.id === 'call';
   const id = isCall ? callId : (stream.id as (request: unknown) => string)(request);
@@ -67,14 +67,4 @@ function startStream(
   }
   send(stream.channel, isCall ? { payload: request, callId } : request);
   return stop;
-}
-
-function createCallId(): string {
-  if (crypto?.randomUUID) return crypto.randomUUID();
-  if (!crypto?.getRandomValues) return `${Date.now()}-${Math.random().toString(16).slice(2)}`;
-  const bytes = crypto.getRandomValues(new Uint8Array(16));
-  bytes[6] = (bytes[6]! & 0x0f) | 0x40;
-  bytes[8] = (bytes[8]! & 0x3f) | 0x80;
-  const digits = [...bytes].map((byte) => byte.toString(16).padStart(2, '0')).join('');
-  return digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
 }

@@ -173,8 +173,8 @@ export function useIsTitling(conversationId: string | null): boolean {
 export function useReportShownChats(conversationIds: readonly string[]): void {
   const all = conversationIds.join();
   useEffect(() => {
-    bridge.chat?.read({ conversationIds: all ? all.split(',') : [] });
-    return () => bridge.chat?.read({ conversationIds: [] });
+    bridge.chat.read({ conversationIds: all ? all.split(',') : [] });
+    return () => bridge.chat.read({ conversationIds: [] });
   }, [all]);
 }
 

@@ -2,7 +2,7 @@ import type { Bridge } from '#shared/channels/index';
 
 /**
  * Calls functions of the program from a page: `await bridge.scenes.update(id, { subtitle })`. The objects are globals
- * of the page. They are missing in frames that the program did not open.
+ * of the page. The program defines them before any script of its pages runs.
  */
 export const bridge = globalThis as unknown as Bridge;
 

@@ -17,7 +17,7 @@ let waiting: { novelId: string; pin: Pin }[] = [];
 function setPinned(novelId: string, pin: Pin) {
   if (novelId !== shownNovelId) waiting.push({ novelId, pin });
   // The card is updated by the event that all windows receive.
-  else bridge.floaterOverlay?.setPinnedSource(pin).catch(() => undefined);
+  else bridge.floaterOverlay.setPinnedSource(pin).catch(() => undefined);
 }
 
 /** Sends the waiting pins after the overlay shows the floaters of a novel. Null means that it will show none. */
@@ -44,13 +44,13 @@ export function usePinnedEntries() {
       isLate = true;
       setPinnedEntryIds(sourceIds);
     };
-    const unsubscribe = bridge.floaterOverlay?.onPinnedSources(show);
-    bridge.floaterOverlay?.getPinnedSources().then((pinned) => {
+    const unsubscribe = bridge.floaterOverlay.onPinnedSources(show);
+    bridge.floaterOverlay.getPinnedSources().then((pinned) => {
       if (!isLate) show(pinned);
     });
     return () => {
       isLate = true;
-      unsubscribe?.();
+      unsubscribe();
       setPinnedEntryIds(nobody);
     };
   }, [showFloaterPin]);

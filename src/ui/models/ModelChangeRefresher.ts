@@ -7,8 +7,7 @@ import { MODELS_QUERY_KEY } from './use-models';
 export function ModelChangeRefresher() {
   const client = useQueryClient();
   useEffect(
-    () =>
-      bridge.llmProviders?.onChange(() => void client.invalidateQueries({ queryKey: [MODELS_QUERY_KEY] })),
+    () => bridge.llmProviders.onChange(() => void client.invalidateQueries({ queryKey: [MODELS_QUERY_KEY] })),
     [client],
   );
   return null;

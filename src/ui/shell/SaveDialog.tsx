@@ -7,7 +7,7 @@ import { bridge } from '../kit/bridge';
 /** Asks for the path of a new file when the system has no dialog for that. */
 export function SaveDialog() {
   const [question, setQuestion] = useState<PathQuestion | null>(null);
-  useEffect(() => bridge.saveDialog?.onQuestion(setQuestion), []);
+  useEffect(() => bridge.saveDialog.onQuestion(setQuestion), []);
   if (!question) return null;
   const answer = (path: string | null) => {
     setQuestion(null);

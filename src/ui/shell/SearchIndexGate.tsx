@@ -40,7 +40,6 @@ function useStartUpStatus() {
 
   useEffect(() => {
     const { searchIndex } = bridge;
-    if (!searchIndex) return;
     let isListening = true;
     // The answer to `getStatus` may be older than a status event that arrived before it.
     const take = (next: SearchIndexStatus) => {
@@ -76,6 +75,6 @@ function isNewer(next: SearchIndexStatus, held: SearchIndexStatus) {
 function useClosingBeforeReady(isWaiting: boolean) {
   useEffect(() => {
     if (!isWaiting) return;
-    return bridge.windowControls?.onCloseRequest(() => bridge.windowControls.confirmClose());
+    return bridge.windowControls.onCloseRequest(() => bridge.windowControls.confirmClose());
   }, [isWaiting]);
 }

@@ -10,7 +10,7 @@ export function ChatMergeRequestListener() {
   useChatInAddress();
   useEffect(
     () =>
-      bridge.chat?.onMergeRequest((merge) => {
+      bridge.chat.onMergeRequest((merge) => {
         if (!merge.novelId) return;
         showInSidebar(merge);
         const manuscript = `/novels/${merge.novelId}/manuscript`;

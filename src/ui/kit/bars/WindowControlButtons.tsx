@@ -12,7 +12,7 @@ const restoreIcon = 'M8 4h12v12h-3v-1.5h1.5v-9h-9V7H8zM4 8h12v12H4zm1.5 1.5v9h9v
 /** The buttons for minimising, maximising and closing a window that has none from the system. */
 export function WindowControlButtons() {
   const isFrameless = useMediaQuery(framelessWindow, { noSsr: true });
-  return isFrameless && !isMacPlatform() && bridge.windowControls ? <Buttons /> : null;
+  return isFrameless && !isMacPlatform() ? <Buttons /> : null;
 }
 
 function Buttons() {

@@ -86,5 +86,5 @@ const controls = '[data-window-chrome-skip], button, [role=link], input, textare
 /** Maximises the window on a double click on the bar. React also sends the events of menus that the bar has opened. */
 function toggleMaximize({ target, currentTarget }: MouseEvent) {
   if (!(target instanceof Element) || !currentTarget.contains(target) || target.closest(controls)) return;
-  bridge.windowControls?.toggleMaximize();
+  bridge.windowControls.toggleMaximize();
 }

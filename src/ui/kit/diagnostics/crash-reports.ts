@@ -9,5 +9,5 @@ export function startCrashReports(given: CrashOrigin) {
 
 /** Gives a crash report to the program, which sends it if the writer allows that. Pages have no network access. */
 export function reportCrash(reason: unknown, details: CrashDetails) {
-  if (origin) bridge.crashReports?.send(writeCrashReport(reason, origin, details));
+  if (origin) bridge.crashReports.send(writeCrashReport(reason, origin, details));
 }

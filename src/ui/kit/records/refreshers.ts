@@ -107,7 +107,7 @@ export function LoreChangeRefresher() {
   const refreshElsewhere = useRefreshElsewhere();
   useEffect(
     () =>
-      bridge.loreEvents?.onChange(({ novelId: changedId, entity }) => {
+      bridge.loreEvents.onChange(({ novelId: changedId, entity }) => {
         const isShown = novelId && (!changedId || changedId === novelId);
         if (isShown) trackReading(refresh(entity === 'lore_match' ? 'mentions' : 'lore'));
         else if (entity !== 'lore_match') refreshElsewhere('lore');
@@ -123,7 +123,7 @@ export function NoteChangeRefresher() {
   const refreshElsewhere = useRefreshElsewhere();
   useEffect(
     () =>
-      bridge.noteEvents?.onChange((change) => {
+      bridge.noteEvents.onChange((change) => {
         if (change.novelId === novelId) trackReading(refresh('notes'));
         else refreshElsewhere('notes');
       }),
@@ -136,7 +136,7 @@ export function NoteChangeRefresher() {
 export function PromptChangeRefresher() {
   const client = useQueryClient();
   useEffect(
-    () => bridge.prompts?.onChange(() => trackReading(readAgain(client, { queryKey: ['prompts'] }))),
+    () => bridge.prompts.onChange(() => trackReading(readAgain(client, { queryKey: ['prompts'] }))),
     [client],
   );
   return null;
@@ -158,7 +158,7 @@ export function NovelStructureRefresher() {
       timer = undefined;
       begin();
     };
-    const unsubscribe = bridge.novelStructureEvents?.onChange((change) => {
+    const unsubscribe = bridge.novelStructureEvents.onChange((change) => {
       if (change.novelId !== novelId) {
         readAgain(client, { predicate: (query) => showsStructureOf(change.novelId, query) });
         return;
@@ -169,7 +169,7 @@ export function NovelStructureRefresher() {
       timer = setTimeout(refreshNow, burstPause);
     });
     return () => {
-      unsubscribe?.();
+      unsubscribe();
       if (!timer) return;
       // The writer leaves the novel and may return at once. Without this, they would find the old structure.
       clearTimeout(timer);

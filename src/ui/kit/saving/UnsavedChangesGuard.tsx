@@ -17,7 +17,7 @@ export function UnsavedChangesGuard() {
   usePlainLinks();
   useEffect(
     () =>
-      bridge.windowControls?.onCloseRequest(async () => {
+      bridge.windowControls.onCloseRequest(async () => {
         const { confirmClose, declineClose } = bridge.windowControls;
         await new Promise<void>(afterKeys);
         await ((await saveBeforeLeaving()) ? confirmClose() : declineClose());

@@ -64,10 +64,10 @@ function useFreshLists({ refreshHistory }: UndoRedo) {
       if (saving.globalStatus === 'saved') refresh();
     });
     const news = [bridge.loreEvents, bridge.noteEvents, bridge.novelStructureEvents, bridge.prompts];
-    const ends = news.map((events) => events?.onChange(refresh));
+    const ends = news.map((events) => events.onChange(refresh));
     return () => {
       unsubscribe();
-      for (const end of ends) end?.();
+      for (const end of ends) end();
     };
   }, [refreshHistory, saving]);
 }

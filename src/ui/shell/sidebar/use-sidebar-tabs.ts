@@ -62,7 +62,7 @@ export function OpenChatListener({ open }: { open: (panel: Panel) => void }) {
     open('chat');
     setActiveChatConversationId(merge.conversationId);
     const { conversationId } = merge;
-    const found = await bridge.chat?.getConversation({ conversationId }).catch(() => null);
+    const found = await bridge.chat.getConversation({ conversationId }).catch(() => null);
     setActiveChatBranchId(found?.data?.activeBranchId ?? null);
   }, [novelId, open, setActiveChatConversationId, setActiveChatBranchId]);
 

@@ -35,7 +35,6 @@ function useUpdates(): Updates {
 
   useEffect(() => {
     const { updates } = bridge;
-    if (!updates) return;
     let isAnswered = false;
     const take = (status: UpdateStatus) => {
       isAnswered = true;
@@ -61,14 +60,14 @@ function useUpdates(): Updates {
       actions: {
         async download() {
           setState((current) => withStatus(current, { ...current.held, phase: 'downloading' }));
-          await bridge.updates?.download();
+          await bridge.updates.download();
         },
         async cancel() {
           setState((current) => ({ ...current, isDownloading: false }));
-          await bridge.updates?.cancel();
+          await bridge.updates.cancel();
         },
         async quitAndInstall() {
-          await bridge.updates?.quitAndInstall();
+          await bridge.updates.quitAndInstall();
         },
       },
     }),

@@ -152,7 +152,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   // what they have typed since.
   const latest = useRef(recordParts);
   latest.current = recordParts;
-  useEffect(() => bridge.windowControls?.onCloseRequest(() => latest.current(true)), []);
+  useEffect(() => bridge.windowControls.onCloseRequest(() => latest.current(true)), []);
   useLayoutEffect(() => () => void latest.current(false), []);
 
   const run = () => runAt(key);
