@@ -13,7 +13,7 @@ export function ChatChangeRefresher() {
     const { chat } = bridge;
     const endTitling = (id: string) => client.setQueryData(chatQueries.titling(id), false);
     const ends = [
-      chat?.onConversationUpdated(({ conversation }) => {
+      chat.onConversationUpdated(({ conversation }) => {
         const { id } = conversation;
         if (conversation.userRenamed || conversation.title !== DEFAULT_CHAT_TITLE) endTitling(id);
         showConversation(client, conversation);
@@ -22,11 +22,11 @@ export function ChatChangeRefresher() {
         if (!getChatStreamState(id).isStreaming)
           readAgain(client, { queryKey: chatQueries.branchContent(id) });
       }),
-      chat?.onAutoTitleStatusChanged(({ conversationId }) => endTitling(conversationId)),
-      chat?.onSessionSelectionUpdated(({ selection }) =>
+      chat.onAutoTitleStatusChanged(({ conversationId }) => endTitling(conversationId)),
+      chat.onSessionSelectionUpdated(({ selection }) =>
         client.setQueryData(chatQueries.selection, selection),
       ),
-      chat?.onWindowState(({ detachedConversationIds }) => {
+      chat.onWindowState(({ detachedConversationIds }) => {
         client.setQueryData(chatQueries.detached, detachedConversationIds);
         // The program also sends this event when a chat is deleted, so the lists must be loaded again.
         readAgain(client, { queryKey: [CHATS_QUERY_KEY] });
@@ -36,7 +36,7 @@ export function ChatChangeRefresher() {
     readAgain(client, { queryKey: ['chat'] });
     readAgain(client, { queryKey: [CHATS_QUERY_KEY] });
     return () => {
-      for (const end of ends) end?.();
+      for (const end of ends) end();
     };
   }, [client]);
   return null;

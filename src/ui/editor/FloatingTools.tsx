@@ -2,7 +2,7 @@ import Popper, { type PopperProps } from '@mui/material/Popper';
 import { type Editor, posToDOMRect } from '@tiptap/core';
 import { AllSelection, TextSelection } from '@tiptap/pm/state';
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { coveredByBars } from '../kit/bars/keep-focus';
+import { heightOfBars } from '../kit/bars/keep-focus';
 import { useWindowListeners } from '../kit/window-events';
 import { SelectionBubbleMenu, type SelectionBubbleMenuProps } from './SelectionBubbleMenu';
 import { useToolbarKey } from './toolbar-key';
@@ -30,7 +30,7 @@ export function useFocusWithin(editor: Editor): boolean {
 
 /** Keeps the toolbar below the bars of the page. It covers the selection if that is longer than the window. */
 function placeInWindow(): PopperProps['popperOptions'] {
-  const padding = { top: coveredByBars() };
+  const padding = { top: heightOfBars() };
   return {
     strategy: 'fixed',
     modifiers: [

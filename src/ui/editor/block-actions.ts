@@ -5,6 +5,7 @@ import { NodeSelection, TextSelection, type Transaction } from '@tiptap/pm/state
 import { asOwnWords } from './pending-text-plugin';
 
 /** Actions on a whole block, given its position. Each change is an undo step of its own. */
+
 const blockAt = (editor: Editor, position: number | undefined): Node | null =>
   position === undefined || position < 0 ? null : editor.state.doc.nodeAt(position);
 

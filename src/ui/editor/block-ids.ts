@@ -1,7 +1,6 @@
 import { Extension } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state';
-import { generateId } from './generate-id';
 import { type DocumentRange, mergeRanges } from './transactions';
 
 /**
@@ -9,6 +8,7 @@ import { type DocumentRange, mergeRanges } from './transactions';
  * again. After typing, only the changed range is checked. Only a change that may bring ids from elsewhere, such as a
  * paste, needs a search for duplicates in the whole document.
  */
+
 export const DEFAULT_BLOCK_ID_TYPES = [
   'paragraph',
   'heading',
@@ -135,7 +135,7 @@ export function bringsIdentifiedBlocks(
 export const UniqueID = Extension.create<BlockIdOptions, BlockIdStorage>({
   name: 'uniqueID',
 
-  addOptions: () => ({ attributeName: 'id', types: [], generateID: generateId }),
+  addOptions: () => ({ attributeName: 'id', types: [], generateID: () => crypto.randomUUID() }),
 
   addStorage: () => ({ targetTypes: [] }),
 

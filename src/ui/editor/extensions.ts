@@ -65,7 +65,7 @@ const NamedHighlight = Highlight.extend({
 /** Removes the shortcuts of alignment, which are not wanted, and of quotes, which beats use. */
 const withoutShortcuts = (piece: AnyExtension) => piece.extend({ addKeyboardShortcuts: () => ({}) });
 
-const published = StarterKit.configure({
+const starterKit = StarterKit.configure({
   code: false,
   codeBlock: false,
   link: false,
@@ -73,17 +73,17 @@ const published = StarterKit.configure({
   dropcursor: { color: '#90caf9', width: 5 },
   heading: { levels: [1, 2, 3, 4, 5, 6] },
 });
-/** Removes input rules. They would turn a typed "- " or "1984. " into a list and "* * *" into a line. */
-const asTyped = (piece: AnyExtension) => piece.extend({ addInputRules: () => [] });
+/** The rules would turn a typed "- " or "1984. " into a list, and "* * *" into a line. */
+const withoutInputRules = (piece: AnyExtension) => piece.extend({ addInputRules: () => [] });
 
 /** The extensions of the kit, unpacked only once, because a manuscript opens a hundred editors. */
-const blocksAndMarks = getExtensionField<() => Extensions>(published, 'addExtensions', {
-  name: published.name,
-  options: published.options,
-  storage: published.storage,
+const blocksAndMarks = getExtensionField<() => Extensions>(starterKit, 'addExtensions', {
+  name: starterKit.name,
+  options: starterKit.options,
+  storage: starterKit.storage,
 })()
   .map((piece) => (piece.name === 'blockquote' ? withoutShortcuts(piece) : piece))
-  .map(asTyped);
+  .map(withoutInputRules);
 const StoredAlignment = withoutShortcuts(TextAlign).configure({ types: ['heading', 'paragraph'] });
 
 /**

@@ -89,7 +89,7 @@ export const follow = (
   findings.map((finding) => {
     const moved = move(finding, mapping);
     const isTouched = changed.some(({ from, to }) => from <= moved.to && to >= moved.from);
-    return isTouched ? lookAgain(doc, moved) : moved;
+    return isTouched ? recheck(doc, moved) : moved;
   });
 
 /**
@@ -105,7 +105,7 @@ function move(finding: DecoratedGrammarFinding, mapping: Mappable): DecoratedGra
 
 const oneLine = (text: string) => text.replace(/\s+/g, ' ');
 
-function lookAgain(doc: Node, finding: DecoratedGrammarFinding): DecoratedGrammarFinding {
+function recheck(doc: Node, finding: DecoratedGrammarFinding): DecoratedGrammarFinding {
   const { from, to, text } = finding;
   const between = (start: number, end: number) => doc.textBetween(start, end, '\n', '\n');
   const isInsideWord = (place: number) => /^[\p{L}\p{N}]{2}$/u.test(between(place - 1, place + 1));

@@ -29,7 +29,7 @@ import {
 import { type DocumentRange, markPassiveUiSync, readCaret } from './transactions';
 
 /** A place where a model's text will appear. */
-interface Waiting {
+interface AwaitedText {
   callId: string;
   place: PendingPlace;
   /** The label shown until the text arrives. Without one, the passage is marked as waiting to be rewritten. */
@@ -41,7 +41,7 @@ interface Waiting {
  * text around them.
  */
 interface PendingState {
-  waiting: readonly Waiting[];
+  waiting: readonly AwaitedText[];
   texts: readonly PendingText[];
   /**
    * The accepted parts of a rewriting that arrives in parts. They stay marked until the last one, because all parts
@@ -92,7 +92,7 @@ export const PendingTexts = Extension.create({
  * Moves a waiting place with the text. A deleted passage removes it. A place for new text stays behind the text before
  * it.
  */
-function mapPlace(waiting: Waiting, { mapping }: Transaction): Waiting | [] {
+function mapPlace(waiting: AwaitedText, { mapping }: Transaction): AwaitedText | [] {
   const { from, to, isInline } = waiting.place;
   const isPassage = from < to;
   const place = { from: mapping.map(from, isPassage ? 1 : -1), to: mapping.map(to, -1), isInline };
@@ -105,7 +105,7 @@ const flags = (callId: string, look: object) => ({
   ...look,
 });
 
-function decorationFor({ callId, place: { from, to }, label }: Waiting, doc: Node): Decoration {
+function decorationFor({ callId, place: { from, to }, label }: AwaitedText, doc: Node): Decoration {
   if (label === undefined) return Decoration.inline(from, to, flags(callId, { 'data-is-queued': 'true' }));
   const look = flags(callId, { 'data-is-processing': 'true', 'data-processing-label': label });
   const isWithinText = doc.resolve(from).parent.isTextblock;
@@ -202,7 +202,7 @@ const withoutCall = <Of extends { callId: string }>(all: readonly Of[], callId: 
   all.filter((each) => each.callId !== callId);
 
 /** Shows the place where a text will appear. */
-export function awaitText({ state, view }: Editor, waiting: Waiting) {
+export function awaitText({ state, view }: Editor, waiting: AwaitedText) {
   view.dispatch(asModelChange(state.tr, { waiting: [...pendingIn(state).waiting, waiting] }));
 }
 
@@ -229,7 +229,7 @@ export function showText({ view }: Editor, callId: string, blocks: DocumentNode[
 export function endText(editor: Editor, callId: string) {
   const { state, view } = editor;
   const texts = pendingIn(state).texts.map((text) =>
-    text.callId === callId ? { ...text, isWhole: true } : text,
+    text.callId === callId ? { ...text, isComplete: true } : text,
   );
   const transaction = asModelChange(state.tr, { texts });
   view.dispatch(transaction);
@@ -351,23 +351,22 @@ export function storedDocument(state: EditorState): Node {
   const { texts, parts } = pendingIn(state);
   const stored = withoutPending(
     state.doc,
-    waitingIn(state).filter((text) => isRewriting(text)),
+    undecidedTexts(state).filter((text) => isRewriting(text)),
   );
   const marked = texts.filter((text) => !isRewriting(text));
   if (marked.length === texts.length && !parts.length) return stored;
   return marked.length ? withMarksOf(stored, marked) : withoutMarks(stored);
 }
 
-/**
- * The texts that wait for a decision. A complete rewriting that the writer has edited is theirs, unless they still
- * reject it.
- */
-const waitingIn = (state: EditorState) =>
-  pendingIn(state).texts.filter((text) => !(isRewriting(text) && text.isWhole && isChanged(state.doc, text)));
+/** The texts that the writer may still accept or reject, without complete rewritings that they have edited. */
+const undecidedTexts = (state: EditorState) =>
+  pendingIn(state).texts.filter(
+    (text) => !(isRewriting(text) && text.isComplete && isChanged(state.doc, text)),
+  );
 
 /** The document for the next revision, if it differs from the saved one, which then has an edited rewriting. */
 export const documentForRevision = (state: EditorState): Node | undefined =>
-  waitingIn(state).length < pendingIn(state).texts.length ? writersDocument(state) : undefined;
+  undecidedTexts(state).length < pendingIn(state).texts.length ? writersDocument(state) : undefined;
 
 /** Whether the writer has changed a text that still exists. */
 export const isEditedByWriter = (state: EditorState, callId: string): boolean =>
@@ -377,7 +376,7 @@ export const isEditedByWriter = (state: EditorState, callId: string): boolean =>
 /** Whether a text is part of the saved document. */
 export const isStored = (state: EditorState, callId: string): boolean =>
   piecesOf(state.doc, callId).length > 0 &&
-  !waitingIn(state).some((text) => text.callId === callId && isRewriting(text));
+  !undecidedTexts(state).some((text) => text.callId === callId && isRewriting(text));
 
 /**
  * Prepares a stored document for a comparison with that of the editor: marks of texts that are not pending here are
@@ -395,9 +394,9 @@ export function externalChange(
   change: (tr: Transform, read: (stored: Node) => Node) => void,
 ): Transaction {
   const { tr } = state;
-  const waiting = waitingIn(state);
+  const undecided = undecidedTexts(state);
   removeStrayMarks(tr, pendingIn(state).texts);
-  changeAround(tr, waiting, () => change(tr, (stored) => withoutPending(stored, waiting)));
+  changeAround(tr, undecided, () => change(tr, (stored) => withoutPending(stored, undecided)));
   keepCaret(tr, state);
   return tr.setMeta('addToHistory', false);
 }

@@ -14,7 +14,7 @@ export interface PendingText {
   /** True if the text continues the text blocks at both its ends. Otherwise it has blocks of its own. */
   isInline: boolean;
   /** True when the model has finished. */
-  isWhole?: boolean;
+  isComplete?: boolean;
 }
 
 export interface PendingPlace extends DocumentRange {

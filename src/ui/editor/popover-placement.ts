@@ -2,6 +2,7 @@
  * Keeps the card of a lore entry clear of another popover. The card hangs at the bottom left of an anchor rectangle;
  * to move the card, the anchor is moved. All rectangles are in viewport pixels.
  */
+
 export interface Rect {
   x: number;
   y: number;

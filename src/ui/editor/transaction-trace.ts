@@ -7,6 +7,7 @@ import { metaKeys } from './library-internals';
  * Writes every transaction of every editor to the console while it is switched on: by `?editorTrace=1` in the
  * page's address, or for longer by `tamberlynEditorTrace.enable()` in the console.
  */
+
 const storageKey = 'tamberlyn:editor-transaction-trace';
 
 interface TraceState {

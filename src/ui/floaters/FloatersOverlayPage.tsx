@@ -1,7 +1,7 @@
 import { Box, GlobalStyles } from '@mui/material';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useTranslate } from 'react-admin';
-import { PageGround } from '../kit/frame/PageGround';
+import { PageProviders } from '../kit/frame/PageProviders';
 import { layoutFloater } from './arrangement';
 import { FloaterBubble } from './FloaterBubble';
 import { FloaterCharacterChat } from './FloaterCharacterChat';
@@ -11,10 +11,10 @@ import { FloaterOverlay } from './overlay';
 
 /** The transparent page over the manuscript, on which the floaters are drawn. */
 export const FloatersOverlayPage = () => (
-  <PageGround>
+  <PageProviders>
     <GlobalStyles styles={transparentPage} />
     <Floaters />
-  </PageGround>
+  </PageProviders>
 );
 
 /** A frame is transparent only if its page has the same colour scheme as the element around it. */

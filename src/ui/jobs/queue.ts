@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react';
 import { toError } from '#shared/errors';
 import { Signal } from '#shared/signal';
 import { isAboutConnections } from '../i18n/failures';
-import { messageOf, wordsOf } from '../kit/errors';
+import { messageOf, rawMessageOf } from '../kit/errors';
 import {
   type AiJob,
   type AiJobEnd,
@@ -82,7 +82,7 @@ function finish(job: AiJob, end: AiJobEnd) {
   const { status, error } = end;
   Object.assign(job, { status, subphase: null, finishedAt: Date.now() });
   job.errorMessage = error ? messageOf(error) : null;
-  job.isAboutConnections = error !== undefined && isAboutConnections(wordsOf(error));
+  job.isAboutConnections = error !== undefined && isAboutConnections(rawMessageOf(error));
   job.errorKind = errorKindOf(error);
   trimHistory();
   notifyListeners();

@@ -2,9 +2,9 @@ import { toError } from '#shared/errors';
 import { translateFailure } from '../i18n/failures';
 
 /** The message of an error, without the prefix that the bridge adds. */
-export function wordsOf(reason: unknown): string {
+export function rawMessageOf(reason: unknown): string {
   return toError(reason).message.replace(/^Error invoking remote method '[^']*': (?:\w*Error: )?/, '');
 }
 
 /** The message of an error in the writer's language. */
-export const messageOf = (reason: unknown) => translateFailure(wordsOf(reason));
+export const messageOf = (reason: unknown) => translateFailure(rawMessageOf(reason));

@@ -6,7 +6,7 @@ import type { LoreEntryOutline, LoreField } from '#shared/records/lore';
 import { LabeledField } from '../kit/fields/LabeledField';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
-import { useOpenNovelId } from '../kit/records/refreshers';
+import { useOpenNovelId } from '../kit/open-novel-id';
 import { useSameValue } from '../kit/records/same-value';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useLoreByName } from '../novel/lore-of-novel';

@@ -9,7 +9,7 @@ import { SteadyEditor } from '../editor/field/SteadyEditor';
 import { isEmptyText, type TextChange, useTextSync } from '../editor/text-sync';
 import { bridge } from '../kit/bridge';
 import { LabeledField, type LabeledFieldProps } from '../kit/fields/LabeledField';
-import { useOpenNovelId } from '../kit/records/refreshers';
+import { useOpenNovelId } from '../kit/open-novel-id';
 import type { RewriteTarget } from '../kit/window-events';
 import { useMarkedLore } from '../novel/lore-of-novel';
 import { Rewriting } from '../writing/rewrite/Rewriting';

@@ -6,7 +6,7 @@ import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { NothingFound } from '../kit/lists/NothingFound';
 import { SearchField } from '../kit/lists/SearchField';
 import { isSearchMatch } from '../kit/lists/search-match';
-import { useOpenNovelId } from '../kit/records/refreshers';
+import { useOpenNovelId } from '../kit/open-novel-id';
 import { useLoreByName, useLoreOfNovel } from '../novel/lore-of-novel';
 import { LoreEntryGroupedList } from './LoreEntryGroupedList';
 import { LoreSettingsMenu } from './LoreSettingsMenu';

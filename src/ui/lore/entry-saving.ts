@@ -12,8 +12,8 @@ import type {
   LoreEntryType,
 } from '#shared/records/lore';
 import { bridge } from '../kit/bridge';
+import { useOpenNovelId } from '../kit/open-novel-id';
 import { newRow, useChange, withFields, withNew } from '../kit/records/pending-changes';
-import { useOpenNovelId } from '../kit/records/refreshers';
 import { isSameValue, useSameValue } from '../kit/records/same-value';
 import { type AutosaveOptions, useAutosave } from '../kit/saving/autosave';
 import { requestOf } from '../kit/saving/unsent-requests';

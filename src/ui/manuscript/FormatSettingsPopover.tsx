@@ -21,8 +21,8 @@ import { type ReactNode, useId } from 'react';
 import { useTranslate } from 'react-admin';
 import { useFormatSettings } from '../editor/format-settings';
 import { MANUSCRIPT_FONT_FAMILIES } from '../editor/manuscript-styles';
+import { useOpenNovelId } from '../kit/open-novel-id';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
-import { useOpenNovelId } from '../kit/records/refreshers';
 import { defaultFormatSettings, type FormatField, formatOptionLabel, formatOptions } from './format-options';
 import { holdTop } from './view-position';
 

@@ -1,8 +1,8 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
 import type { NovelFormatSettings, NovelPreferences } from '#shared/records/preferences';
 import { FormatSettingsContext } from '../editor/format-settings';
+import { useOpenNovelId } from '../kit/open-novel-id';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
-import { useOpenNovelId } from '../kit/records/refreshers';
 import { defaultFormatSettings } from './format-options';
 
 const sessionKey = 'novel.formatSettings';

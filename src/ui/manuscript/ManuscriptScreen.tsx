@@ -11,7 +11,7 @@ import { type NovelStructure, scenesOf } from '../novel/novel-structure';
 import { RenderQueue, RenderQueueContext } from '../novel/render-queue';
 import { SceneSurroundingsProvider } from '../novel/SceneSurroundings';
 import { useSceneTexts, useStoredText } from '../novel/use-scene-texts';
-import { manuscriptFixtures } from './added-parts';
+import { manuscriptExtras } from './added-parts';
 import { useClicksBesideText } from './clicks-beside-text';
 import { NovelSearchProvider } from './find/NovelSearchProvider';
 import { KeepTopLineOnModeChange } from './KeepTopLineOnModeChange';
@@ -49,12 +49,12 @@ const DelayedLoadingIndicator = () => (
 );
 
 /** The toolbar and the other parts around the text. They do not render when the manuscript does. */
-const Fixtures = memo(function Fixtures({ novelId }: { novelId: string }) {
+const ManuscriptExtras = memo(function ManuscriptExtras({ novelId }: { novelId: string }) {
   return (
     <>
       <ManuscriptToolbar mode="manuscript" />
-      {manuscriptFixtures.map((Fixture, index) => (
-        <Fixture key={index} novelId={novelId} />
+      {manuscriptExtras.map((Extra, index) => (
+        <Extra key={index} novelId={novelId} />
       ))}
     </>
   );
@@ -100,7 +100,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
           <Typography component="h1" sx={visuallyHidden}>
             {structure.title}
           </Typography>
-          <Fixtures novelId={structure.id} />
+          <ManuscriptExtras novelId={structure.id} />
           {error && <Alert severity="error">{messageOf(error)}</Alert>}
           <div ref={text} style={{ opacity: isMeasured ? undefined : 0 }}>
             <KeepTopLineOnModeChange mode={structure.structureMode}>{manuscriptText}</KeepTopLineOnModeChange>

@@ -32,7 +32,7 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
   const place = useRef<HTMLElement>(null);
   const stored = useStoredText(scene.id);
   const { texts: sceneTexts } = useLatestNovel();
-  const isWrittenIn = sceneTexts.isBegunHere(scene.id) || isWriterIn(scene.id);
+  const isWrittenIn = sceneTexts.isCreatedHere(scene.id) || isWriterIn(scene.id);
   const isRendered = useQueuedRender(place, stored !== undefined, scene.id, isWrittenIn);
   const isNear = useHasBeenNear(place, isRendered);
   // The writer's first letters in a new scene come before its outline.

@@ -5,7 +5,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import { scenes } from '#shared/channels/structure';
 import { bridge } from '../kit/bridge';
 import { focusText } from '../kit/keys/focus-new-field';
-import { useOpenNovelId } from '../kit/records/refreshers';
+import { useOpenNovelId } from '../kit/open-novel-id';
 import { useAutosave } from '../kit/saving/autosave';
 import { requestOf } from '../kit/saving/unsent-requests';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';

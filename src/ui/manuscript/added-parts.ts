@@ -14,7 +14,7 @@ import { useModelActions } from '../writing/summary/scene-actions';
 /** The parts that other areas of the program add to the manuscript. */
 
 /** Notices, listeners and controllers of the manuscript. */
-export const manuscriptFixtures: ComponentType<{ novelId: string }>[] = [
+export const manuscriptExtras: ComponentType<{ novelId: string }>[] = [
   SceneCheckUpdates,
   part(() => import('../floaters/FloaterOverlaySync'), 'FloaterOverlaySync'),
   RunAnnouncements,

@@ -4,32 +4,32 @@ import type { EditorView } from '@tiptap/pm/view';
 import type { KeyboardEvent } from 'react';
 import { edgeOfText } from '../kit/keys/focus-new-field';
 
-const ways = {
+const directions = {
   ArrowUp: { step: -1, line: 'up' },
   ArrowDown: { step: 1, line: 'down' },
   ArrowLeft: { step: -1, line: null },
   ArrowRight: { step: 1, line: null },
 } as const;
-type Way = (typeof ways)[keyof typeof ways];
+type Direction = (typeof directions)[keyof typeof directions];
 
 const sceneText = '.scene-text .ProseMirror';
 
 /** Lets the arrow keys move the caret from the end of one scene into the next, and back. */
 export function moveBetweenScenes(event: KeyboardEvent<HTMLElement>) {
-  const way = ways[event.key as keyof typeof ways];
+  const direction = directions[event.key as keyof typeof directions];
   const hasModifier = event.shiftKey || event.ctrlKey || event.altKey || event.metaKey;
-  if (!way || hasModifier || event.defaultPrevented || event.nativeEvent.isComposing) return;
+  if (!direction || hasModifier || event.defaultPrevented || event.nativeEvent.isComposing) return;
   const text = (event.target as Element).closest<TiptapEditorHTMLElement>(sceneText);
-  if (!text?.editor || !isAtEdge(text.editor.view, way)) return;
+  if (!text?.editor || !isAtEdge(text.editor.view, direction)) return;
   const texts = [...event.currentTarget.querySelectorAll<TiptapEditorHTMLElement>(sceneText)];
-  const next = texts[texts.indexOf(text) + way.step]?.editor;
+  const next = texts[texts.indexOf(text) + direction.step]?.editor;
   if (!next) return;
   event.preventDefault();
   const { left } = text.editor.view.coordsAtPos(text.editor.state.selection.head);
-  goOn(next.view, way, left);
+  goOn(next.view, direction, left);
 }
 
-function isAtEdge(view: EditorView, { step, line }: Way): boolean {
+function isAtEdge(view: EditorView, { step, line }: Direction): boolean {
   const { selection } = view.state;
   const edge = edgeOfText(view.state, step === 1 ? 'end' : 'start');
   if (!selection.empty) return false;
@@ -37,7 +37,7 @@ function isAtEdge(view: EditorView, { step, line }: Way): boolean {
 }
 
 /** Moves the caret into another scene. Up and down keep its horizontal position. */
-function goOn(view: EditorView, { step, line }: Way, left: number) {
+function goOn(view: EditorView, { step, line }: Direction, left: number) {
   const select = (selection: Selection) =>
     view.dispatch(view.state.tr.setSelection(selection).scrollIntoView());
   view.focus();

@@ -11,7 +11,6 @@ import { getTrackedCaret, onTrackedCaretChange } from './tracked-caret';
 import { findTopViewPosition, type ViewPosition } from './view-position';
 
 /** The delay before the scroll position and the caret are saved, in milliseconds. */
-
 const saveAfter = 400;
 
 const offsetKey = (novelId: string) => `manuscript.view.offset:${novelId}`;
@@ -107,10 +106,10 @@ export function useRememberedPlace(place: RememberedPlace) {
   }, [isPlaceSaved, order, novelId, withHeadings, registerSaveHandler]);
 }
 
-function useKeptCaret(novelId: string, isOwn: boolean) {
+function useKeptCaret(novelId: string, isPlaceSaved: boolean) {
   const { registerSaveHandler } = useSavingRegister();
   useLayoutEffect(() => {
-    if (!isOwn) return;
+    if (!isPlaceSaved) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const remember = async () => rememberCaret(novelId);
     // The caret is also saved while the writer types, in case of a power cut.
@@ -127,7 +126,7 @@ function useKeptCaret(novelId: string, isOwn: boolean) {
       unregister();
       remember();
     };
-  }, [novelId, isOwn, registerSaveHandler]);
+  }, [novelId, isPlaceSaved, registerSaveHandler]);
 }
 
 const isElsewhere = () =>
@@ -168,11 +167,11 @@ function resumeCaret(novelId: string, chosenSceneId: string | undefined, firstSc
   const sceneId = chosenSceneId || lastSceneId;
   let end = () => {};
   const resume = (editor: Editor) => {
-    const way = takeReturnMode();
+    const returnMode = takeReturnMode();
     // The writer has already been in a text of this page, and may be at a button now.
     const isSettled = !chosenSceneId && getTrackedCaret();
     // The writer has chosen another scene, although the one in which they were may still be visible.
-    const isLeaving = chosenSceneId && way && getTrackedCaret()?.sceneId !== chosenSceneId;
+    const isLeaving = chosenSceneId && returnMode && getTrackedCaret()?.sceneId !== chosenSceneId;
     if (isSettled || (!isLeaving && isElsewhere())) return;
     const start = edgeOfText(editor.state, 'start').head;
     // The text may be shorter now than when the caret was saved.
@@ -180,9 +179,9 @@ function resumeCaret(novelId: string, chosenSceneId: string | undefined, firstSc
     const place = sceneId === lastSceneId ? Math.min(findCaret(editor.state.doc, last) ?? start, end) : start;
     if (isOnScreen(editor, place)) focusText(editor, place);
     else if (chosenSceneId) focusText(editor);
-    else if (way) {
+    else if (returnMode) {
       focusText(editor, place);
-      if (way === 'keys') editor.commands.scrollIntoView();
+      if (returnMode === 'keys') editor.commands.scrollIntoView();
     }
   };
   // The click that opened the page may still move the focus into a field, so this waits for the next frame.

@@ -1,8 +1,9 @@
 import { useState } from 'react';
 import type { StructureScene } from '../novel/novel-structure';
 
-const frame = 130;
-const perCharacter = 0.28;
+/** The average heights of an empty scene and of one more character, in pixels. */
+const emptyHeight = 130;
+const heightPerCharacter = 0.28;
 
 /**
  * Estimates the height of scenes that are not rendered yet, which makes the scrollbar accurate. The estimate never
@@ -14,4 +15,4 @@ export function useExpectedHeight(scenes: readonly Pick<StructureScene, 'textLen
 }
 
 const expectedHeight = ({ textLength }: Pick<StructureScene, 'textLength'>) =>
-  Math.round(frame + (textLength ?? 0) * perCharacter);
+  Math.round(emptyHeight + (textLength ?? 0) * heightPerCharacter);

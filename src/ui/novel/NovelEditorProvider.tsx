@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, type RefObject, useContext, useMemo, useRef } from 'react';
 import type { Novel } from '#shared/records/novels';
-import { useOpenNovelId } from '../kit/records/refreshers';
+import { useOpenNovelId } from '../kit/open-novel-id';
 import { type NovelStructure, useLoadedStructure } from './novel-structure';
 import { SceneTexts, textsOf } from './scene-texts';
 

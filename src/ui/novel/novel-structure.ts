@@ -5,9 +5,9 @@ import type { Novel } from '#shared/records/novels';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { texts } from '../i18n';
 import { bridge } from '../kit/bridge';
+import { useOpenNovelId } from '../kit/open-novel-id';
 import { shownTitle } from '../kit/records/default-names';
 import { useChange, useChanges } from '../kit/records/pending-changes';
-import { useOpenNovelId } from '../kit/records/refreshers';
 import { usePageEvent } from '../kit/window-events';
 
 /** A scene without its text, which is in `SceneTexts`. */

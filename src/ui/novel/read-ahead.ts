@@ -1,6 +1,6 @@
 import { manuscriptFont } from '../editor/manuscript-styles';
 import { fetchParts } from '../kit/frame/lazy-parts';
-import { queryClient } from '../kit/frame/PageGround';
+import { queryClient } from '../kit/frame/PageProviders';
 import { dropPrerenderedPage } from '../kit/frame/prerendered-page';
 import { preferencesQuery } from '../kit/records/novel-preferences';
 import { isSameValue } from '../kit/records/same-value';
@@ -40,10 +40,10 @@ export function unchangedPath(novelId: string, writes: number): string | undefin
  * Reads all data that the first screen of a novel needs, so that the page is complete when it opens. If the data has
  * changed since a page of this novel was prerendered, that page is dropped.
  */
-export async function readAhead(novelId: string, way: Promise<string>, writes: number): Promise<void> {
+export async function readAhead(novelId: string, laterPath: Promise<string>, writes: number): Promise<void> {
   const known = readings.get(novelId);
   const [path, , ...records] = await Promise.all([
-    way,
+    laterPath,
     fetchParts(...parts),
     queryClient.fetchQuery(novelQuery(novelId)),
     queryClient.fetchQuery(outlineQuery(novelId)),

@@ -34,11 +34,12 @@ export class SceneTexts {
   /** The number of changes so far. */
   edition = 0;
   private readonly known = new Map<string, KnownText>();
-  private readonly begun = new Set<string>();
+  /** The scenes that were created on this page. */
+  private readonly created = new Set<string>();
   private readonly changed = new Signal();
   private readonly uncounted = new Set<string>();
   private countTimer: ReturnType<typeof setTimeout> | undefined;
-  private isWhole = false;
+  private hasReadAll = false;
   private wanted: Stamp[] = [];
   private reading = Promise.resolve();
 
@@ -49,11 +50,11 @@ export class SceneTexts {
   /** Adds the empty text of a new scene, before the program has stored it. */
   begin(id: string) {
     this.known.set(id, { stored: emptyText, updatedAt: new Date().toISOString(), words: 0 });
-    this.begun.add(id);
+    this.created.add(id);
     this.notify();
   }
 
-  readonly isBegunHere = (id: string) => this.begun.has(id);
+  readonly isCreatedHere = (id: string) => this.created.has(id);
 
   /** The stored text; undefined until it has been read. */
   readonly stored = (sceneId: string): SceneContent | undefined => this.known.get(sceneId)?.stored;
@@ -142,7 +143,7 @@ export class SceneTexts {
       for (const scene of next) requested.add(scene);
       await this.request(next);
     }
-    this.isWhole = true;
+    this.hasReadAll = true;
     this.count([]);
   }
 
@@ -188,7 +189,7 @@ export class SceneTexts {
       const text = this.known.get(id);
       if (text) text.words = wordsIn(this.latest(id));
     }
-    if (this.isWhole) this.wordCount = this.wordsOf([...this.known.keys()]);
+    if (this.hasReadAll) this.wordCount = this.wordsOf([...this.known.keys()]);
     this.notify();
   }
 

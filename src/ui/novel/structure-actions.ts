@@ -1,8 +1,8 @@
 import { type RefObject, useCallback, useMemo } from 'react';
 import { useNotify } from 'react-admin';
 import { bridge } from '../kit/bridge';
+import { useOpenNovelId } from '../kit/open-novel-id';
 import { newId, useChange, useCreation, useDeletion } from '../kit/records/pending-changes';
-import { useOpenNovelId } from '../kit/records/refreshers';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { useLatestNovel } from './NovelEditorProvider';
 import type { StructureAct, StructureChapter, StructureScene } from './novel-structure';

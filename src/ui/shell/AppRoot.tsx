@@ -3,12 +3,12 @@ import { NotFound, Resource } from 'react-admin';
 import { Navigate, Route, UNSAFE_RouteContext as RouteContext, Routes, useLocation } from 'react-router';
 import { bridge } from '../kit/bridge';
 import { loadAllParts, part } from '../kit/frame/lazy-parts';
-import { PageGround, queryClient } from '../kit/frame/PageGround';
+import { PageProviders, queryClient } from '../kit/frame/PageProviders';
 import { UIStateProvider } from '../kit/frame/UIStateProvider';
 import { NoticeProvider } from '../kit/notices/NoticeProvider';
 import { fetchCovers } from '../novels/covers';
 import { novelListDefaultSort } from '../novels/list/NovelList';
-import { FloatersOverlay, isBarePage, isOfNovel, novelPages, pageFixtures, screens } from './areas';
+import { FloatersOverlay, isBarePage, isOfNovel, novelPages, pageExtras, screens } from './areas';
 import { useF6Navigation } from './bars/f6-navigation';
 import { useCloseMenusOnNavigation } from './close-menus-on-navigation';
 import { LayoutChooser } from './LayoutChooser';
@@ -20,11 +20,11 @@ import { UpdateStatusProvider } from './updates/UpdateStatusProvider';
  * The query of the list of novels, as react-admin sends it. It starts before the first render, to show the list at
  * once.
  */
-const shelf = { pagination: { page: 1, perPage: 10 }, sort: novelListDefaultSort, filter: {} };
+const novelListParams = { pagination: { page: 1, perPage: 10 }, sort: novelListDefaultSort, filter: {} };
 queryClient.prefetchQuery({
-  queryKey: ['novels', 'getList', shelf],
+  queryKey: ['novels', 'getList', novelListParams],
   queryFn: async () => {
-    const novels = await bridge.novels.getList(shelf);
+    const novels = await bridge.novels.getList(novelListParams);
     fetchCovers(novels.data);
     return novels;
   },
@@ -47,16 +47,16 @@ function Pages() {
   return (
     <UIStateProvider>
       <UpdateStatusProvider>
-        <PageGround>
+        <PageProviders>
           <NoticeProvider>
             <Screens />
             <Tooltips />
             {isFirstScreenUp && <UpdateNotice />}
-            {pageFixtures.map((Fixture, index) => (
-              <Fixture key={index} />
+            {pageExtras.map((Extra, index) => (
+              <Extra key={index} />
             ))}
           </NoticeProvider>
-        </PageGround>
+        </PageProviders>
       </UpdateStatusProvider>
     </UIStateProvider>
   );

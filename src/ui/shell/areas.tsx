@@ -84,7 +84,7 @@ export const isBarePage = (pathname: string) =>
 export const FloatersOverlay = part(() => import('../floaters/FloatersOverlayPage'), 'FloatersOverlayPage');
 
 /** The notices and listeners of every page. */
-export const pageFixtures: ComponentType[] = [
+export const pageExtras: ComponentType[] = [
   part(() => import('./TextMenu'), 'TextMenu'),
   part(() => import('./SaveDialog'), 'SaveDialog'),
   part(() => import('../models/ModelChangeRefresher'), 'ModelChangeRefresher'),

@@ -19,7 +19,7 @@ import { useTranslate } from 'react-admin';
 import { defaultSpellcheckLocales } from '#shared/textcheck/locales';
 import { defaultChecksFor } from '#shared/textcheck/novel-language';
 import { RoundButton } from '../kit/bars/RoundButton';
-import { useOpenNovelId } from '../kit/records/refreshers';
+import { useOpenNovelId } from '../kit/open-novel-id';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { useCheckSettings } from './check-settings';
 import { goToFinding } from './finding-navigation';

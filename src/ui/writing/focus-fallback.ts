@@ -3,20 +3,20 @@ import { useLayoutEffect, useRef } from 'react';
 /** Moves the focus to the first enabled button when the focused one disappears or is disabled. */
 export function useFocusFallback(shown: unknown) {
   const place = useRef<HTMLDivElement>(null);
-  const isHeld = useRef(false);
+  const hadFocus = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the buttons change with `shown`
   useLayoutEffect(() => {
-    if (!isHeld.current || place.current?.querySelector(':focus:not(:disabled)')) return;
+    if (!hadFocus.current || place.current?.querySelector(':focus:not(:disabled)')) return;
     place.current?.querySelector<HTMLElement>('button:not(:disabled)')?.focus();
   }, [shown]);
   return {
     ref: place,
     onFocus: () => {
-      isHeld.current = true;
+      hadFocus.current = true;
     },
     // React sends no blur event when it removes the focused element, so the flag stays true in that case.
     onBlur: () => {
-      isHeld.current = false;
+      hadFocus.current = false;
     },
   };
 }

@@ -2,7 +2,7 @@ import { Alert, AlertTitle } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
-import { useOpenNovelId } from '../../kit/records/refreshers';
+import { useOpenNovelId } from '../../kit/open-novel-id';
 import { ChatSearchBar } from '../search/ChatSearchBar';
 import { ChatSearchProvider } from '../search/ChatSearchProvider';
 import { ChatThread } from '../thread/ChatThread';

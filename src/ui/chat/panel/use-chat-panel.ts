@@ -3,7 +3,7 @@ import type { ChatConversation } from '#shared/records/chat';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { bridge } from '../../kit/bridge';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
-import { useOpenNovelId } from '../../kit/records/refreshers';
+import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useChatActions } from '../chat-actions';
 import { useConversations, useDetachedChats, useReportShownChats } from '../chat-queries';
 import { hasDraft } from '../composer/drafts';

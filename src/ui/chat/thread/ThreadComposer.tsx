@@ -1,5 +1,5 @@
 import type { ChatAttachmentRef } from '#shared/records/chat';
-import { useOpenNovelId } from '../../kit/records/refreshers';
+import { useOpenNovelId } from '../../kit/open-novel-id';
 import { PromptSelector } from '../../prompts/choices/PromptSelector';
 import { ChatComposer } from '../composer/ChatComposer';
 import type { ChatDraft } from '../composer/drafts';

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 import { useNavigate, useSearchParams } from 'react-router';
 import { bridge } from '../../kit/bridge';
+import { useOpenNovelId } from '../../kit/open-novel-id';
 import { showInSidebar } from '../../kit/pending-chat-merge';
-import { useOpenNovelId } from '../../kit/records/refreshers';
 
 /** Shows a chat in the sidebar after its own window was merged into the main window. */
 export function ChatMergeRequestListener() {

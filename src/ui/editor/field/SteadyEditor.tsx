@@ -2,7 +2,7 @@ import { Box } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import { type ReactNode, useState } from 'react';
 import type { EditorDocument } from '#shared/documents/index';
-import { useOpenNovelId } from '../../kit/records/refreshers';
+import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useOptionalUndoActions } from '../../kit/undo/UndoRedoProvider';
 import { useTextChecker } from '../../textcheck/text-checker';
 import type { EditorValue } from '../editor-value';

@@ -6,7 +6,7 @@ const isField = (element: Element | null): element is HTMLElement =>
 const bars = 'header, [data-tamberlyn-context-bar]';
 
 /** The height of the bars at the top of the window, in pixels. */
-export const coveredByBars = () =>
+export const heightOfBars = () =>
   Number.parseFloat(getComputedStyle(document.documentElement).scrollPaddingTop) || 0;
 
 /** Whether the caret is visible. A writer who has scrolled away from it is doing something else. */
@@ -14,7 +14,7 @@ export function isWritingInSight(): boolean {
   const field = document.activeElement;
   if (!isField(field)) return false;
   const { top, bottom } = caretIn(field);
-  return bottom > (field.closest(bars) ? 0 : coveredByBars()) && top < window.innerHeight;
+  return bottom > (field.closest(bars) ? 0 : heightOfBars()) && top < window.innerHeight;
 }
 
 /** The place of the caret or selection in a field. */

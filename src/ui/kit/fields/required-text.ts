@@ -8,7 +8,7 @@ import type { useAutosave } from '../saving/autosave';
 export function useRequiredText(saving: ReturnType<typeof useAutosave<string>>, isNew = false) {
   const [typed, setTyped] = useState<string | null>(null);
   const before = useRef(saving.value);
-  const givesWay = useRef(isNew);
+  const selectsOnFocus = useRef(isNew);
   return {
     value: typed ?? saving.value,
     onChange({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) {
@@ -17,8 +17,8 @@ export function useRequiredText(saving: ReturnType<typeof useAutosave<string>>, 
     },
     autoFocus: isNew,
     onFocus({ target }: FocusEvent<HTMLInputElement | HTMLTextAreaElement>) {
-      if (givesWay.current) target.select();
-      givesWay.current = false;
+      if (selectsOnFocus.current) target.select();
+      selectsOnFocus.current = false;
       before.current = saving.value;
       saving.focusHandlers.onFocus();
     },

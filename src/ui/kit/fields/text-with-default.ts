@@ -4,7 +4,7 @@ import { type ChangeEvent, useState } from 'react';
  * Props for a text field whose value has a default. With the focus, it shows the typed text as it is. On blur, the text
  * is trimmed, and an empty field shows the default again.
  */
-export function useTypedText(value: string, onChange: (text: string) => void) {
+export function useTextWithDefault(value: string, onChange: (text: string) => void) {
   const [typed, setTyped] = useState<string | null>(null);
   return {
     value: typed ?? value,

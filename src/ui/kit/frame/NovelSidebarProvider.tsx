@@ -12,7 +12,7 @@ import {
 import { useLocation } from 'react-router';
 import { Signal } from '#shared/signal';
 import { afterKeys } from '../keys/key-queue';
-import { useOpenNovelId } from '../records/refreshers';
+import { useOpenNovelId } from '../open-novel-id';
 
 type NovelSidebarState = ReturnType<typeof useActiveItems>;
 

@@ -10,27 +10,27 @@ import { Signal } from '#shared/signal';
 export type Place = ContextType<typeof LocationContext>;
 
 /** The page that the writer is about to open. `NovelPages` renders it hidden, so that opening it is instant. */
-let ahead: Place | null = null;
+let prerendered: Place | null = null;
 let drawings = 0;
 const changed = new Signal();
 
 export const onPrerenderChange = changed.subscribe;
-export const prerenderedPage = () => ahead;
+export const prerenderedPage = () => prerendered;
 
 export const isAt = (place: Place, path: string) => createPath(place.location) === path;
 
 export function prerenderPage(path: string) {
-  if (ahead && isAt(ahead, path)) return;
+  if (prerendered && isAt(prerendered, path)) return;
   drawings += 1;
   const place = { pathname: '/', search: '', hash: '', ...parsePath(path) };
   const location = { ...place, state: null, key: `ahead-${drawings}` };
-  ahead = { location, navigationType: NavigationType.Pop };
+  prerendered = { location, navigationType: NavigationType.Pop };
   changed.emit();
 }
 
 /** Removes the hidden page. With a `novelId`, only a page of that novel is removed. */
 export function dropPrerenderedPage(novelId?: string) {
-  if (!ahead?.location.pathname.startsWith(novelId ? `/novels/${novelId}/` : '/')) return;
-  ahead = null;
+  if (!prerendered?.location.pathname.startsWith(novelId ? `/novels/${novelId}/` : '/')) return;
+  prerendered = null;
   changed.emit();
 }

@@ -92,9 +92,9 @@ let returnMode: ReturnMode | null = null;
  * before that wait for it.
  */
 export function returnToWriting(
-  way: ReturnMode = document.activeElement?.matches(':focus-visible') ? 'keys' : 'pointer',
+  mode: ReturnMode = document.activeElement?.matches(':focus-visible') ? 'keys' : 'pointer',
 ) {
-  returnMode = way;
+  returnMode = mode;
   const from = document.activeElement;
   const isWritingThere = () =>
     document.activeElement !== from && Boolean(document.activeElement?.matches('.scene-text .ProseMirror'));
@@ -108,9 +108,9 @@ export function returnToWriting(
 
 /** Returns how the manuscript was opened, once for each time. */
 export function takeReturnMode(): ReturnMode | null {
-  const way = returnMode;
+  const mode = returnMode;
   returnMode = null;
-  return way;
+  return mode;
 }
 
 function enterField(field: HTMLElement, isNew = false) {

@@ -5,6 +5,8 @@ import { type WritingPlace, writingPlace } from './writing-place';
  * The queue of keys. While an undo, a page change or a new field is under way, the writer already types for the result.
  * These keys wait here, with the clicks during an undo, and are then replayed in order.
  */
+
+/** A key, a click or an undo that waits. */
 interface Task {
   /** Returns a promise if later tasks have to wait until it settles. */
   act: () => unknown;

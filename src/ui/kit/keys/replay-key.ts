@@ -5,7 +5,7 @@ import { isMacPlatform } from '../platform';
 import { directionOf } from '../undo/direction';
 
 /** The caret movement of each key: its direction, and its unit without and with the key for larger steps. */
-const ways = {
+const caretMoves = {
   ArrowLeft: ['left', 'character', 'word'],
   ArrowRight: ['right', 'character', 'word'],
   ArrowUp: ['backward', 'line', 'paragraph'],
@@ -50,7 +50,8 @@ export function replayKey(key: KeyboardEvent): Promise<unknown> | undefined {
   // The browser acts only on real keys. For a replayed one, its action is carried out here.
   const isFar = isMacPlatform() ? altKey : ctrlKey;
   const isPlain = !ctrlKey && !metaKey && !altKey;
-  if (key.key in ways && (isPlain || isFar)) moveCaret(key.key as keyof typeof ways, isFar, shiftKey);
+  if (key.key in caretMoves && (isPlain || isFar))
+    moveCaret(key.key as keyof typeof caretMoves, isFar, shiftKey);
   else if (isFar && key.key === 'Backspace') eraseTo('ArrowLeft');
   else if (isFar && key.key === 'Delete') eraseTo('ArrowRight');
   else if (ctrlKey || metaKey) return edit(key);
@@ -64,8 +65,8 @@ export function replayKey(key: KeyboardEvent): Promise<unknown> | undefined {
   else if (key.key === 'Delete') document.execCommand('forwardDelete');
 }
 
-function moveCaret(key: keyof typeof ways, isFar: boolean, isMarking: boolean) {
-  const [direction, near, far] = ways[key];
+function moveCaret(key: keyof typeof caretMoves, isFar: boolean, isMarking: boolean) {
+  const [direction, near, far] = caretMoves[key];
   getSelection()!.modify(isMarking ? 'extend' : 'move', direction, isFar ? far : near);
   // Without this event, the editor of the text would notice the new selection only after the next key.
   document.dispatchEvent(new Event('selectionchange'));

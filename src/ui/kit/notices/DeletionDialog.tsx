@@ -13,7 +13,7 @@ interface DeletionDialogProps {
   onClose: () => void;
 }
 
-/** Asks once more before something goes away. A key that is pressed twice takes nothing away. */
+/** Asks before a deletion. "Cancel" has the focus, so that an Enter pressed twice deletes nothing. */
 export function DeletionDialog({ subject, question, action, onDelete, onClose }: DeletionDialogProps) {
   const translate = useTranslate();
   return (
@@ -30,7 +30,7 @@ export function DeletionDialog({ subject, question, action, onDelete, onClose }:
           variant="contained"
           color="error"
           onClick={() => {
-            // Then the button that asked for it has the focus again.
+            // The dialog closes first and returns the focus to the button that opened it. It can move on from there.
             flushSync(onClose);
             focusAfterDeletion(document.activeElement);
             onDelete();

@@ -10,8 +10,8 @@ import {
 type AddNotice = (notice: NotificationPayload) => void;
 
 /**
- * Shows the notices of the page below it. Their list has a context of its own beside the page: a changed context makes React
- * look through everything inside, which takes long in a large manuscript.
+ * Shows the notices of the page. Their context is beside the page, not around it. When a context changes, React looks
+ * through everything inside, which takes long in a large manuscript.
  */
 export function NoticeProvider({ children }: { children: ReactNode }) {
   const list = useRef<AddNotice>(null);

@@ -1,14 +1,7 @@
 import { type Query, type QueryClient, type QueryFilters, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
-import { useMatch } from 'react-router';
 import { bridge } from '../bridge';
-
-/** The id of the open novel, from the address of the page. */
-export function useOpenNovelId(): string | null {
-  const inMainWindow = useMatch('/novels/:novelId/*');
-  const inChatWindow = useMatch('/chat-window/:novelId/:conversationId');
-  return (inMainWindow ?? inChatWindow)?.params.novelId ?? null;
-}
+import { useOpenNovelId } from '../open-novel-id';
 
 /** Reads queries again after a change: those on the page at once, all others when they are next needed. */
 export async function readAgain(client: QueryClient, filters: QueryFilters): Promise<void> {
@@ -41,13 +34,13 @@ export async function untilReadAgain(client: QueryClient, name: string): Promise
   const isShownAgain = new Promise<void>((resolve) => {
     endWait = resolve;
   });
-  unread.add(endWait);
+  endWaits.add(endWait);
   await Promise.race([isShownAgain, readSince(client, name)]);
-  unread.delete(endWait);
+  endWaits.delete(endWait);
 }
 
 /** Ends the waits of `untilReadAgain`. An undo calls them, because it reads everything again. */
-const unread = new Set<() => void>();
+const endWaits = new Set<() => void>();
 
 async function readSince(client: QueryClient, name: string) {
   if (!readings.size) await readAgain(client, { queryKey: [name] });
@@ -59,7 +52,7 @@ const story = ['acts', 'loreEntries', 'loreFields', 'notes', 'labels', 'prompts'
 
 /** Reads everything on the page again. Resolves when the page shows the current story. */
 export async function readStoryAgain(client: QueryClient): Promise<void> {
-  const known = [...unread];
+  const known = [...endWaits];
   client.invalidateQueries();
   const isOfStory = ({ queryKey }: Query) => story.includes(String(queryKey[0]));
   await client.refetchQueries({ type: 'active', predicate: isOfStory }, { cancelRefetch: false });

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core';
 import { redoDepth, undoDepth } from '@tiptap/pm/history';
-import { coveredByBars } from '../bars/keep-focus';
+import { heightOfBars } from '../bars/keep-focus';
 import type { Direction } from './direction';
 import { focusedSceneId } from './focus-scope';
 
@@ -24,7 +24,10 @@ export class TextSteps {
     return this.times.get(editor)?.[direction][stepsIn(editor, direction)] ?? 0;
   }
 
-  /** Returns whether the text has changed. A step has nothing to change where a rewriting has replaced its words. */
+  /**
+   * Undoes or redoes steps of an editor until its text changes. A step changes nothing if a rewriting has replaced its
+   * words. Returns false if no step changed the text.
+   */
   take(editor: Editor, direction: Direction): boolean {
     const { doc } = editor.state;
     while (editor.state.doc === doc && editor.commands[direction]())
@@ -36,7 +39,7 @@ export class TextSteps {
    * The editor whose step comes next. The visible scenes count as one text, so it may be another scene than the focused
    * one.
    */
-  latestBeside(focused: Editor, direction: Direction): Editor {
+  editorOfNextStep(focused: Editor, direction: Direction): Editor {
     if (!focusedSceneId(focused.view.dom)) return focused;
     let latest = focused;
     for (const editor of this.times.keys()) {
@@ -51,5 +54,5 @@ export class TextSteps {
 function isInSight({ view, state }: Editor): boolean {
   if (!focusedSceneId(view.dom) || !view.dom.checkVisibility({ contentVisibilityAuto: true })) return false;
   const { top, bottom } = view.coordsAtPos(state.selection.head);
-  return bottom > coveredByBars() && top < window.innerHeight;
+  return bottom > heightOfBars() && top < window.innerHeight;
 }

@@ -237,7 +237,7 @@ export class UndoRedo {
     const aiScene = isLocal && direction === 'undo' ? this.lastChangeByAi() : null;
     if (aiScene) return this.enqueue(direction, () => this.undoAiApply(aiScene));
     const text =
-      isLocal && this.editorCan(direction) ? this.textSteps.latestBeside(this.editor!, direction) : null;
+      isLocal && this.editorCan(direction) ? this.textSteps.editorOfNextStep(this.editor!, direction) : null;
     const since = text && this.changeSince(direction, text);
     const stepThroughStory = () => this.stepThroughStory(direction, asked, anchorEl);
     // The writer may type and then set a label with the mouse, which keeps the focus in the text. The label goes first.

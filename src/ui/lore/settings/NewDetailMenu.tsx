@@ -4,8 +4,8 @@ import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { LoreField, LoreFieldType } from '#shared/records/lore';
 import { bridge } from '../../kit/bridge';
+import { useOpenNovelId } from '../../kit/open-novel-id';
 import { newRow, useCreation, withNew } from '../../kit/records/pending-changes';
-import { useOpenNovelId } from '../../kit/records/refreshers';
 import { detailTypes } from '../custom-detail-types';
 import { nameFieldOf } from './CustomDetailForm';
 

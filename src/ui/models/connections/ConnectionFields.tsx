@@ -3,7 +3,7 @@ import { Box, IconButton, InputAdornment, TextField, Tooltip } from '@mui/materi
 import { useTranslate } from 'react-admin';
 import type { ProviderConnection } from '#shared/records/models';
 import { LabeledField } from '../../kit/fields/LabeledField';
-import { useTypedText } from '../../kit/fields/text-with-default';
+import { useTextWithDefault } from '../../kit/fields/text-with-default';
 import { choosesModel, type ProviderConnectionField, providerConnectionFields } from './connection-fields';
 import { type ConnectionForm, splitHost } from './connection-form';
 import { formatModelOptionLabel } from './connection-labels';
@@ -23,7 +23,7 @@ export function ConnectionFields({ connection, isNew, form, onChange, onSetting 
     onChange((current) => ({ ...current, values: { ...current.values, ...values } }));
     onSetting();
   };
-  const name = useTypedText(form.name, (name) => onChange((current) => ({ ...current, name })));
+  const name = useTextWithDefault(form.name, (name) => onChange((current) => ({ ...current, name })));
   return (
     <Box sx={fields}>
       <LabeledField
@@ -83,7 +83,7 @@ function Field(props: FieldProps) {
 
 function Text({ row, connection, value, onChange, onLeave }: FieldProps) {
   const translate = useTranslate();
-  const text = useTypedText(value ?? '', onChange);
+  const text = useTextWithDefault(value ?? '', onChange);
   const isStored = row.type === 'password' && connection.hasApiKey && value === undefined;
   return (
     <TextField

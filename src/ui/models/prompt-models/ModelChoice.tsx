@@ -1,7 +1,7 @@
 import { ListItemText, MenuItem, TextField } from '@mui/material';
 import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
-import { useTypedText } from '../../kit/fields/text-with-default';
+import { useTextWithDefault } from '../../kit/fields/text-with-default';
 import { useModels } from '../use-models';
 import {
   connectionDisplayName,
@@ -26,7 +26,7 @@ export function ModelChoice({ modelId: id, draft, onType, focusHandlers, onChoos
   const translate = useTranslate();
   const { enabledConnections, availabilityMap, isModelLoading, modelError } = useModels();
   const text = (name: string, context?: string) => translate(`prompts.modelEditor.${name}`, { context });
-  const name = useTypedText(draft.name, (name) => onType({ ...draft, name }));
+  const name = useTextWithDefault(draft.name, (name) => onType({ ...draft, name }));
   const connection = enabledConnections.find((one) => one.id === draft.connectionId);
   const models = enabledModels(connection, availabilityMap);
   const isMissing = draft.modelId && !models.some((model) => model.id === draft.modelId);

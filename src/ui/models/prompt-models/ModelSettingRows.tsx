@@ -3,7 +3,7 @@ import { Box, Button, Collapse, FormControlLabel, Switch, TextField, Typography 
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { PromptModel } from '#shared/records/prompts';
-import { useTypedText } from '../../kit/fields/text-with-default';
+import { useTextWithDefault } from '../../kit/fields/text-with-default';
 import {
   generationSettingFields,
   parseSetting,
@@ -81,7 +81,7 @@ function SettingRow({
     if (setting.value != null) onChange({ ...setting, enabled: !isEnabled });
     setNeedsNumber(!isEnabled && setting.value == null);
   };
-  const text = useTypedText(needsNumber ? '' : String(setting.value ?? ''), (typed) => {
+  const text = useTextWithDefault(needsNumber ? '' : String(setting.value ?? ''), (typed) => {
     const value = parseSetting(field, typed);
     if (value === undefined) return;
     setNeedsNumber(value === null);

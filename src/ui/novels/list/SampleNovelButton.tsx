@@ -3,11 +3,11 @@ import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { bridge } from '../../kit/bridge';
-import { messageOf, wordsOf } from '../../kit/errors';
+import { messageOf, rawMessageOf } from '../../kit/errors';
 
 /** The name of the prompt that is missing, according to an error. The error contains only its id in the library. */
 async function nameOfMissingPrompt(error: unknown): Promise<string | undefined> {
-  const id = /^Missing prompt library id "(.+?)"/.exec(wordsOf(error))?.[1];
+  const id = /^Missing prompt library id "(.+?)"/.exec(rawMessageOf(error))?.[1];
   return id && (await bridge.promptLibrary.getOne(id).catch(() => null))?.data?.name;
 }
 

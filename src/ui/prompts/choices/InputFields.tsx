@@ -11,7 +11,7 @@ import {
 } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { PromptInput } from '#shared/records/prompts';
-import { useTypedText } from '../../kit/fields/text-with-default';
+import { useTextWithDefault } from '../../kit/fields/text-with-default';
 import { colorPalette } from '../../kit/look/label-colors';
 import { optionsOf, type PromptDropdownOption, settingsOf } from '../input-settings';
 import { ContentSelectionChip } from './ContentSelectionChip';
@@ -71,7 +71,7 @@ const optionSx =
   };
 
 export function FreeText({ input, value, onChange, rows }: InputFieldProps & { rows: number }) {
-  const text = useTypedText(freeTextOf(input, value), onChange);
+  const text = useTextWithDefault(freeTextOf(input, value), onChange);
   return (
     <TextField
       {...text}
@@ -89,7 +89,7 @@ export function FreeText({ input, value, onChange, rows }: InputFieldProps & { r
 /** A choice between the options and a custom text. */
 export function OptionsOrText({ input, value, onChange }: InputFieldProps) {
   const translate = useTranslate();
-  const text = useTypedText(freeTextOf(input, value), onChange);
+  const text = useTextWithDefault(freeTextOf(input, value), onChange);
   const name = translate('prompts.inputsRenderer.customValue', { name: input.name });
   return (
     <Box sx={wrappingRowSx}>

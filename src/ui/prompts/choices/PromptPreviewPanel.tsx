@@ -5,7 +5,7 @@ import type { PromptRenderResult } from '#shared/records/ai-requests';
 import type { ModelConfig } from '#shared/records/models';
 import { translateFailure } from '../../i18n/failures';
 import { bridge } from '../../kit/bridge';
-import { wordsOf } from '../../kit/errors';
+import { rawMessageOf } from '../../kit/errors';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import type { PromptInputValues } from './input-values';
 import { PromptPreviewMessage } from './PromptPreviewMessage';
@@ -36,7 +36,7 @@ export function PromptPreviewPanel(request: PreviewRequest) {
       return (await bridge.ai.previewPrompt(request)).data;
     },
     enabled: Boolean(sceneId && beatNodeId && promptId),
-    retry: (failures, reason) => failures < 2 && !wordsOf(reason).includes(COMPONENT_ERROR_PREFIX),
+    retry: (failures, reason) => failures < 2 && !rawMessageOf(reason).includes(COMPONENT_ERROR_PREFIX),
     // The preview is not cached, because the story may change before the next one.
     gcTime: 0,
     refetchOnWindowFocus: false,
@@ -48,7 +48,7 @@ export function PromptPreviewPanel(request: PreviewRequest) {
       </Box>
     );
   }
-  if (error) return <Failure words={wordsOf(error)} />;
+  if (error) return <Failure words={rawMessageOf(error)} />;
   return data && <Rendered {...data} />;
 }
 

@@ -12,7 +12,7 @@ import {
 import { useId } from 'react';
 import { useTranslate } from 'react-admin';
 import { LabeledField } from '../../kit/fields/LabeledField';
-import { useTypedText } from '../../kit/fields/text-with-default';
+import { useTextWithDefault } from '../../kit/fields/text-with-default';
 import type { CustomContentSettings } from '../input-settings';
 import { allowedDefault } from './default-value';
 import { FoldingSection } from './FoldingSection';
@@ -118,7 +118,7 @@ function DefaultValue({
     translate(`prompts.inputCustomContentSettings.${name}`, { context });
   const value = allowedDefault(settings, allowMultiple) ?? null;
   const isOption = (chosen: unknown) => options.some(({ id }) => id === chosen);
-  const typed = useTypedText(typeof value === 'string' && !isOption(value) ? value : '', (written) =>
+  const typed = useTextWithDefault(typeof value === 'string' && !isOption(value) ? value : '', (written) =>
     onChange({ defaultValue: written || null }),
   );
   const hasOptions = allowDropdown && options.length > 0;

@@ -23,11 +23,11 @@ export function BackToNovel() {
   const { pathname } = useLocation();
   const name = useTranslate()('system.nav.backToNovel', { context: 'action_command' });
   const { role, onClick } = useLink(placeInNovel ?? '/novels');
-  const isOnShelf = pathname.startsWith('/novels');
+  const isOnNovelList = pathname.startsWith('/novels');
   useEffect(() => {
-    if (isOnShelf) placeInNovel = null;
-  }, [isOnShelf]);
-  if (!placeInNovel || isOnShelf) return null;
+    if (isOnNovelList) placeInNovel = null;
+  }, [isOnNovelList]);
+  if (!placeInNovel || isOnNovelList) return null;
   const goBack = () => {
     if (placeInNovel?.includes('/manuscript')) returnToWriting();
     onClick();

@@ -12,7 +12,7 @@ import { useNovelEditorLayout } from '../../kit/frame/NovelEditorLayout';
 import { useUIState } from '../../kit/frame/UIStateProvider';
 import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { useLink } from '../../kit/link';
-import { useOpenNovelId } from '../../kit/records/refreshers';
+import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useOpenNovel } from '../../novel/NovelEditorProvider';
 import { UndoRedoButtons } from '../undo/UndoRedoButtons';
 import { usePlaceInNovel } from './BackToNovel';

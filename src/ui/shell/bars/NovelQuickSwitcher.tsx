@@ -8,7 +8,7 @@ import type { Novel } from '#shared/records/novels';
 import { noDrag } from '../../kit/bars/WindowTitleBar';
 import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { MenuSearch } from '../../kit/lists/MenuSearch';
-import { useOpenNovelId } from '../../kit/records/refreshers';
+import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
 import { prepareNovel } from '../../novels/open-path';
 

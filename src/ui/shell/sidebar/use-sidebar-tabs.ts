@@ -4,8 +4,8 @@ import { bridge } from '../../kit/bridge';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { useUIState } from '../../kit/frame/UIStateProvider';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
+import { useOpenNovelId } from '../../kit/open-novel-id';
 import { clearPendingChatMerge, readPendingChatMerge } from '../../kit/pending-chat-merge';
-import { useOpenNovelId } from '../../kit/records/refreshers';
 import { usePageEvent, useWindowListeners } from '../../kit/window-events';
 import { type SidebarTab, tabs } from './tabs';
 

@@ -75,7 +75,7 @@ const titledKinds: Partial<Record<string, Nameable>> = {
 };
 
 type Names = ReturnType<typeof namesIn>;
-type Telling = [key: string, values?: Record<string, unknown>];
+type TranslateArguments = [key: string, values?: Record<string, unknown>];
 
 function namesIn(entry: UndoHistoryEntry, translate: Translate, structure: NovelStructure | null) {
   const { before, after, entityLabel, novelLabel } = entry;
@@ -126,28 +126,31 @@ function structureModeName(mode: string | null | undefined, translate: Translate
 /** Describes an action with the current name of its thing. */
 const named =
   (key: string, thing: string) =>
-  ({ current }: Names): Telling => [key, { name: current(thing) }];
+  ({ current }: Names): TranslateArguments => [key, { name: current(thing) }];
 /** Describes an action with the name that is stored in the entry. */
 const remembered =
   (key: string, field: string, thing: string) =>
-  ({ either, current }: Names): Telling => [key, { name: either(field, current(thing)) }];
+  ({ either, current }: Names): TranslateArguments => [key, { name: either(field, current(thing)) }];
 const gone =
   (key: string, field: string, thing: string) =>
-  ({ last, current }: Names): Telling => [key, { name: last(field, current(thing)) }];
+  ({ last, current }: Names): TranslateArguments => [key, { name: last(field, current(thing)) }];
 /** Describes a new order in an act or chapter. In novels without acts or chapters, it names the novel instead. */
 const inOrder =
   (key: string, thing: string, modes: StructureMode[]) =>
-  ({ current, novel, mode }: Names): Telling => [
+  ({ current, novel, mode }: Names): TranslateArguments => [
     key,
     { name: !mode || modes.includes(mode) ? current(thing) : novel },
   ];
 const scene =
   (key: string) =>
-  ({ scene }: Names): Telling => [key, { name: scene }];
+  ({ scene }: Names): TranslateArguments => [key, { name: scene }];
 const linked = (key: string, value: string, field: string, thing: string) => (names: Names) =>
-  [key, { name: names.scene, [value]: names.either(field, names.unknown(thing)) }] satisfies Telling;
+  [
+    key,
+    { name: names.scene, [value]: names.either(field, names.unknown(thing)) },
+  ] satisfies TranslateArguments;
 
-const actions: { [Type in UndoActionType]: (names: Names, entry: UndoHistoryEntry) => Telling } = {
+const actions: { [Type in UndoActionType]: (names: Names, entry: UndoHistoryEntry) => TranslateArguments } = {
   'note.create': named('noteCreate', 'Note'),
   'note.rename': ({ renamed }) => ['noteRename', renamed('name', 'Note')],
   'note.content': named('noteEdit', 'Note'),

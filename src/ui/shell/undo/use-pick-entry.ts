@@ -1,7 +1,7 @@
 import { matchPath, useLocation, useNavigate } from 'react-router';
 import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
 import { type SidebarRequest, useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
-import { useOpenNovelId } from '../../kit/records/refreshers';
+import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
 import type { Direction } from '../../kit/undo/direction';
 import { useUndoRedo } from '../../kit/undo/UndoRedoProvider';

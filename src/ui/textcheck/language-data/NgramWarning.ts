@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { useNotify } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { isEnglishLocale } from '#shared/textcheck/locales';
-import { useOpenNovelId } from '../../kit/records/refreshers';
+import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useCheckSettings } from '../check-settings';
 import { spellcheckSettingsPath } from '../spellcheck-settings';
 import { useHasCheckedText } from '../text-checker';

@@ -4,7 +4,7 @@ import { idleInstallStatus } from '#shared/records/idle-install-status';
 import type { LanguageAssetInstallStatus, LanguageAssetLanguage } from '#shared/records/textcheck';
 import { Signal } from '#shared/signal';
 import { bridge } from '../../kit/bridge';
-import { queryClient } from '../../kit/frame/PageGround';
+import { queryClient } from '../../kit/frame/PageProviders';
 
 const installingPhases = ['downloading', 'verifying', 'extracting', 'validating'];
 

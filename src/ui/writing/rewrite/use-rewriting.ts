@@ -7,7 +7,7 @@ import { isModelAt } from '../../editor/pending-text-plugin';
 import type { DocumentRange } from '../../editor/transactions';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
-import { useOpenNovelId } from '../../kit/records/refreshers';
+import { useOpenNovelId } from '../../kit/open-novel-id';
 import { readWholeList } from '../../kit/records/whole-list';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { type RewriteRequest, type RewriteTarget, usePageEvent } from '../../kit/window-events';

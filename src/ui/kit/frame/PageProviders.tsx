@@ -26,8 +26,8 @@ notifyManager.setScheduler(queueMicrotask);
 /** Styles without vendor prefixes, which the browser of the program never needs. */
 const styleCache = createCache({ key: 'css', stylisPlugins: [] });
 
-/** Provides every page with the program's records, the language and the theme. */
-export const PageGround = ({ children }: { children: ReactNode }) => (
+/** Provides the program's records, the language and the theme for every page. */
+export const PageProviders = ({ children }: { children: ReactNode }) => (
   <CacheProvider value={styleCache}>
     <AdminContext
       dataProvider={dataProvider}

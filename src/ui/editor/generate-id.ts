@@ -1,2 +1,0 @@
-/** `randomUUID` exists only in a secure context, which the pages always are. */
-export const generateId = (): string => crypto.randomUUID();
