@@ -90,7 +90,7 @@ export const holdFirstAnswer = (held: string) => {
   });
   return async () => {
     release();
-    // It is answered afterAMoment, and the page takes what it hears in order.
+    // The page receives answers in order. So it has the released one when this later request is answered.
     await program.call('chat.listDetached');
     await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)));
   };
@@ -103,7 +103,7 @@ export const ask = async (text: string) => {
   await page.keyboard.press('Enter');
 };
 
-/** The distance of a message from the top of the window. */
+/** The distance from a message to the top of the window. */
 export const topOf = (text: string) =>
   page.$$eval(
     'article',
@@ -130,7 +130,7 @@ export const openChat = ({ id }: { id: string }) =>
     location.hash = link;
   }, `#/novels/novel/chats?conversationId=${id}`);
 
-/** The messages of the newest chat, as the program has storedMessages them. */
+/** The messages of the newest chat, as they are stored. */
 export const storedMessages = async () => {
   const { id: conversationId, activeBranchId: branchId } = (await chats())[0]!;
   const held = (await program.call('chat.listMessages', { conversationId, branchId })) as {

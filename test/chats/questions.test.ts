@@ -78,7 +78,7 @@ test('the focus stays on a new question when its stored message replaces it', as
   expect(reached).toContain('Who was it?');
 });
 
-test('a message that is being changed waits for the writer, who is asked before it is lost', async () => {
+test('an unsaved edit of a message survives a change of tabs, and Escape asks before it is discarded', async () => {
   await beginChat('The second answer.');
   await press('Edit this reply');
   await page.keyboard.type(' Or was it?');
@@ -86,7 +86,7 @@ test('a message that is being changed waits for the writer, who is asked before 
   await pressTab('Note Book');
   await pressTab('Chat');
   await holdsText(page, editedReply, 'The second answer. Or was it?');
-  // The key closes one thing at a time.
+  // Escape closes only the search at first.
   await press('Search chat');
   await page.waitForSelector('[role=search] input:focus');
   await page.keyboard.press('Escape');
@@ -104,7 +104,7 @@ test('a message that is being changed waits for the writer, who is asked before 
   expect((await storedMessages()).at(-1)!.content).toBe('The second answer. Or was it?');
 });
 
-test('a chat that is made late is not shown in the novel that the writer has opened meanwhile', async () => {
+test('a chat whose creation is answered late is not shown in another novel that was opened meanwhile', async () => {
   const { data: other } = (await program.call('novels.create', { title: 'Salt' })) as {
     data: { id: string };
   };
@@ -122,7 +122,7 @@ test('a chat that is made late is not shown in the novel that the writer has ope
   await openManuscript();
 });
 
-test('a question that is written while a reply comes, with a look at the notes in between, is asked whole', async () => {
+test('the next question can be typed during a reply, and keeps its text when another tab is opened in between', async () => {
   await beginChat('Nothing.');
   Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER.repeat(100) }) });
   await ask('Who was it?');
@@ -140,7 +140,7 @@ test('a question that is written while a reply comes, with a look at the notes i
   await untilReplied();
 });
 
-test('a question that is deleted takes the failure of its reply along', async () => {
+test('deleting a question also removes the error message of its failed reply', async () => {
   await beginChat('Nothing.');
   models.setting.play = () => ({ refusal: { status: 500, message: 'Out of breath.' } });
   await ask('Who was it?');
@@ -160,7 +160,7 @@ test('the search of a chat finds a word across its formatting, and Escape remove
     page.$$eval('mark', (all) =>
       all.map(({ textContent, dataset }) => `${textContent} ${dataset.chatSearchActive}`),
     );
-  // Until then its buttons wait for the page to read it.
+  // The buttons are enabled, and so rendered differently, when the page has loaded the stored message.
   await page.waitForSelector('article:last-of-type [aria-label="Message info"]:enabled');
   const before = await drawn();
   await press('Search chat');
@@ -170,7 +170,7 @@ test('the search of a chat finds a word across its formatting, and Escape remove
   await eventually(async () => expect(await drawn()).toBe(before));
 });
 
-test('questions that wait for their model when the page goes away stand in their chats, and can be asked again', async () => {
+test('questions that still wait for the model are stored when the page reloads, and can be sent again', async () => {
   await beginChat('Nothing.');
   Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER.repeat(100) }) });
   await ask('Tell me all.');
@@ -239,7 +239,7 @@ test('a double click copies a chat once', async () => {
   expect(await chats()).toHaveLength(before + 1);
 });
 
-test('the copy of a chat is listed before the program has made it', async () => {
+test('a copied chat is listed before the program has answered', async () => {
   await page.evaluate(() => {
     location.hash = '#/novels/novel/chats';
   });
@@ -256,7 +256,7 @@ test('the copy of a chat is listed before the program has made it', async () => 
   await openManuscript();
 });
 
-test('entries that are pinned one right after the other all stay pinned', async () => {
+test('entries that are pinned in quick succession all stay pinned', async () => {
   for (const name of ['Mara', 'Old Tom', 'The Weir'])
     await program.call('loreEntries.create', { novelId: 'novel', name, type: 'other' });
   await beginChat('Nothing.');
@@ -283,7 +283,7 @@ test('entries that are pinned one right after the other all stay pinned', async 
   expect(await page.$eval('aside [role=textbox]', ({ textContent }) => textContent)).toBe('And then?');
 });
 
-test('a double click begins one chat', async () => {
+test('a double click creates only one chat', async () => {
   const goTo = (path: string) =>
     page.evaluate((hash) => {
       location.hash = hash;
@@ -291,7 +291,7 @@ test('a double click begins one chat', async () => {
   await goTo('chats');
   const before = (await chats()).length;
   await page.locator('header [aria-label="Create new chat"]').click({ count: 2 });
-  // The page has asked for all that it wants.
+  // By the next frame the page has sent all of its requests.
   await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)));
   await eventually(async () => expect((await chats()).length).toBeGreaterThan(before));
   const [begun, ...others] = await chats();
@@ -305,7 +305,7 @@ test.each([
   ['dark', 'en'],
   ['light', 'uk'],
 ])(
-  'a chat has no illegible text, no control without a name and none for the mouse alone (%s, %s)',
+  'a chat has no illegible text, no unnamed control and none that only a mouse can reach (%s, %s)',
   async (theme, locale) => {
     await page.evaluate(
       (settings) => {

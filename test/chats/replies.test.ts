@@ -24,7 +24,7 @@ import {
   untilReplied,
 } from './chat';
 
-test('a growing reply does not draw the other messages of a long chat again', async () => {
+test('a growing reply does not render the other messages of a long chat again', async () => {
   await untilMessages(80);
   await page.evaluate(() => {
     const before = new Set([...document.querySelectorAll('article')].slice(0, -1));
@@ -52,7 +52,7 @@ test('a growing reply does not draw the other messages of a long chat again', as
   expect(await page.evaluate(() => (window as unknown as { touched: Set<Element> }).touched.size)).toBe(0);
 });
 
-test('a growing reply does not scroll a reader who is further up, and keeps its words when it is stopped', async () => {
+test('a growing reply does not scroll the chat while the writer reads further up, and a stopped one keeps its text', async () => {
   const counted = Array.from({ length: 900 }, (_, number) => `${number}`).join(' ');
   Object.assign(models.setting, { pace: 20, play: () => ({ text: counted }) });
   await ask('And then?');
@@ -72,7 +72,7 @@ test('a growing reply does not scroll a reader who is further up, and keeps its 
   expect(await topOf('What about night 77?')).toBeCloseTo(top!, 0);
 });
 
-test('a question that is sent from further up in the chat scrolls to the end, and on with its reply', async () => {
+test('sending a question scrolls to the end of the chat, which then follows the reply', async () => {
   Object.assign(models.setting, { pace: 2, play: () => ({ text: ANSWER }) });
   await page.$$eval('article', (all) => all.at(-6)!.scrollIntoView({ block: 'center' }));
   await eventually(async () => expect(await distanceToEnd()).toBeGreaterThan(200));
@@ -81,7 +81,7 @@ test('a question that is sent from further up in the chat scrolls to the end, an
   await eventually(async () => expect(await distanceToEnd()).toBeLessThan(24));
 });
 
-test('a reply goes on while the writer looks at the notes, and is there afterwards', async () => {
+test('a reply continues while another tab is open', async () => {
   Object.assign(models.setting, { pace: 2, play: () => ({ text: ANSWER }) });
   await press('Create new chat');
   await ask('Once more, please.');
@@ -94,7 +94,7 @@ test('a reply goes on while the writer looks at the notes, and is there afterwar
   await untilMessages(2);
 });
 
-test('by the keyboard alone the writer goes through three answers, and keeps place and focus', async () => {
+test('switching between three answers by keyboard keeps the focus and the scroll position', async () => {
   await beginChat('The first answer.');
   await regenerate('The second answer.');
   await regenerate('The third answer.');
@@ -118,7 +118,7 @@ test('by the keyboard alone the writer goes through three answers, and keeps pla
   expect((await storedMessages()).at(-1)!.content).toBe('The second answer.');
 });
 
-test('the focus stays on the button that leads from answer to answer, also when the page reads them late', async () => {
+test('the button for the previous answer keeps the focus even if the list of answers loads late', async () => {
   await beginChat('The first answer.');
   await regenerate('The second answer.');
   await page.focus('[data-step="-1"]');
@@ -128,7 +128,7 @@ test('the focus stays on the button that leads from answer to answer, also when 
   expect(await page.evaluate(() => document.activeElement?.getAttribute('data-step'))).toBe('-1');
 });
 
-test('a screen reader hears that a reply has come, and the next question needs no mouse', async () => {
+test('a finished reply is announced to screen readers, and the next question can be typed at once', async () => {
   models.setting.pace = 20;
   await beginChat('The bell rang over the water. '.repeat(5));
   await page.waitForSelector('[role=status]::-p-text(Assistant has replied.)');
@@ -138,7 +138,7 @@ test('a screen reader hears that a reply has come, and the next question needs n
   await untilMessages(4);
 });
 
-test('the editor of a new reply holds its whole text, also when the page reads the stored messages late', async () => {
+test('the editor of a new reply contains its whole text even if the stored messages load late', async () => {
   const line = delayRequest(program, chat.listMessages.channel, afterAMoment);
   await beginChat('The first answer.');
   await press('Edit this reply');
@@ -149,7 +149,7 @@ test('the editor of a new reply holds its whole text, also when the page reads t
   await page.waitForSelector('article::-p-text(Or was it?)');
 });
 
-test('a reply that fails says why, and comes when it is asked for again', async () => {
+test('a failed reply shows an error in the chat, and Retry repeats the question', async () => {
   await beginChat('Nothing.');
   models.setting.play = () => ({ refusal: { status: 500, message: 'Out of breath.' } });
   await ask('Who was it?');
@@ -168,7 +168,7 @@ test('a reply that fails says why, and comes when it is asked for again', async 
   ]);
 });
 
-test('without a connection the chat leads to where one is made', async () => {
+test('without a connection the chat explains the problem and links to the providers', async () => {
   await beginChat('Nothing.');
   const { data: connections } = (await program.call('llmProviders.list')) as { data: { id: string }[] };
   const switchAll = (enabled: boolean) =>
@@ -178,7 +178,7 @@ test('without a connection the chat leads to where one is made', async () => {
   await page.waitForFunction(() =>
     document.body.textContent.includes('Switch one on under “Manage providers”'),
   );
-  // Beside two buttons the reason would be a column of single words.
+  // The message must not be squeezed by the buttons beside it.
   const roomForReason = await page.$eval(
     'aside [role=alert]',
     (alert) => alert.querySelector('.MuiAlert-message')!.clientWidth / alert.clientWidth,
@@ -193,7 +193,7 @@ test('without a connection the chat leads to where one is made', async () => {
   await untilMessages(4);
 });
 
-test('a chat moves to a window of its own in the middle of a reply, and back', async () => {
+test('a chat can move to its own window during a reply, and back', async () => {
   await beginChat('Nothing.');
   Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER }) });
   await ask('Tell me all.');
@@ -217,9 +217,9 @@ test('a chat moves to a window of its own in the middle of a reply, and back', a
   );
 });
 
-test('a reply is stopped in the window to which its chat has moved, and a link leads there', async () => {
+test('a reply can be stopped in the chat’s own window, and a link to the chat brings that window to the front', async () => {
   await beginChat('Nothing.');
-  // The model still answers when the window has come, however busy the machine is.
+  // The reply must still be running when the window has opened, even on a busy machine.
   const endless = ANSWER.repeat(100);
   Object.assign(models.setting, { pace: 20, play: () => ({ text: endless }) });
   await ask('Tell me less.');
@@ -242,7 +242,7 @@ test('a reply is stopped in the window to which its chat has moved, and a link l
   await eventually(async () => expect(await program.windows()).toHaveLength(1));
 });
 
-test('a question that is sent with a double click is answered, not stopped', async () => {
+test('a double click on Send does not stop the reply', async () => {
   await beginChat('Nothing.');
   const answer = 'Then the bell was heard. '.repeat(10).trim();
   Object.assign(models.setting, { pace: 30, play: () => ({ text: answer }) });

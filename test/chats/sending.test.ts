@@ -27,7 +27,7 @@ const chatTitles = () =>
     return data.map(({ title }) => title);
   });
 
-/** Begins a chat in each novel and asks all the same question at once. Returns what the page received of each reply. */
+/** Asks the same question in a new chat of each novel at once. Returns the replies and the kinds of events. */
 const askInEach = (novels: string[], text: string) =>
   page.evaluate(
     async (titles, question) => {
@@ -68,11 +68,11 @@ const actsOf = (novelId: string) =>
     return data.map(({ title }) => title);
   }, novelId);
 
-test('the seeded chats are listed, the newest first', async () => {
+test('the chats of a scripted run are listed, newest first', async () => {
   expect(await chatTitles()).toEqual(['Seeded Chat Gamma', 'Seeded Chat Beta', 'Seeded Chat Alpha']);
 });
 
-test('two chats at once each work in their own novel, and one undo takes a whole reply back', async () => {
+test('simultaneous replies each change their own novel, and one undo reverts a whole reply', async () => {
   const novels = ['My Test Novel', 'Novel with Multiple Acts'];
   const before = ['The First Act', 'The Second Act'];
   const exchanges = await askInEach(novels, `[e2e-tool:create-outline] ${atOnce} Go on.`);
@@ -93,9 +93,9 @@ test('two chats at once each work in their own novel, and one undo takes a whole
 });
 
 test.each([
-  ['moves to the main window goes on', 'mergeToMain', 'assistant'],
-  ['is closed ends', 'closeDetached', 'user'],
-] as const)('the answer in a chat window that %s', async (_, leave, last) => {
+  ['is merged into the main window continues', 'mergeToMain', 'assistant'],
+  ['is closed stops', 'closeDetached', 'user'],
+] as const)('a reply in a chat window that %s', async (_, leave, last) => {
   const [{ novelId, ...place }] = (await askInEach(['Novel without Acts'], `Hello? ${atOnce}`)) as [Exchange];
   await running.call('chat.openDetached', place);
   const isOfChat = (candidate: Page) => candidate.url().includes(place.conversationId);
@@ -110,7 +110,7 @@ test.each([
   expect((await messagesOf(place)).at(-1)!.role).toBe(last);
 });
 
-test('an answer that is cut off by quitting keeps its words', async () => {
+test('a reply that is interrupted by quitting keeps its text so far', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-sending-'));
   const models = await startModels({
     play: () => ({ text: 'the bell was heard far away and '.repeat(100) }),

@@ -31,7 +31,7 @@ const routes = () => running.program.desktop.windows.map(({ route }) => route);
 const pageOf = async (route: string): Promise<Page> =>
   (await running.windows()).find((page) => page.url().endsWith(`#${route}`))!;
 
-test('each conversation has one window, which a named branch loads anew', async () => {
+test('each chat has only one window, which reloads for another branch', async () => {
   const opened = await Promise.all([ask('openDetached', 'plot'), ask('openDetached', 'plot')]);
   expect(opened).toEqual([{ success: true }, { success: true }]);
   expect(routes()).toEqual(['/', '/chat-window/a%20novel/plot']);
@@ -44,7 +44,7 @@ test('each conversation has one window, which a named branch loads anew', async 
   expect(await ask('openDetached', 'nobody')).toEqual({ success: false });
 });
 
-test('a window may turn to another conversation, unless that has a window of its own', async () => {
+test('a chat window can show another chat, unless that has its own window', async () => {
   await ask('openDetached', 'free');
   const free = await pageOf('/chat-window/free');
   const rebind = (conversationId: string) => callMember(free, 'chat.rebindDetached', [{ conversationId }]);
@@ -54,7 +54,7 @@ test('a window may turn to another conversation, unless that has a window of its
   expect(await ask('rebindDetached', 'free')).toEqual({ success: false });
 });
 
-test('a chat returns to the main window, which hears of it, when it belongs to a novel', async () => {
+test('a chat of a novel can be merged into the main window, which is notified', async () => {
   const merged = running.page.evaluate(
     () => new Promise((heard) => (globalThis as unknown as Bridge).chat.onMergeRequest(heard)),
   );

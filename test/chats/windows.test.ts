@@ -9,7 +9,7 @@ let models: Awaited<ReturnType<typeof startModels>>;
 let program: Awaited<ReturnType<typeof startProgram>>;
 /** The page of the main window. */
 let main: Page;
-/** The chats of the novel, by their titles. Each test has a novel of its own. */
+/** The chats by title. Each test creates its own novel. */
 let chats: Record<'Plot' | 'Names', { id: string; branchId: string }>;
 
 beforeAll(async () => {
@@ -45,7 +45,7 @@ afterEach(async () => {
   await untilOneWindow();
   await open('/novels');
   await main.waitForSelector(field, { hidden: true });
-  // An unsent question of one novel would be offered in the next one.
+  // Otherwise an unsent question would appear in the novel of the next test.
   await main.evaluate(() => localStorage.clear());
 });
 
@@ -94,7 +94,7 @@ const close = async (page: Page) => {
 };
 
 const editedReply = '[role=textbox][aria-label="Editing assistant reply"]';
-/** Has a question answered, and adds a word to the reply without saving it. */
+/** Asks a question and edits the reply without saving it. */
 const editReply = async () => {
   await type(main, 'Who rang it?');
   await main.keyboard.press('Enter');
@@ -107,7 +107,7 @@ const editReply = async () => {
 test.each([
   ['merged', merge],
   ['closed', close],
-])('each chat keeps its own words when its window is %s', async (_, leave) => {
+])('each chat keeps its own unsent question when its window is %s', async (_, leave) => {
   await type(main, 'Who rang');
   const window = await detach('Plot');
   await holds(window, 'Who rang');
@@ -127,7 +127,7 @@ test.each([
   await holds(main, 'Is he called');
 });
 
-test('a window that opens takes no words from the chat that the writer is beginning', async () => {
+test('opening a chat window does not take over the question typed in a new chat', async () => {
   await press(main, 'Create new chat');
   await type(main, 'Who rang');
   await callMember(main, 'chat.openDetached', [{ conversationId: chats.Names.id }]);
@@ -137,7 +137,7 @@ test('a window that opens takes no words from the chat that the writer is beginn
   await holds(window, 'Is he called');
 });
 
-test('an unsent question is there after the next start', async () => {
+test('an unsent question survives a reload', async () => {
   await choose(main, 'Names');
   await type(main, 'Is he called');
   await main.evaluate(() => {
@@ -150,7 +150,7 @@ test('an unsent question is there after the next start', async () => {
   await holds(main, 'Is he called');
 });
 
-test('a message that is being changed goes with its chat from window to window', async () => {
+test('an unsaved edit of a message moves with its chat to another window', async () => {
   const isEdited = (page: Page, text: string) => holdsText(page, editedReply, text);
   await editReply();
   const window = await detach('Plot');
@@ -162,7 +162,7 @@ test('a message that is being changed goes with its chat from window to window',
   await isEdited(main, 'The ferryman did. So he says.');
 });
 
-test('a question that waits does not go along to a chat where a message is being changed', async () => {
+test('an unsent question stays in its chat when another chat with an unsaved edit is opened', async () => {
   await editReply();
   await press(main, 'Open chat in separate window');
   await untilShown(main, 'Names');
@@ -176,7 +176,7 @@ test('a question that waits does not go along to a chat where a message is being
   await holds(main, 'Is he called');
 });
 
-test('a reply goes on while a window shows its chat, and says so when it breaks off', async () => {
+test('a reply continues as long as any window shows its chat, and an interrupted one is marked', async () => {
   const answer = Array.from({ length: 400 }, (_, line) => `line ${line}`).join(', ');
   const slowly = { pace: 20, play: () => ({ text: answer }) };
   const text = (page: Page) => page.$eval('[role=feed]', ({ textContent }) => textContent ?? '');

@@ -18,7 +18,7 @@ import {
   typedIn,
 } from './novel';
 
-test('the toolbar that the texts of an entry share is reached and left without the mouse', async () => {
+test('the toolbar shared by the texts of an entry can be used by keyboard alone', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   await openNovel();
   await page.locator(`[data-stop="${id}"]`).click();
@@ -44,7 +44,7 @@ test('the toolbar that the texts of an entry share is reached and left without t
   );
 });
 
-test('the toolbar that the texts of an entry share is put away without leaving the place that is read', async () => {
+test('hiding the shared toolbar does not scroll the text', async () => {
   const description = Array.from({ length: 60 }, (_, line) => `Line ${line}`).join('\n\n');
   const { id } = await call<LoreEntry>('loreEntries.create', {
     ...{ novelId, name: 'Mara', type: 'character' },
@@ -66,7 +66,7 @@ test('the toolbar that the texts of an entry share is put away without leaving t
   expect(await last.isIntersectingViewport()).toBe(true);
 });
 
-test('after a deletion by keys the focus is on the neighbour, on the page of the codex too', async () => {
+test('after a deletion by keyboard the focus moves to the neighbour', async () => {
   const [born, home] = await Promise.all(
     ['Born', 'Home'].map((name) => call<LoreField>('loreFields.create', { name, type: 'line', novelId })),
   );
@@ -101,7 +101,7 @@ test('after a deletion by keys the focus is on the neighbour, on the page of the
   await eventually(async () => expect(await focused()).toBe('View details for Tom'));
 });
 
-test('a card that opens late leaves the focus to somebody who types; a press beside the text closes it', async () => {
+test('a card that loads late does not take the focus from a field in use, and a click outside closes it', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   await openNovel();
   let release = () => {};
@@ -126,7 +126,7 @@ test('a card that opens late leaves the focus to somebody who types; a press bes
 test.each([
   ['an entry', 'Lore Book', loreEntries, 'Lore entry name'],
   ['a note', 'Note Book', notes, 'Note name'],
-] as const)('%s takes what is typed while its card opens', async (_, tab, { getOne }, name) => {
+] as const)('%s gets the letters that are typed while its card loads', async (_, tab, { getOne }, name) => {
   const members = { 'Lore Book': 'loreEntries.create', 'Note Book': 'notes.create' };
   const { id } = await call<{ id: string }>(members[tab], { novelId, name: 'Mara' });
   await openNovel(tab);
@@ -142,13 +142,13 @@ test.each([
   await eventually(async () => expect(await typedIn(name)).toBe('Mara of the weir'));
 });
 
-test('Escape closes a card from its text too, and a menu does not stay over the next page', async () => {
+test('Escape closes a card even from its text, and an open menu closes with its page', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   await openNovel();
   await page.locator(`[data-stop="${id}"]`).click();
   await page.locator('[role=dialog] .ProseMirror').click();
   await page.keyboard.type('She rows.');
-  // The first Tab may be meant to indent the line. Only the second one leaves the text.
+  // The first Tab stays in the text, where it can indent lists. The second one leaves it.
   await page.keyboard.press('Tab');
   await page.waitForSelector('[role=dialog] .ProseMirror:focus');
   await page.keyboard.press('Tab');
@@ -163,7 +163,7 @@ test('Escape closes a card from its text too, and a menu does not stay over the 
   await page.waitForSelector('[role=menu]', { hidden: true });
 });
 
-test('Escape from a card leads back to the text, or to the list from which it was opened by keys', async () => {
+test('Escape returns the focus from a card to the manuscript, or to the list if the card was opened there by keyboard', async () => {
   await call<LoreEntry>('loreEntries.create', { novelId, name: 'Ann' });
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   await openNovel();
@@ -187,7 +187,7 @@ test('Escape from a card leads back to the text, or to the list from which it wa
 test.each([
   ['entry', 'Lore Book', 'loreEntries', 'Lore entry options', 'Delete Entry'],
   ['note', 'Note Book', 'notes', 'Note actions', 'Delete note'],
-] as const)('after a deletion the undo key and Enter bring the %s back', async (_, tab, area, menu, item) => {
+] as const)('after a deletion the undo key and Enter restore the %s', async (_, tab, area, menu, item) => {
   const { id } = await call<{ id: string }>(`${area}.create`, { novelId, name: 'Mara' });
   const count = async () => (await call<object[]>(`${area}.getList`, { filter: { novelId } })).length;
   await openNovel(tab);

@@ -23,7 +23,7 @@ import {
   typedIn,
 } from './novel';
 
-test('a new entry is made once, while the writer types on, and is marked in the text', async () => {
+test('typing in a new entry creates only one, whose names are then marked in the manuscript', async () => {
   await openNovel();
   await page.locator('[aria-label="Create new lore entry"]').click();
   await choose('Character');
@@ -51,7 +51,7 @@ test('a new entry is made once, while the writer types on, and is marked in the 
   await page.waitForFunction((id) => location.hash.endsWith(`/manuscript/all/${id}`), {}, sceneId);
 });
 
-test('an entry that comes from elsewhere while the writer looks at the shelf is there when the novel opens again', async () => {
+test('an entry that was created while the novel was closed is marked when it opens again', async () => {
   await openNovel();
   await page.waitForSelector('[aria-label="Create new lore entry"]');
   await program.go('/novels');
@@ -62,7 +62,7 @@ test('an entry that comes from elsewhere while the writer looks at the shelf is 
   expect(await marks()).toEqual(['Old Tom']);
 });
 
-test('one key takes back one burst of typing, in fields and in formatted texts', async () => {
+test('each undo reverts the typing between two pauses, in fields and in formatted texts', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   const stored = () => call<LoreEntry>('loreEntries.getOne', id);
   const described = async () => docToPlainText((await stored()).description);
@@ -97,7 +97,7 @@ test('one key takes back one burst of typing, in fields and in formatted texts',
   expect(await entries()).toHaveLength(1);
 });
 
-test.each(['Enter', 'Tab'] as const)('%s leads from the name of a note to its text', async (key) => {
+test.each(['Enter', 'Tab'] as const)('%s moves from the name of a note to its text', async (key) => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas' });
   await openNovel('Note Book');
   await page.locator(`[data-stop="${id}"]`).click();
@@ -108,7 +108,7 @@ test.each(['Enter', 'Tab'] as const)('%s leads from the name of a note to its te
   expect(await page.$eval('[role=dialog] .ProseMirror', (text) => text.textContent)).toBe('Boats');
 });
 
-test('keys lead on from the name of a new note or entry before the rest of its card is shown', async () => {
+test('Enter and Tab work in the name of a new note or entry before the rest of its card is rendered', async () => {
   await openNovel('Note Book');
   await page.locator('[aria-label="Create new note"]').click();
   await page.keyboard.type('Ideas');
@@ -128,7 +128,7 @@ test('keys lead on from the name of a new note or entry before the rest of its c
   await eventually(async () => expect(await entries()).toMatchObject([{ name: 'Mara', tags: ['rower'] }]));
 });
 
-test('a new note takes the words that are typed for it at once as its name, also after a double click', async () => {
+test('a name typed right after creating a note is not lost, and a double click creates only one note', async () => {
   await openNovel('Note Book');
   await page.locator('aside [aria-label="Create new note"]').click({ count: 2 });
   await page.keyboard.type('Ask for oars');
@@ -139,9 +139,9 @@ test('a new note takes the words that are typed for it at once as its name, also
 });
 
 test.each([
-  ['before the note is there', notes.create],
-  ['before it can be read', notes.getOne],
-])('a new note keeps the name that was typed when the writer opens an entry %s', async (_, late) => {
+  ['before the note is stored', notes.create],
+  ['before it is loaded', notes.getOne],
+])('a new note keeps its typed name when an entry is opened %s', async (_, late) => {
   await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   await openNovel('Note Book');
   let letGo = () => {};
@@ -162,7 +162,7 @@ test.each([
   expect(await page.$('[role=dialog][aria-label="Lore entry"]')).not.toBeNull();
 });
 
-test('a new scene and two new notes have each what was typed for them, however late the answers come', async () => {
+test('letters typed for a new scene and two new notes reach the right one, even if the answers are late', async () => {
   await openNovel('Note Book');
   const later = () => new Promise((resolve) => setTimeout(resolve, 1500));
   delayAnswer(program, notes.create.channel, later);
@@ -183,7 +183,7 @@ test('a new scene and two new notes have each what was typed for them, however l
   });
 });
 
-test('one kind of entries goes into a file', async () => {
+test('the entries of one type can be exported', async () => {
   await call('loreEntries.create', { novelId, name: 'Mara', type: 'character', notes: 'Rows.' });
   await call('loreEntries.create', { novelId, name: 'The weir', type: 'location' });
   await openNovel();
@@ -196,7 +196,7 @@ test('one kind of entries goes into a file', async () => {
   expect(text).toBe('# The Weir - Characters\n\n## Characters\n\n### Mara\n\n#### Notes\n\nRows.\n');
 });
 
-test('a detail is made up, given to an entry and changed without the mouse', async () => {
+test('a custom detail can be created, added to an entry and filled in by keyboard alone', async () => {
   const mara = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   const trade = await call<LoreField>('loreFields.create', { novelId, name: 'Trade', type: 'line' });
   await call('loreEntries.update', mara.id, {
@@ -226,7 +226,7 @@ test('a detail is made up, given to an entry and changed without the mouse', asy
   await page.focus(addDetails);
   await page.keyboard.press('Enter');
   await choose('Eyes');
-  // It waits for the words that it was added for.
+  // The new detail has the focus.
   await page.keyboard.type('grey');
   const details = async () => {
     const { loreEntriesToLoreFields = [] } = await call<LoreEntry>('loreEntries.getOne', mara.id);
@@ -246,7 +246,7 @@ test('a detail is made up, given to an entry and changed without the mouse', asy
   expect(await focused()).toBe('View details for Mara');
 });
 
-test('a detail that refers to entries takes the next one as soon as the writer types on', async () => {
+test('several references can be added to a detail without leaving its field', async () => {
   const [mara, tom, ben] = await Promise.all(
     ['Mara', 'Tom', 'Ben'].map((name) => call<LoreEntry>('loreEntries.create', { novelId, name })),
   );
@@ -270,7 +270,7 @@ test('a detail that refers to entries takes the next one as soon as the writer t
   });
 });
 
-test('a choice that is added to an entry is made at once by keys', async () => {
+test('a dropdown that was just added to an entry has the focus', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   await call('loreFields.create', { novelId, name: 'Guild', type: 'dropdown' });
   await openNovel();
@@ -282,7 +282,7 @@ test('a choice that is added to an entry is made at once by keys', async () => {
   await page.locator(`[data-stop="${id}"]`).click();
   await page.locator('[aria-label="Add custom details to this entry"]').click();
   await page.waitForSelector('[aria-label="Add custom details to this entry"][aria-expanded=true]');
-  // Items that came later would push the others away from under the mouse.
+  // No items are shown before all are loaded, as later ones would move the others.
   expect(await page.$$('[role=menuitem]')).toEqual([]);
   letGo();
   await choose('Add all missing details');
@@ -291,7 +291,7 @@ test('a choice that is added to an entry is made at once by keys', async () => {
   await page.waitForSelector('[role=listbox]');
 });
 
-test('the name of a new detail, and of what can be chosen in it, gives way once and is then corrected', async () => {
+test('typing replaces the default name of a new detail or option only the first time', async () => {
   await openNovel();
   await page.locator('[aria-label="Lore settings"]').click();
   await choose('Custom Details');
@@ -316,7 +316,7 @@ test('the name of a new detail, and of what can be chosen in it, gives way once 
   await page.waitForSelector('#lore-settings-title', { hidden: true });
 });
 
-test('an entry that was written in before it had a name takes the first one that is typed', async () => {
+test('an entry that was stored with a default name takes the first one that is typed', async () => {
   await openNovel();
   await page.locator('[aria-label="Create new lore entry"]').click();
   await choose('Character');

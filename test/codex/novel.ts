@@ -23,7 +23,7 @@ beforeAll(async () => {
 
 afterAll(() => program?.stop());
 
-/** Each test writes in a novel of its own, with one scene. */
+/** Each test has its own novel with one scene. */
 beforeEach(async () => {
   ({ id: novelId } = await call<{ id: string }>('novels.create', { title: 'The Weir' }));
   const acts = await call<Act[]>('acts.getOutline', novelId);
@@ -54,12 +54,12 @@ export async function press(letter: 'y' | 'z') {
   await page.keyboard.up('Control');
 }
 
-/** Waits for the pause after which a burst of typing is saved, and is an undo step of its own. */
+/** Waits until the typed text is saved. What is typed afterwards gets its own undo step. */
 export const pause = async (isSaved: () => Promise<boolean>) => {
   await eventually(async () => expect(await isSaved()).toBe(true));
-  // The page has heard of it.
+  // The page has received the answer too.
   await page.waitForSelector('[data-saving-status=saved]');
 };
 
-/** Reloads the page as its own scripts would. */
+/** Reloads the page by a script, which still lets it save. */
 export const reload = () => Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);

@@ -21,7 +21,7 @@ import {
   reload,
 } from './novel';
 
-test('an answer to an earlier save that comes late takes nothing from the field that the writer is in', async () => {
+test('a late answer to an earlier save does not reset the field in use', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   const stored = () => call<LoreEntry>('loreEntries.getOne', id);
   const { router } = program.program;
@@ -50,7 +50,7 @@ test('an answer to an earlier save that comes late takes nothing from the field 
   await eventually(async () => expect((await stored()).name).toBe('Mara Quill'));
   await page.click('[role=dialog] .ProseMirror');
   await page.keyboard.type('She rows');
-  // The page has read the entry again, so that nothing else puts it right.
+  // The page has already loaded the new description. No later load could hide the fault.
   await eventually(() => expect(answered).toEqual(expect.arrayContaining(['description', 'read: She rows'])));
   await call('appInfo.getInfo');
   letGo();
@@ -60,7 +60,7 @@ test('an answer to an earlier save that comes late takes nothing from the field 
   line.mockRestore();
 });
 
-test('a reload right after the last key loses nothing that was typed', async () => {
+test('a reload right after the last key loses no text', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   const note = await call<Note>('notes.create', { novelId, name: 'Ideas' });
   await openNovel();
@@ -87,7 +87,7 @@ test('a reload right after the last key loses nothing that was typed', async () 
   ]);
 });
 
-test('a reload right after the last key loses nothing, also when the first save fails', async () => {
+test('a reload right after the last key loses no text even if the first save fails', async () => {
   const description = JSON.stringify(paragraph('A ferry.'));
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', description });
   await openNovel();
@@ -105,7 +105,7 @@ test('a reload right after the last key loses nothing, also when the first save 
   );
 });
 
-/** Another author is quicker than the next save of the page. */
+/** Changes the note as another author just before the next save of the page. */
 function changeBeforeSave(id: string, words: string) {
   let isFirst = true;
   delayRequest(program, notes.update.channel, async () => {
@@ -115,7 +115,7 @@ function changeBeforeSave(id: string, words: string) {
   });
 }
 
-test('the words that another author adds to a note during a save stay', async () => {
+test('text that another author adds to a note during a save is kept', async () => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
   await openNovel('Note Book');
   await page.locator(`[data-stop="${id}"]`).click();
@@ -129,7 +129,7 @@ test('the words that another author adds to a note during a save stay', async ()
   await eventually(async () => expect(await stored()).toBe('Many old Boats. A flood.'));
 });
 
-test('the words of another author stay when the page goes away with unsaved words', async () => {
+test('text of another author is kept when the page reloads with unsaved changes', async () => {
   const content = paragraph('Boats.');
   const description = JSON.stringify(content);
   const entry = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', description });
@@ -140,7 +140,7 @@ test('the words of another author stay when the page goes away with unsaved word
     await page.locator('[role=dialog] .ProseMirror').click();
     await page.keyboard.press('Home');
     await page.keyboard.type('Many ');
-    // One save has passed when the next words are typed.
+    // The next words are typed after the first save.
     await page.waitForSelector('[data-saving-status=saved]');
     await page.keyboard.type('old ');
   };
@@ -164,7 +164,7 @@ test('the words of another author stay when the page goes away with unsaved word
   }
 });
 
-test('a reload right after naming a new entry leaves one entry, not two', async () => {
+test('a reload right after naming a new entry does not create it twice', async () => {
   await openNovel();
   await page.locator('[aria-label="Create new lore entry"]').click();
   await choose('Character');
@@ -174,7 +174,7 @@ test('a reload right after naming a new entry leaves one entry, not two', async 
   expect((await entries()).map(({ name }) => name)).toEqual(['Old Tom']);
 });
 
-test('the words that another author adds to a note stay while the writer has their caret there', async () => {
+test('text that another author adds to an open note is shown and kept', async () => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
   const shown = () => page.$eval('[role=dialog] .ProseMirror', (editor) => editor.textContent);
   await openNovel('Note Book');
@@ -191,7 +191,7 @@ test('the words that another author adds to a note stay while the writer has the
   });
 });
 
-test('an undo in the open note takes back the words of another author for good', async () => {
+test('an undo in an open note removes the text of another author, and the next save does not restore it', async () => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
   const text = '[role=dialog] .ProseMirror';
   const shows = (words: string) =>
@@ -212,7 +212,7 @@ test('an undo in the open note takes back the words of another author for good',
   await shows('Boats. A bridge.');
 });
 
-test("the writer's words win when another author has replaced the same ones; they are told, and an undo brings the others", async () => {
+test('if another author has replaced the same words, those of the writer are kept with a notice, and undo restores the others', async () => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
   const stored = async () => docToPlainText((await call<Note>('notes.getOne', id)).content as EditorDocument);
   await openNovel('Note Book');
@@ -229,14 +229,14 @@ test("the writer's words win when another author has replaced the same ones; the
   await page.locator('[aria-label="Open undo history"]').click();
   await page.locator('[role=menuitem]').click();
   await eventually(async () => expect(await stored()).toBe('Ships.'));
-  // Keys wait until the page shows it too, and those of the next test would wait with them.
+  // The undo ends when the page shows the text. Until then, keys of the next test would be delayed.
   await page.locator('[role=dialog] .ProseMirror').click();
   await page.keyboard.press('End');
   await page.keyboard.type(' Boats.');
   await eventually(async () => expect(await stored()).toBe('Ships. Boats.'));
 });
 
-test('the words of another author stay when the card is closed right after the last key', async () => {
+test('text of another author is kept when the card is closed right after the last key', async () => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
   const text = '[role=dialog] .ProseMirror';
   await openNovel('Note Book');
@@ -254,11 +254,11 @@ test('the words of another author stay when the card is closed right after the l
 });
 
 test.each([
-  ['clicks beside it', () => page.mouse.click(1390, 890)],
-  ['goes on in another one', () => page.locator('aside [data-stop]:not([aria-current])').click()],
-  ['has the page loaded anew', () => reload()],
+  ['clicks outside', () => page.mouse.click(1390, 890)],
+  ['opens another note', () => page.locator('aside [data-stop]:not([aria-current])').click()],
+  ['reloads the page', () => reload()],
 ] as const)(
-  'a note has what was typed in it while a redo takes its time, also when the writer %s',
+  'letters typed in a note during a slow redo are saved even if the writer %s',
   async (way, leave) => {
     const { id: otherId } = await call<Note>('notes.create', { novelId, name: 'Fish' });
     const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
@@ -274,7 +274,7 @@ test.each([
     await page.keyboard.press('Home');
     await page.keyboard.type('Many ');
     await leave();
-    const isInOther = way === 'goes on in another one';
+    const isInOther = way === 'opens another note';
     if (isInOther) await page.keyboard.type(' soup');
     letGo();
     await eventually(async () => {
