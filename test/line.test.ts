@@ -18,10 +18,10 @@ const manuscript = Array.from({ length: 2000 }, (_, index) => ({
   title: `"Ж" \n ${'word '.repeat(200)}`,
 }));
 
-// Late answers leave the program in any order.
+// Delayed answers are not sent in the order of the requests.
 const inOrder = test.skipIf(process.env.LATE_ANSWERS);
 
-inOrder('a very long answer reaches the page unchanged, and in order with the others', async () => {
+inOrder('a very long answer arrives unchanged and in order', async () => {
   const { router, dataFolder } = running.program;
   router.answer(series.getList, () => ({ data: manuscript as unknown as Series[], total: 2000 }));
   router.answer(novels.getOne, () => ({ data: null }));
@@ -39,7 +39,7 @@ inOrder('a very long answer reaches the page unchanged, and in order with the ot
   await eventually(() => expect(readdirSync(join(dataFolder, 'browser/Parcels'))).toEqual([]));
 });
 
-test('every answer arrives, however deep it nests and whatever becomes of its file', async () => {
+test('deeply nested answers arrive, and so do long ones whose file cannot be written or read', async () => {
   const { router } = running.program;
   const deep = JSON.parse('['.repeat(3000) + ']'.repeat(3000));
   router.answer(novels.getOne, () => ({ data: deep }));
@@ -64,7 +64,7 @@ test('every answer arrives, however deep it nests and whatever becomes of its fi
   pack.mockRestore();
 });
 
-test('a message that the program fails at costs no request its answer', async () => {
+test('an error in the handling of a message does not affect other requests', async () => {
   const { router } = running.program;
   router.answer(novels.getOne, () => ({ data: null }));
   router.onMessage(chat.abort, () => {

@@ -8,7 +8,7 @@ import type { Novel } from '#shared/records/novels';
 import type { Act } from '#shared/records/structure';
 import { delayRequest } from './support/delayed-requests';
 import { startProgram } from './support/program';
-import { eventually } from './support/waiting';
+import { deferred, eventually } from './support/waiting';
 
 let program: Awaited<ReturnType<typeof startProgram>>;
 let page: Page;
@@ -44,7 +44,7 @@ async function replaceText(selector: string, text: string) {
   await page.keyboard.type(text);
 }
 
-test('the first start invites to create a novel', async () => {
+test('the first start offers to create a novel', async () => {
   await see('No Novels yet.');
   await press('Create Novel');
   await see('Create a new Novel');
@@ -63,7 +63,7 @@ test.each(['manuscript/all', 'storyboard'])(
   },
 );
 
-test('a novel cannot be created with a title of blanks', async () => {
+test('a novel needs a title that is not blank', async () => {
   await go('/novels/create');
   await page.locator('#title').fill('  ');
   await press('Create Novel');
@@ -75,7 +75,7 @@ test.each([
   ['chapters_scenes', '.flat-cards > .chapter-card .scene-card', 'H1 H2 H3'],
   ['scenes_only', '.flat-cards > .scene-card', 'H1 H2'],
 ])(
-  'a new novel in the mode %s opens in the manuscript and lies on the storyboard',
+  'a new novel in the mode %s opens in the manuscript, and its storyboard shows the right levels',
   async (mode, card, levels) => {
     await go('/novels/create');
     await page.locator('#title').fill(`The Weir, ${mode}`);
@@ -111,7 +111,7 @@ describe('a novel with two chapters', () => {
   let act: string;
   let chapters: string[];
 
-  /** The scenes by their summaries, chapter by chapter, as they are stored. */
+  /** The stored summaries of the scenes, by chapter. */
   const stored = async () => {
     const [first] = await call<Act[]>('acts.getOutline', id);
     return first!.chapters!.map(({ scenes }) => scenes!.map(({ summary }) => summary).join(' '));
@@ -157,7 +157,7 @@ describe('a novel with two chapters', () => {
     await page.waitForSelector('.scene-card');
   });
 
-  test('a scene is dragged into the other chapter, and an undo brings it back', async () => {
+  test('a scene can be dragged into another chapter, and undo moves it back', async () => {
     const from = await (await handleOf('one')).boundingBox();
     const to = await (await page.waitForSelector(
       `[data-chapter-id="${chapters[1]}"] .scene-card`,
@@ -177,7 +177,7 @@ describe('a novel with two chapters', () => {
     await isEverywhere(['one two', 'three four']);
   });
 
-  test('the next step is for the card that an undo has just put back, though it has no focus yet', async () => {
+  test('a redo right after an undo works before the moved card has the focus again', async () => {
     await (await handleOf('one')).focus();
     for (const key of ['Space', 'ArrowRight', 'Space'] as const) await page.keyboard.press(key);
     await isEverywhere(['two', 'one three four']);
@@ -194,11 +194,8 @@ describe('a novel with two chapters', () => {
     await isEverywhere(['one two', 'three four']);
   });
 
-  test('keys that wait for a step of the history do their work where they were pressed', async () => {
-    let letGo = () => {};
-    const isPressed = new Promise<void>((resolve) => {
-      letGo = resolve;
-    });
+  test('keys pressed during an undo act on the element that had the focus then', async () => {
+    const [isPressed, letGo] = deferred();
     delayRequest(program, undoHistory.redo.channel, () => isPressed);
     await (await handleOf('one')).focus();
     await pressWithControl('y');
@@ -212,14 +209,11 @@ describe('a novel with two chapters', () => {
     await isEverywhere(['one two', 'three four']);
   });
 
-  test('a click on redo counts while the undo is still on its way', async () => {
+  test('a click on Redo during an undo is not lost', async () => {
     await (await handleOf('one')).focus();
     await pressWithControl('y');
     await isEverywhere(['two', 'one three four']);
-    let letGo = () => {};
-    const isClicked = new Promise<void>((resolve) => {
-      letGo = resolve;
-    });
+    const [isClicked, letGo] = deferred();
     delayRequest(program, undoHistory.undo.channel, () => isClicked);
     await pressWithControl('z');
     await page.waitForSelector('[aria-label=Undo][aria-busy=true]');
@@ -230,8 +224,8 @@ describe('a novel with two chapters', () => {
     await isEverywhere(['one two', 'three four']);
   });
 
-  test.each(['at once', 'in the history'])(
-    'after a deletion the undo key and Enter bring the scene back: %s',
+  test.each(['before the history has loaded', 'in the open history'])(
+    'after a deletion the undo key and Enter restore the scene: %s',
     async (when) => {
       const actions = (await handleOf('two')).evaluateHandle(
         (handle) => handle.closest('.scene-card')!.querySelector<HTMLElement>('[aria-label$="Actions"]')!,
@@ -242,13 +236,11 @@ describe('a novel with two chapters', () => {
       await page.locator('[role=dialog] button::-p-text(Delete)').click();
       await isEverywhere(['one', 'three four']);
       await page.waitForSelector('[role=dialog]', { hidden: true });
-      let letGo = () => {};
-      const isPressed = new Promise<void>((resolve) => {
-        letGo = resolve;
-      });
-      if (when === 'at once') delayRequest(program, undoHistory.list.channel, () => isPressed);
+      const [isPressed, letGo] = deferred();
+      if (when === 'before the history has loaded')
+        delayRequest(program, undoHistory.list.channel, () => isPressed);
       await pressWithControl('z');
-      if (when !== 'at once') await page.waitForSelector('[role=menu]');
+      if (when !== 'before the history has loaded') await page.waitForSelector('[role=menu]');
       await page.keyboard.press('Enter');
       letGo();
       await eventually(async () => expect(await stored()).toEqual(['one two', 'three four']));
@@ -257,7 +249,7 @@ describe('a novel with two chapters', () => {
     },
   );
 
-  test('after a scene was put down where it lay, the next click arrives', async () => {
+  test('the next click works after a scene was dropped at its old place', async () => {
     const place = await (await handleOf('one')).boundingBox();
     const [x, y] = [place!.x + 10, place!.y + 10];
     await page.mouse.move(x, y);
@@ -273,7 +265,7 @@ describe('a novel with two chapters', () => {
     await page.waitForSelector('[role=menu], [role=dialog]', { hidden: true });
   });
 
-  test('a new chapter gets its first scene when the writer names it and writes on', async () => {
+  test('text typed after the name of a new chapter becomes the summary of its first scene', async () => {
     await page.locator('button::-p-text(New Chapter)').click();
     await page.keyboard.type('Lead');
     await page.keyboard.press('Enter');
@@ -286,7 +278,7 @@ describe('a novel with two chapters', () => {
     await isEverywhere(['one two', 'three four']);
   });
 
-  test('a scene that is dropped on the button below a chapter comes to its end', async () => {
+  test('a scene dropped on the button below a chapter becomes its last one', async () => {
     const from = await (await handleOf('one')).boundingBox();
     const to = await (await page.$(
       `.chapter-card[data-chapter-id="${chapters[1]}"] .add-scene`,
@@ -301,7 +293,7 @@ describe('a novel with two chapters', () => {
     await isEverywhere(['one two', 'three four']);
   });
 
-  test('Escape puts a scene back that the mouse is dragging', async () => {
+  test('Escape cancels dragging a scene', async () => {
     const from = await (await handleOf('one')).boundingBox();
     const to = await (await handleOf('four')).boundingBox();
     await page.mouse.move(from!.x + 10, from!.y + 10);
@@ -314,7 +306,7 @@ describe('a novel with two chapters', () => {
     await isEverywhere(['one two', 'three four']);
   });
 
-  test('the keys of its handle carry a scene, and Escape puts it back', async () => {
+  test('a scene can be moved by keyboard, and Escape cancels the move', async () => {
     await (await handleOf('two')).focus();
     for (const key of ['Space', 'ArrowRight', 'Escape'] as const) await page.keyboard.press(key);
     expect(await shown()).toEqual(['one two', 'three four']);
@@ -323,7 +315,7 @@ describe('a novel with two chapters', () => {
     await isEverywhere(['one', 'three four two']);
   });
 
-  test('lies on the storyboard as the writer left it, after a look at the text', async () => {
+  test('keeps the scroll position of its storyboard', async () => {
     await page.setViewport({ width: 1400, height: 300 });
     await page.evaluate(() => window.scrollTo(0, 130));
     await go(`/novels/${id}/manuscript/all`);
@@ -334,23 +326,22 @@ describe('a novel with two chapters', () => {
     await page.setViewport({ width: 1400, height: 900 });
   });
 
-  test('shows the name of an act also in the narrowest window', async () => {
+  test('shows the titles of acts even in the narrowest window', async () => {
     await page.setViewport({ width: 638, height: 720 });
     const widthOfTitle = () => page.$eval('.act-card .card-title', (title) => title.clientWidth);
     await eventually(async () => expect(await widthOfTitle()).toBeGreaterThan(80));
     await page.setViewport({ width: 1400, height: 900 });
   });
 
-  test('is renamed', async () => {
+  test('can be renamed, even if the settings are left at once', async () => {
     await go(`/novels/${id}/settings`);
     await page.waitForSelector('#title');
     await replaceText('#title', 'Salt and Iron');
-    // Leaving at once loses nothing.
     await go('/novels');
     await eventually(async () => expect(await titles()).toContain('Salt and Iron'));
   });
 
-  test('keeps its title when nobody writes another', async () => {
+  test('keeps its title when the field is emptied', async () => {
     await go(`/novels/${id}/settings`);
     await page.locator('#title').click({ count: 3 });
     await page.keyboard.press('Backspace');
@@ -362,7 +353,7 @@ describe('a novel with two chapters', () => {
     await eventually(async () => expect(await titles()).toContain('Salt and Iron'));
   });
 
-  test('changes its structure only after a question', async () => {
+  test('asks before its structure changes, with a warning only if levels are lost', async () => {
     await go(`/novels/${id}/settings`);
     const choose = (mode: string) => page.locator(`[data-structure-mode=${mode}]`).click();
     const question = () => page.$eval('[role=dialog]', (dialog) => dialog.textContent);
@@ -382,7 +373,7 @@ describe('a novel with two chapters', () => {
     }
   });
 
-  test('is removed only after a question, whatever its form lacks', async () => {
+  test('is removed only after a question, even if its form is invalid', async () => {
     await go(`/novels/${id}/settings`);
     await page.waitForSelector('#title');
     await page.locator('#title').click({ count: 3 });
@@ -401,7 +392,7 @@ describe('a novel with two chapters', () => {
 test.each([
   ['chapters_scenes', 'chapter'],
   ['scenes_only', 'scene'],
-])('keys move a card in the mode %s, and take the move back', async (structureMode, kind) => {
+])('a card can be moved by keyboard in the mode %s, and undo moves it back', async (structureMode, kind) => {
   const { id } = await call<Novel>('novels.create', { title: 'Tide', structureMode });
   const [act] = await call<Act[]>('acts.getOutline', id);
   const chapterId = act!.chapters![0]!.id;
@@ -421,7 +412,7 @@ test.each([
   await eventually(async () => expect(await stored()).toEqual([one, two]));
 });
 
-test('a title that is typed while its card moves to another act keeps its beginning and its end', async () => {
+test('letters typed in a title are kept while its card moves to another act', async () => {
   const { id: novelId } = await call<Novel>('novels.create', { title: 'Tide' });
   const [from] = await call<Act[]>('acts.getOutline', novelId);
   const chapterId = from!.chapters![0]!.id;
@@ -439,7 +430,7 @@ test('a title that is typed while its card moves to another act keeps its beginn
   );
 });
 
-test('Enter leads from the title of a card to what lies in it', async () => {
+test('Enter moves from the title of a card to the first one inside it', async () => {
   const { id: novelId } = await call<Novel>('novels.create', { title: 'Tide' });
   await go(`/novels/${novelId}/storyboard`);
   await page.locator('.act-card .card-title').click();
@@ -455,7 +446,7 @@ test('Enter leads from the title of a card to what lies in it', async () => {
   });
 });
 
-test('a new card takes the words that are typed for it at once', async () => {
+test('letters typed right after adding a card go into it', async () => {
   const { id: novelId } = await call<Novel>('novels.create', { title: 'Tide' });
   await go(`/novels/${novelId}/storyboard`);
   for (const [button, words] of [
@@ -481,7 +472,7 @@ test('a new card takes the words that are typed for it at once', async () => {
 });
 
 test.each(['manuscript', 'manuscript/all', 'storyboard', 'settings'])(
-  'a novel that does not exist says so: %s',
+  'the page of a missing novel says so: %s',
   async (screen) => {
     await go(`/novels/nothing/${screen}`);
     await see('Novel not found.');
@@ -489,7 +480,7 @@ test.each(['manuscript', 'manuscript/all', 'storyboard', 'settings'])(
   },
 );
 
-test('the buttons that lead from page to page stay where they are', async () => {
+test('the navigation buttons have the same places on all pages of a novel', async () => {
   const { id } = await call<Novel>('novels.create', { title: 'Still Water' });
   const places: string[] = [];
   for (const [index, screen] of ['manuscript/all', 'storyboard', 'settings', 'chats'].entries()) {
@@ -505,7 +496,7 @@ test('the buttons that lead from page to page stay where they are', async () => 
   expect(new Set(places).size).toBe(1);
 });
 
-test('the rows of a menu are where they stay as soon as they come', async () => {
+test('a menu has its final height in its first frame', async () => {
   await go('/novels');
   const gear = await page.waitForSelector('[aria-label="AI & Support"]');
   const heights = await gear!.evaluate(async (button) => {
@@ -522,7 +513,7 @@ test('the rows of a menu are where they stay as soon as they come', async () => 
   await page.waitForSelector('[role=menu]', { hidden: true });
 });
 
-test('a link that is followed on the way to the manuscript leads to its own page', async () => {
+test('a link followed while the manuscript opens leads to its own page', async () => {
   const { id } = await call<Novel>('novels.create', { title: 'The Weir' });
   await go('/novels');
   await page.evaluate(async (novel) => {
@@ -540,7 +531,7 @@ test('a link that is followed on the way to the manuscript leads to its own page
   await see('Add Label');
 });
 
-test('a novel that takes long to open brings nobody back who has gone elsewhere', async () => {
+test('a novel that opens slowly does not replace a page that was opened since', async () => {
   await call<Novel>('novels.create', { title: 'The Slow Weir' });
   await go('/novels');
   const line = delayRequest(program, novelViewPositions.get.channel, () =>
@@ -551,13 +542,13 @@ test('a novel that takes long to open brings nobody back who has gone elsewhere'
     eventually(() => expect(line.mock.calls.map(([name]) => name)).toContain(channel));
   await untilAsked(novelViewPositions.get);
   await go('/prompts');
-  // The last that is read of a novel before it opens.
+  // The texts are the last request before a novel opens.
   await untilAsked(scenes.getTexts);
   for (const _ of 'quiet') await page.evaluate(() => new Promise((rest) => setTimeout(rest)));
   expect(await page.evaluate(() => location.hash)).toBe('#/prompts');
 });
 
-test('a language that is added is offered for a new novel', async () => {
+test('a new language can be chosen for a new novel', async () => {
   await go('/novels/create');
   await page.locator('[aria-label="Manage languages"]').click();
   await press('Add Language');
@@ -576,7 +567,7 @@ test('a language that is added is offered for a new novel', async () => {
   expect(languages.find(({ name }) => name === 'Old Norse')?.id).toBe(novels[0]!.language);
 });
 
-test('the list of languages has no name twice, and Escape leaves nothing behind in it', async () => {
+test('the names of languages are unique, and Escape removes a new one', async () => {
   await go('/settings');
   await see('Add Language');
   const names = () =>
@@ -585,7 +576,7 @@ test('the list of languages has no name twice, and Escape leaves nothing behind 
     );
   const before = await names();
   const add = async () => {
-    // The page may still be on its way to the last new row, and that row's suggestions may lie over the button.
+    // A mouse could miss the button, which may be moving or covered by suggestions.
     const button = await page.waitForSelector('button::-p-text(Add Language)');
     await button!.evaluate((own) => (own as HTMLElement).click());
     await page.waitForFunction(() =>
@@ -605,7 +596,7 @@ test('the list of languages has no name twice, and Escape leaves nothing behind 
   await eventually(async () =>
     expect(await names()).toEqual([...before, 'Untitled language', 'Untitled language 2']),
   );
-  // Enter closes the suggestions, and a name that stands is none to be taken back by Escape.
+  // Enter confirms the name. Escape no longer removes it.
   await page.keyboard.type('Klingon');
   await page.keyboard.press('Enter');
   await page.waitForFunction(() => !document.querySelector('[role=listbox]'));
@@ -613,7 +604,7 @@ test('the list of languages has no name twice, and Escape leaves nothing behind 
   await eventually(async () => expect(await names()).toEqual([...before, 'Untitled language', 'Klingon']));
 });
 
-test('the shelf shows the ten newest novels, and a search reaches the others', async () => {
+test('the list shows the ten newest novels, and a search finds the others', async () => {
   await call('novels.create', { title: 'The Oldest' });
   for (let number = 1; number <= 10; number += 1) await call('novels.create', { title: `Volume ${number}` });
   await go('/novels/create');
@@ -624,7 +615,7 @@ test('the shelf shows the ten newest novels, and a search reaches the others', a
   await eventually(async () => expect(await titles()).toEqual(['The Oldest']));
 });
 
-test('a search of yesterday does not narrow the shelf today', async () => {
+test('the search in the list of novels is cleared by a restart', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-shelf-'));
   const start = async () => {
     const started = await startProgram({ scripted: false, dataDir });

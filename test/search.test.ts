@@ -50,7 +50,7 @@ beforeAll(async () => {
 });
 afterAll(() => program?.stop());
 
-test('words that are typed for the search before it has opened do not go into the text', async () => {
+test('letters typed before the search has opened go into its field, not into the text', async () => {
   await program.go(`/novels/${novelId}/manuscript/all`);
   const text = (await page.waitForSelector('.scene-text .ProseMirror'))!;
   await text.focus();
@@ -67,7 +67,7 @@ test('words that are typed for the search before it has opened do not go into th
   await program.go(`/novels/${novelId}/settings/labels`);
 });
 
-test('lore, notes and chats are found while the writer types, and the way leads there', async () => {
+test('lore, notes and chats are found, and can be previewed and opened by keyboard', async () => {
   await openSearch();
   await page.keyboard.type('lantern');
   await finds(['Mara', 'Props', 'By lantern light']);
@@ -75,7 +75,7 @@ test('lore, notes and chats are found while the writer types, and the way leads 
     Array(3).fill('lantern'),
   );
 
-  // By keys alone: to the note, into its preview, back to the list, and into the note itself.
+  // The keyboard leads to the note, into its preview, back to the list and into the note itself.
   await page.focus('aside [data-stop]');
   for (const key of ['ArrowDown', 'Enter'] as const) await page.keyboard.press(key);
   await page.locator('[role=dialog] ::-p-text(One lantern, two oars.)').wait();
@@ -88,7 +88,7 @@ test('lore, notes and chats are found while the writer types, and the way leads 
   await page.keyboard.press('Escape');
 });
 
-test('a search waits for the writer in its novel, and forgets what was chosen when it finds something else', async () => {
+test('each novel keeps its search, and the preview closes when its record is no longer found', async () => {
   const other = await call<Novel>('novels.create', { title: 'Salt' });
   await program.go(`/novels/${other.id}/settings/labels`);
   await openSearch();
@@ -105,13 +105,13 @@ test('a search waits for the writer in its novel, and forgets what was chosen wh
   await type('heron');
   await page.locator('aside ::-p-text(No matches found.)').wait();
 
-  // Enter looks again for the same.
+  // Enter repeats the search.
   await call('chat.createConversation', { novelId, title: 'The heron' });
   await page.keyboard.press('Enter');
   await finds(['The heron']);
 });
 
-test('the tab of the search takes what is typed at once', async () => {
+test('the search field has the focus as soon as its tab is opened', async () => {
   await page.locator('aside [role=tab][aria-label="Lore Book"]').click();
   await page.locator('aside [role=tab][aria-label="Search"]').click();
   await page.waitForSelector('aside input[aria-label="Global search"]:focus');

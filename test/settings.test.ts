@@ -15,7 +15,7 @@ import { readEntry } from './support/archive';
 import { delayRequest } from './support/delayed-requests';
 import { startProgram } from './support/program';
 import { paragraph } from './support/small-novel';
-import { eventually } from './support/waiting';
+import { deferred, eventually } from './support/waiting';
 
 let program: Awaited<ReturnType<typeof startProgram>>;
 let page: Page;
@@ -95,10 +95,7 @@ test('labels that the writer has just put in order stay so, although an older li
     );
   const { router } = program.program;
   const answer = router.handleRequest.bind(router);
-  let release = () => {};
-  const released = new Promise<void>((resolve) => {
-    release = resolve;
-  });
+  const [released, release] = deferred();
   const isRead = new Promise<void>((resolve) => {
     vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
       if (channel === labels.reorder.channel) await released;
@@ -134,10 +131,7 @@ test('a choice that is taken back while it is being saved stays taken back', asy
   await call('novels.update', novelId, { tense: 'past' });
   await program.go(`/novels/${novelId}/settings/writing`);
   await page.waitForSelector('button[aria-pressed=true]::-p-text(Past Tense)');
-  let release = () => {};
-  const late = new Promise<void>((resolve) => {
-    release = resolve;
-  });
+  const [late, release] = deferred();
   const line = delayRequest(program, novels.update.channel, () => late);
   await press('Present Tense');
   await eventually(() =>

@@ -32,7 +32,7 @@ beforeAll(async () => {
 });
 afterAll(() => running.stop());
 
-/** Begins a stream in the page, which notes every callback under the name. `first` is called just before. */
+/** Starts a stream in the page, which records its callbacks under the name. `first` is a member to call just before. */
 async function begin(name: string, member: string, request: object, first?: string) {
   await page.evaluate(
     (key, [area, stream], given, before) => {
@@ -56,7 +56,7 @@ async function begin(name: string, member: string, request: object, first?: stri
 const heardBy = (name: string) =>
   page.evaluate((key) => (globalThis as unknown as Record<string, unknown[]>)[key], name);
 
-test('prose comes to the page piece by piece, and a failure as the error that it was', async () => {
+test('prose arrives in pieces, and an error keeps its kind and details', async () => {
   generateProse.mockImplementationOnce((_request, run) => {
     run.onThinking({ isThinking: true });
     run.onData({ text: 'It was ' });
@@ -81,7 +81,7 @@ test('prose comes to the page piece by piece, and a failure as the error that it
   ]);
 });
 
-test('a new turn of a chat ends the one before it, and hears nothing of it', async () => {
+test('a new question in a chat ends the previous stream, and gets none of its events', async () => {
   await begin('first', 'chat.sendMessage', { conversationId: 'c', text: 'Hello?' });
   await begin('second', 'chat.sendMessage', { conversationId: 'c', text: 'Anyone?' });
   await eventually(() => expect(answer).toHaveBeenCalledTimes(2));
@@ -97,7 +97,7 @@ test('a new turn of a chat ends the one before it, and hears nothing of it', asy
   expect(await heardBy('first')).toEqual([['onError', expect.objectContaining({ name: 'AbortError' })]]);
 });
 
-test('a turn that was stopped sends nothing into the next one', async () => {
+test('a stopped reply sends no events to the next one', async () => {
   await begin('stopped', 'chat.sendMessage', { conversationId: 's', text: 'Hello?' });
   await eventually(() => expect(answer.mock.lastCall?.[0]).toMatchObject({ text: 'Hello?' }));
   const [, stopped, { abortSignal }] = answer.mock.lastCall!;
@@ -108,7 +108,7 @@ test('a turn that was stopped sends nothing into the next one', async () => {
   await eventually(async () => expect(await heardBy('next')).toEqual([['onComplete', { messageId: 'm' }]]));
 });
 
-test('a turn without a conversation fails in the page', async () => {
+test('a question without a chat is refused with an error', async () => {
   await begin('nowhere', 'chat.sendMessage', { text: 'Hello?' });
   await eventually(async () => expect(await heardBy('nowhere')).toHaveLength(1));
   expect(await heardBy('nowhere')).toEqual([
@@ -117,9 +117,9 @@ test('a turn without a conversation fails in the page', async () => {
 });
 
 test.each([
-  ['loaded anew', () => void running.program.windows.main!.reload()],
-  ['opened again after a crash', () => void page.goto('chrome://crash').catch(() => {})],
-])('prose for a page that is %s stops, and the answer in a chat goes on', async (_, lose) => {
+  ['reloaded', () => void running.program.windows.main!.reload()],
+  ['reopened after a crash', () => void page.goto('chrome://crash').catch(() => {})],
+])('when a page is %s, its prose stops but its chat reply continues', async (_, lose) => {
   await begin('prose', 'ai.generateProse', { sceneId: 'two' });
   await begin('talk', 'chat.sendMessage', { conversationId: 'e', text: 'Hello?' });
   await eventually(() => expect(answer.mock.lastCall?.[0]).toMatchObject({ conversationId: 'e' }));
@@ -130,7 +130,7 @@ test.each([
   expect(talk!.abortSignal.aborted).toBe(false);
 });
 
-test('a page that goes away stops what runs for it', async () => {
+test('closing a page stops its streams', async () => {
   await begin('prose', 'ai.generateProse', {});
   await begin('talk', 'chat.sendMessage', { conversationId: 'd', text: 'Hello?' });
   await eventually(() => expect(answer.mock.lastCall?.[0]).toMatchObject({ conversationId: 'd' }));

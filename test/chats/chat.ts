@@ -7,7 +7,7 @@ import type { ChatConversation, ChatMessage } from '#shared/records/chat';
 import { storeLongChat } from '../support/long-chat';
 import { startModels } from '../support/models';
 import { startProgram } from '../support/program';
-import { patience } from '../support/waiting';
+import { deferred, patience } from '../support/waiting';
 
 export const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-chats-'));
 export let models: Awaited<ReturnType<typeof startModels>>;
@@ -77,10 +77,7 @@ export const afterAMoment = () => new Promise((resolve) => setTimeout(resolve, 7
 export const holdFirstAnswer = (held: string) => {
   const { router } = program.program;
   const answer = router.handleRequest.bind(router);
-  let release = () => {};
-  const released = new Promise<void>((resolve) => {
-    release = resolve;
-  });
+  const [released, release] = deferred();
   const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
     const given = await answer(channel, ...rest);
     if (channel !== held) return given;

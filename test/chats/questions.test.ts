@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { chat } from '#shared/channels/chat';
 import { delayRequest } from '../support/delayed-requests';
 import { inspectPage, untilCalm } from '../support/inspect-page';
-import { eventually, holdsText } from '../support/waiting';
+import { deferred, eventually, holdsText } from '../support/waiting';
 import {
   ANSWER,
   ask,
@@ -57,10 +57,7 @@ test('deleting an edited question with its reply brings back the question before
 
 test('the focus stays on a new question when its stored message replaces it', async () => {
   await beginChat('The first answer.');
-  let letGo = () => {};
-  const isReached = new Promise<void>((resolve) => {
-    letGo = resolve;
-  });
+  const [isReached, letGo] = deferred();
   delayRequest(program, chat.listMessages.channel, () => isReached);
   models.setting.play = () => ({ text: 'The second answer.' });
   await ask('And then?');

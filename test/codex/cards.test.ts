@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { loreEntries, notes } from '#shared/channels/lore';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
 import { delayRequest } from '../support/delayed-requests';
-import { eventually } from '../support/waiting';
+import { deferred, eventually } from '../support/waiting';
 import {
   call,
   choose,
@@ -104,10 +104,7 @@ test('after a deletion by keyboard the focus moves to the neighbour', async () =
 test('a card that loads late does not take the focus from a field in use, and a click outside closes it', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   await openNovel();
-  let release = () => {};
-  const late = new Promise<void>((resolve) => {
-    release = resolve;
-  });
+  const [late, release] = deferred();
   delayRequest(program, loreEntries.getOne.channel, () => late);
   await page.locator(`[data-stop="${id}"]`).click();
   await page.waitForSelector('[role=dialog]');
@@ -130,10 +127,7 @@ test.each([
   const members = { 'Lore Book': 'loreEntries.create', 'Note Book': 'notes.create' };
   const { id } = await call<{ id: string }>(members[tab], { novelId, name: 'Mara' });
   await openNovel(tab);
-  let release = () => {};
-  const late = new Promise<void>((resolve) => {
-    release = resolve;
-  });
+  const [late, release] = deferred();
   delayRequest(program, getOne.channel, () => late);
   await page.locator(`[data-stop="${id}"]`).click();
   await page.keyboard.type(' of the weir');

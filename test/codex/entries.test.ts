@@ -5,7 +5,7 @@ import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
-import { eventually } from '../support/waiting';
+import { deferred, eventually } from '../support/waiting';
 import {
   call,
   choose,
@@ -144,10 +144,7 @@ test.each([
 ])('a new note keeps its typed name when an entry is opened %s', async (_, late) => {
   await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   await openNovel('Note Book');
-  let letGo = () => {};
-  const entryIsOpen = new Promise<void>((resolve) => {
-    letGo = resolve;
-  });
+  const [entryIsOpen, letGo] = deferred();
   delayAnswer(program, late.channel, () => entryIsOpen);
   await page.locator('aside [aria-label="Create new note"]').click();
   await page.keyboard.type('Ask for oars');
@@ -274,10 +271,7 @@ test('a dropdown that was just added to an entry has the focus', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   await call('loreFields.create', { novelId, name: 'Guild', type: 'dropdown' });
   await openNovel();
-  let letGo = () => {};
-  const late = new Promise<void>((resolve) => {
-    letGo = resolve;
-  });
+  const [late, letGo] = deferred();
   delayRequest(program, loreFields.getList.channel, () => late);
   await page.locator(`[data-stop="${id}"]`).click();
   await page.locator('[aria-label="Add custom details to this entry"]').click();

@@ -6,7 +6,7 @@ import type { LoreEntry } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import { delayRequest } from '../support/delayed-requests';
 import { paragraph } from '../support/small-novel';
-import { eventually } from '../support/waiting';
+import { deferred, eventually } from '../support/waiting';
 import {
   call,
   choose,
@@ -26,10 +26,7 @@ test('a late answer to an earlier save does not reset the field in use', async (
   const stored = () => call<LoreEntry>('loreEntries.getOne', id);
   const { router } = program.program;
   const ask = router.handleRequest.bind(router);
-  let letGo = () => {};
-  const isLetGo = new Promise<void>((resolve) => {
-    letGo = resolve;
-  });
+  const [isLetGo, letGo] = deferred();
   const answered: string[] = [];
   const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, payload, asking) => {
     const answer = await ask(channel, payload, asking);
@@ -265,10 +262,7 @@ test.each([
     await openNovel('Note Book');
     await page.locator(`[data-stop="${id}"]`).click();
     await page.locator('[role=dialog] .ProseMirror').click();
-    let letGo = () => {};
-    const isOver = new Promise<void>((resolve) => {
-      letGo = resolve;
-    });
+    const [isOver, letGo] = deferred();
     delayRequest(program, undoHistory.list.channel, () => isOver);
     await press('y');
     await page.keyboard.press('Home');

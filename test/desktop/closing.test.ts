@@ -5,7 +5,7 @@ import { eventually } from '../support/waiting';
 import { dataFolder, pressClose, startProgram, textOf } from './desktop';
 
 describe('closing the window', () => {
-  test('waits until the page has saved: the text is there after the next start', async () => {
+  test('waits until the page has saved', async () => {
     const dataDir = dataFolder();
     const first = await startProgram({ dataDir });
     await first.page.type('textarea', 'It was a dark night.');
@@ -16,7 +16,7 @@ describe('closing the window', () => {
     await expect.poll(() => textOf(second.page)).toBe('It was a dark night.');
   });
 
-  test('is refused while the page cannot save, and asked for again the next time', async () => {
+  test('is cancelled if the page cannot save, and possible again later', async () => {
     const { page, program } = await startProgram();
     await page.type('textarea', 'unsavable');
     await pressClose(page);
@@ -30,8 +30,8 @@ describe('closing the window', () => {
 
   test.each([
     ['hangs', (page: Page) => page.evaluate(() => new Array(1e9).find(() => Date.now() === 0))],
-    ['dies while it saves', (page: Page) => page.goto('chrome://crash')],
-  ])('is not held by a page that %s, and keeps what was typed there', async (_, breakDown) => {
+    ['crashes while it saves', (page: Page) => page.goto('chrome://crash')],
+  ])('is possible when the page %s, and the program saves its unsent changes', async (_, breakDown) => {
     const dataDir = dataFolder();
     const { page, program, call } = await startProgram({ dataDir, scripted: false });
     const { data } = (await call('series.getList')) as { data: { id: string }[] };
@@ -46,7 +46,7 @@ describe('closing the window', () => {
     expect(await second.call('series.getList')).toMatchObject({ data: [{ title: 'Typed last' }] });
   });
 
-  test('is not held by a page that crashed', async () => {
+  test('is possible after the page has crashed', async () => {
     const { page, program } = await startProgram();
     const crashed = new Promise((resolve) => program.windows.main!.onCrashed(resolve));
     page.goto('chrome://crash').catch(() => {});
@@ -56,7 +56,7 @@ describe('closing the window', () => {
   });
 });
 
-test('a page whose process has died is opened again, and is waited for again when the program closes', async () => {
+test('a crashed page is reopened and works again', async () => {
   const { page, program, call } = await startProgram();
   const main = program.windows.main!;
   const crashed = new Promise((resolve) => main.onCrashed(resolve));
@@ -67,7 +67,7 @@ test('a page whose process has died is opened again, and is waited for again whe
   await call('novels.getList');
 });
 
-test('a page that dies over and over gives way to one that says so, and leads back to it', async () => {
+test('a page that crashes repeatedly is replaced by an explanation with a link back', async () => {
   const { page, program, go } = await startProgram({ pageFolder: undefined });
   const main = program.windows.main!;
   await go('/chats');

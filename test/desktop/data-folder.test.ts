@@ -13,7 +13,7 @@ import { startProgram as start } from '../support/program';
 import { eventually } from '../support/waiting';
 import { dataFolder, endings, pageFolder, startProgram } from './desktop';
 
-/** Lets a program of its own write into the folder, kills it, and tells what its page was told is saved. */
+/** Runs another process that writes into the folder, and kills it. Returns the titles that it has reported as saved. */
 async function writeUntilKilled(dataDir: string): Promise<string[]> {
   const outDir = 'dist/test';
   endings.push(() => rmSync(outDir, { recursive: true, force: true }));
@@ -31,7 +31,7 @@ async function writeUntilKilled(dataDir: string): Promise<string[]> {
 }
 
 describe('the data folder', () => {
-  test('has one owner, whose window comes forward when somebody else starts', async () => {
+  test('is used by only one program, whose window comes to the front at a second start', async () => {
     const dataDir = dataFolder();
     const first = await startProgram({ dataDir });
     const comeForward = vi.spyOn(first.program.windows, 'focusMainWindow');
@@ -41,7 +41,7 @@ describe('the data folder', () => {
     await startProgram({ dataDir });
   });
 
-  test('passes from a program that is closing to one that starts meanwhile', async () => {
+  test('is taken over by a program that starts while the old one closes', async () => {
     const dataDir = dataFolder();
     const first = await startProgram({ dataDir });
     first.program.quit();
@@ -49,7 +49,7 @@ describe('the data folder', () => {
     await startProgram({ dataDir });
   });
 
-  test('keeps everything that a page was told is saved, when the program is killed while it writes', async () => {
+  test('loses no confirmed save when the program is killed', async () => {
     const dataDir = dataFolder();
     const saved = await writeUntilKilled(dataDir);
     expect(saved.length).toBeGreaterThan(20);
@@ -59,7 +59,7 @@ describe('the data folder', () => {
     expect(kept.data.map(({ title }) => title)).toEqual(expect.arrayContaining(saved));
   });
 
-  test('holds what the writer puts back after a kill, and nothing of what came later', async () => {
+  test('can be restored from a backup after a kill, without later changes', async () => {
     const dataDir = dataFolder();
     const first = await startProgram({ dataDir, scripted: false });
     await first.call('series.create', { title: 'Before' });
@@ -77,7 +77,7 @@ describe('the data folder', () => {
     database.close();
   });
 
-  test('is free for the next start, whatever name the machine had when the last one was killed', async () => {
+  test('can be used after a kill, even if the machine was renamed since', async () => {
     const dataDir = dataFolder();
     const [browser, socket] = [join(dataDir, 'browser'), join(dataDir, 'socket')];
     for (const folder of [browser, socket]) mkdirSync(folder);
@@ -89,11 +89,11 @@ describe('the data folder', () => {
     expect(existsSync(socket)).toBe(false);
   });
 
-  test('may bear any name, whatever the locale', async () => {
+  test('may have a name with accents under any locale', async () => {
     const dataDir = join(dataFolder(), 'José');
     const env = { LC_ALL: 'C', LANG: undefined, LANGUAGE: undefined };
     const { page } = await startProgram({ dataDir, env });
-    // A browser that cannot read the name of its folder never answers.
+    // A browser that cannot find its folder never answers this.
     await page.evaluate(
       () =>
         new Promise((resolve, reject) => {
@@ -104,7 +104,7 @@ describe('the data folder', () => {
     );
   });
 
-  test("is nobody else's to read", async () => {
+  test('cannot be read by other users', async () => {
     const dataDir = dataFolder();
     const { logFile } = await startProgram({ dataDir, scripted: false });
     flushLog();
@@ -132,19 +132,19 @@ describe('while the first window opens', () => {
     return startItself({ dataFolder: folder, pageFolder, quitOn: ['SIGUSR2'], watch });
   };
 
-  test('a program that is told to end does so as at any other time', async () => {
+  test('a signal ends the program', async () => {
     const program = await startAnd(() => process.emit('SIGUSR2'));
     await program!.ended;
   });
 
-  test('a writer who closes it ends the program, and hears of no fault', async () => {
+  test('closing the window ends the program without an error', async () => {
     const program = await startAnd(({ connection }) =>
       connection.browser.send('Browser.close').catch(() => {}),
     );
     await program!.ended;
   });
 
-  test('a program that ends hears every signal until its browser has gone', async () => {
+  test('further signals do not interrupt the end of the program', async () => {
     const program = await startAnd(() => {});
     let isHeard = false;
     program!.desktop.onEnded(() => {
@@ -156,7 +156,7 @@ describe('while the first window opens', () => {
     expect(process.listenerCount('SIGUSR2')).toBe(0);
   });
 
-  test('a program goes on when nobody listens to it any more, and loses no word about that', async () => {
+  test('a program whose output is closed continues, and does not log that', async () => {
     const home = dataFolder();
     const variables = { XDG_CONFIG_HOME: home, TAMBERLYN_LOG_DIR: home, TAMBERLYN_WINDOW_VISIBLE: '0' };
     const program = spawn(process.execPath, ['dist/main/main.js'], {
@@ -171,7 +171,7 @@ describe('while the first window opens', () => {
     expect(readFileSync(join(home, 'tamberlyn-main.log'), 'utf8')).not.toContain('EPIPE');
   });
 
-  test('a browser that breaks down is told as such', async () => {
+  test('a crash of the browser is reported as the reason', async () => {
     const crash = ({ connection }: Desktop) => connection.browser.send('Browser.crash').catch(() => {});
     await expect(startAnd(crash)).rejects.toThrow(/^The browser that draws the windows has ended\./);
   });

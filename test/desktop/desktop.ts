@@ -19,14 +19,14 @@ export async function startProgram(options: Parameters<typeof start>[0] = {}) {
   return running;
 }
 
-/** A folder that outlives one run of the program. */
+/** Creates a data folder that is kept when the program stops, and deleted after the test. */
 export function dataFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-data-'));
   endings.push(() => rmSync(folder, { recursive: true, force: true }));
   return folder;
 }
 
-/** Closes a window as its own button does. */
+/** Closes a window like its close button, so that the page can save first. */
 export const pressClose = (page: Page) => page.close({ runBeforeUnload: true });
 
 export const textOf = (page: Page) => page.$eval('textarea', (element) => element.value);

@@ -6,7 +6,7 @@ import { text } from 'node:stream/consumers';
 import { describe, expect, test } from 'vitest';
 import { dataFolder, startProgram } from './desktop';
 
-describe('a start that fails says why in one sentence, leaves what it found and ends', () => {
+describe('a failed start gives the reason in one sentence and changes no data', () => {
   const start = async (prepare: (data: string) => Record<string, string> | undefined) => {
     const home = dataFolder();
     const data = join(home, 'tamberlyn_app');
@@ -21,7 +21,7 @@ describe('a start that fails says why in one sentence, leaves what it found and 
     return { said: said.trim().split('\n').at(-1), data };
   };
 
-  test('a file that is no database', async () => {
+  test('the file is no database', async () => {
     const letter = 'This is a letter, not a database.';
     const { said, data } = await start((folder) => {
       writeFileSync(join(folder, 'app.db'), letter);
@@ -32,7 +32,7 @@ describe('a start that fails says why in one sentence, leaves what it found and 
     expect(existsSync(join(data, 'browser'))).toBe(false);
   });
 
-  test('a database that is empty where there were novels', async () => {
+  test('the database was emptied', async () => {
     const { said, data } = await start((folder) => {
       writeFileSync(join(folder, 'app.db'), '');
       writeFileSync(join(folder, 'owner', 'filled'), '');
@@ -42,7 +42,7 @@ describe('a start that fails says why in one sentence, leaves what it found and 
     expect(statSync(join(data, 'app.db')).size).toBe(0);
   });
 
-  test('a damaged database, with all that could be read of it beside', async () => {
+  test('the database is damaged; a copy has everything that is still readable', async () => {
     const dataDir = dataFolder();
     const first = await startProgram({ dataDir, scripted: false });
     const titles = Array.from({ length: 200 }, (_, number) => `Series ${number}`);
@@ -71,14 +71,14 @@ describe('a start that fails says why in one sentence, leaves what it found and 
     expect(lost.length).toBeLessThan(50);
   });
 
-  test('a browser that ends at once', async () => {
+  test('the browser ends at once', async () => {
     const { said } = await start(() => ({ TAMBERLYN_BROWSER: '/bin/false' }));
     expect(said).toBe(
       'Tamberlyn could not start. The browser that draws the windows ended at once: exit status 1',
     );
   });
 
-  test('a browser that says why in the middle of a long output', async () => {
+  test('the browser’s reason is found in its long output', async () => {
     const { said } = await start((folder) => {
       const browser = join(folder, 'browser.sh');
       const words = [

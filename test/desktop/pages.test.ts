@@ -7,7 +7,7 @@ import { eventually } from '../support/waiting';
 import { endings, pressClose, startProgram } from './desktop';
 
 describe('a page', () => {
-  test('reaches no other origin, whatever its own rules allow', async () => {
+  test('cannot reach other origins, even without its security policy', async () => {
     let visits = 0;
     const server = createServer((_, response) => {
       visits += 1;
@@ -62,7 +62,7 @@ describe('a page', () => {
     expect(visits).toBe(0);
   });
 
-  test('stays when a link leads out of the program', async () => {
+  test('stays open when a link leads to another site', async () => {
     const { page, program } = await startProgram();
     await page.type('textarea', 'Not saved yet.');
     await page.evaluate(() => {
@@ -74,9 +74,9 @@ describe('a page', () => {
     await program.ended;
   });
 
-  test('has a bridge, but a frame or a window that the program did not open has none', async () => {
+  test('has a bridge, but frames and windows that it opens itself have none', async () => {
     const { program, browser } = await startProgram();
-    // A window that is closed while somebody looks into it can hold up the page that opened it.
+    // A connected testing library can block a page whose popup is closed.
     await browser.disconnect();
     const { connection, windows } = program.desktop;
     const reach = async () => {
@@ -113,7 +113,7 @@ describe('a page', () => {
     });
   });
 
-  test('hears why a request failed, and nothing more', async () => {
+  test('gets only the message of an error in the program', async () => {
     const { call, program } = await startProgram();
     program.router.answer(novels.getOne, () => {
       throw Object.assign(new TypeError('No such novel.'), { secret: 'key' });

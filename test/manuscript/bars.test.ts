@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { novelPreferences } from '#shared/channels/index';
 import { delayRequest } from '../support/delayed-requests';
-import { eventually } from '../support/waiting';
+import { deferred, eventually } from '../support/waiting';
 import {
   call,
   longNight,
@@ -17,7 +17,7 @@ import {
   writeNovel,
 } from './novel';
 
-test('a right click in the text offers to cut and to paste', async () => {
+test('the context menu of the text can cut and paste', async () => {
   const { sceneIds } = await openNovel(paragraphs('rose The river'));
   const line = `${textIn(sceneIds[0]!)} p`;
   const firstWord = { offset: { x: 8, y: 8 } };
@@ -32,13 +32,13 @@ test('a right click in the text offers to cut and to paste', async () => {
   await eventually(async () => expect(await shown(page, sceneIds[0]!)).toMatch(/^The river ?rose$/));
 });
 
-test('after a click on a button of the bars the writer types on at their caret', async () => {
+test('a click on a button of the toolbar keeps the caret in the text', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
   await putCaretAfter(page, scene, 'tide.');
   await page.click('[data-testid="outline-toggle"]');
   await page.keyboard.type(' Fog.');
-  // The tools of the text are still there for them too.
+  // The toolbar for selected text still appears too.
   await page.keyboard.down('Shift');
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.up('Shift');
@@ -52,7 +52,7 @@ test('after a click on a button of the bars the writer types on at their caret',
   await page.click('[data-testid="outline-toggle"]');
 });
 
-test('an entry that is pinned before the floaters of the novel were read is pinned with them', async () => {
+test('an entry can be pinned before the pinned ones of the novel are loaded', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   const manuscript = `#/novels/${novelId}/manuscript/all`;
@@ -62,10 +62,7 @@ test('an entry that is pinned before the floaters of the novel were read is pinn
   }, `#/novels/${novelId}/settings/writing`);
   await page.waitForSelector(textIn(sceneIds[0]!), { hidden: true });
 
-  let tellOfClick = () => {};
-  const clicked = new Promise<void>((resolve) => {
-    tellOfClick = resolve;
-  });
+  const [clicked, tellOfClick] = deferred();
   delayRequest(program, novelPreferences.get.channel, () => clicked);
   await open(page, manuscript, sceneIds[0]!);
   await page.locator('[aria-label="Spawn floater for Mara"]').click();
@@ -74,7 +71,7 @@ test('an entry that is pinned before the floaters of the novel were read is pinn
   await page.waitForSelector('[aria-label="Spawn floater for Mara"]');
 });
 
-test('after a press beside the text the writer types on at their caret', async () => {
+test('clicks in the sidebar and in menus keep the caret in the text', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
   await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
@@ -98,7 +95,7 @@ test('after a press beside the text the writer types on at their caret', async (
   expect(await shown(page, scene)).toBe('Low tide. Fog. Storm. Snow. Calm. Calm.');
 });
 
-test('F6 leads from the text through the bars around it, and back to the caret', async () => {
+test('F6 moves the focus from the text through the bars and back to the caret', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   await putCaretAfter(page, sceneIds[0]!, 'Low');
   const bars = ['[data-tamberlyn-context-bar]', 'header', 'aside.MuiDrawer-root'];
@@ -121,7 +118,7 @@ test('F6 leads from the text through the bars around it, and back to the caret',
   expect(await shown(page, sceneIds[0]!)).toBe('Lowered tide.');
 });
 
-test('in the narrowest window no control of the bars covers another', async () => {
+test('no buttons of the bars overlap in the narrowest window', async () => {
   await openNovel(paragraphs('Low tide.'));
   await page.setViewport({ width: 638, height: 720 });
   try {
@@ -131,7 +128,7 @@ test('in the narrowest window no control of the bars covers another', async () =
         (controls) =>
           controls
             .map((control) => ({ control, box: control.getBoundingClientRect() }))
-            // Modes that have no room in their row are below it, out of sight.
+            // Modes that do not fit into their row wrap to a hidden one.
             .filter(({ control, box }) => {
               const row = control.closest('nav')?.getBoundingClientRect();
               return box.width && (!row || box.top < row.bottom);
@@ -148,7 +145,7 @@ test('in the narrowest window no control of the bars covers another', async () =
   }
 });
 
-test('the name of a mode goes with the mouse, although its button has shrunk under it', async () => {
+test('the tooltip of a mode disappears with the pointer, even if its button has shrunk', async () => {
   await openNovel(paragraphs('Low tide.'));
   const { x, y, width } = (await (await page.$('nav ::-p-text(Storyboard)'))!.boundingBox())!;
   await page.mouse.move(x + width - 4, y + 4, { steps: 4 });
@@ -163,7 +160,7 @@ test.each([
   ['at', [paragraphs('Low tide.')]],
   ['far from', [paragraphs('Low tide.'), paragraphs(...longNight), paragraphs('High tide.')]],
 ])(
-  'who labels a scene %s the caret by mouse, or links lore to it, types on at the caret',
+  'labelling a scene %s the caret, or linking lore to it, keeps the caret in the text',
   async (_, scenes) => {
     const { novelId, sceneIds } = await writeNovel(program, ...scenes);
     const [first, last] = [sceneIds[0]!, sceneIds.at(-1)!];
@@ -191,7 +188,7 @@ test.each([
   },
 );
 
-test('the toolbar of a long scene that is marked from end to end stays in the window', async () => {
+test('the toolbar for selected text stays visible when a whole long scene is selected', async () => {
   const { sceneIds } = await openNovel(paragraphs(...longNight));
   await page.keyboard.press('Shift');
   await page.evaluate(() => window.scrollBy(0, 700));

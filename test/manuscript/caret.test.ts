@@ -21,16 +21,16 @@ import {
   writeNovel,
 } from './novel';
 
-/** Below something folded, in which no caret can be seen. */
+/** Puts a folded beat above the text, in which a caret would be invisible. */
 const belowPlan = ({ content = [] }: EditorDocument): EditorDocument => {
   const plan = { type: 'beat', attrs: { collapsed: true }, content: paragraphs('She drowns.').content };
   return { type: 'doc', content: [plan, ...content] };
 };
 
-test('the caret is remembered while the writer types, before a power cut could ask for it', async () => {
+test('the caret’s position is stored while the writer types, not only when the page closes', async () => {
   const { novelId, sceneIds } = await openNovel(paragraphs('Low'));
   const [scene] = sceneIds as [string];
-  // Past the moment that remembers where the page was opened.
+  // By then the page has stored the position at which it was opened.
   await new Promise((resolve) => setTimeout(resolve, 600));
   await putCaretAfter(page, scene, 'Low');
   await page.keyboard.type(' tide');
@@ -38,13 +38,13 @@ test('the caret is remembered while the writer types, before a power cut could a
   await eventually(async () => expect(await remembered()).toMatch(`["${scene}",9,`));
 });
 
-test('the caret is remembered also when the writer has come and gone before a slow page has settled', async () => {
+test('the caret’s position is stored even if the writer leaves before a slow page has rendered', async () => {
   const slow = await restarts()();
   const { page } = slow;
   const { novelId, sceneIds } = await writeNovel(slow, paragraphs('Low'));
   const [scene] = sceneIds as [string];
   await page.evaluate((id) => {
-    // It draws no further picture.
+    // The page renders no further frames.
     window.requestAnimationFrame = () => 0;
     location.hash = `#/novels/${id}/manuscript/all`;
   }, novelId);
@@ -56,7 +56,7 @@ test('the caret is remembered also when the writer has come and gone before a sl
   await eventually(async () => expect(await remembered()).toMatch(`["${scene}",9,`));
 });
 
-test('the caret stands behind the last words, also when they came after it was remembered', async () => {
+test('the caret returns to the end of the last paragraph, even if the text has grown since', async () => {
   const startAgain = restarts();
   const first = await startAgain();
   const { novelId, sceneIds } = await writeNovel(first, paragraphs('Fog.', 'The river rose'));
@@ -77,7 +77,7 @@ test('the caret stands behind the last words, also when they came after it was r
   expect(await shown(second.page, scene)).toBe('Fog, and more fog.The river rose in the night.');
 });
 
-test('the caret stays in its scene while Tab leads through the next one', async () => {
+test('moving through another scene with Tab does not change the stored caret', async () => {
   const { novelId, sceneIds } = await openNovel(paragraphs('Low'), paragraphs('High'));
   const [one, two] = sceneIds as [string, string];
   await putCaretAfter(page, one, 'Low');
@@ -87,18 +87,18 @@ test('the caret stays in its scene while Tab leads through the next one', async 
   await eventually(async () => expect(await scene()).toBe(one));
   await page.keyboard.press('Escape');
   while (!(await page.$(`${textIn(two)}:focus`))) await page.keyboard.press('Tab');
-  // Past the moment that remembers the caret.
+  // By then a moved caret would be stored.
   await new Promise((resolve) => setTimeout(resolve, 600));
   expect(await scene()).toBe(one);
   await page.keyboard.type('A ');
   await eventually(async () => expect(await scene()).toBe(two));
 });
 
-test('the caret is where it was after a look at another novel', async () => {
+test('the caret is at its old place after a visit to another novel', async () => {
   const [one, other] = [await writeNovel(program, paragraphs('Low')), await writeNovel(program)];
   await call('novels.update', one.novelId, { title: 'The Ferry' });
   await open(page, `#/novels/${one.novelId}/manuscript/all`, one.sceneIds[0]!);
-  // Past the moment that remembers where the page was opened.
+  // By then the page has stored the position at which it was opened.
   await new Promise((resolve) => setTimeout(resolve, 600));
   await putCaretAfter(page, one.sceneIds[0]!, 'Low');
   await open(page, `#/novels/${other.novelId}/manuscript/all`, other.sceneIds[0]!);
@@ -112,7 +112,7 @@ test('the caret is where it was after a look at another novel', async () => {
   expect(await shown(page, one.sceneIds[0]!)).toBe('Low tide.');
 });
 
-test('a scene that is chosen on the storyboard takes the next keys in its text, not in a folded section', async () => {
+test('a scene that is opened from the storyboard has the caret in visible text, not in a folded beat', async () => {
   const { novelId, sceneIds } = await writeNovel(
     program,
     paragraphs('Low tide.'),
@@ -124,7 +124,7 @@ test('a scene that is chosen on the storyboard takes the next keys in its text, 
   expect(await shown(page, sceneIds[1]!)).toContain('A High tide.');
 });
 
-test('Home right after entering a text counts for the Enter that follows at once', async () => {
+test('Enter right after Home splits the text at the new caret', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const scene = sceneIds[0]!;
   await putCaretAfter(page, scene, 'tide.');
@@ -144,7 +144,7 @@ test('Home right after entering a text counts for the Enter that follows at once
   ]);
 });
 
-test('the arrow keys lead from scene to scene, down and up in the same column', async () => {
+test('the arrow keys move from scene to scene', async () => {
   const { novelId, sceneIds } = await writeNovel(
     program,
     paragraphs('One.', 'Low tide.'),
@@ -154,7 +154,7 @@ test('the arrow keys lead from scene to scene, down and up in the same column', 
   await open(page, `#/novels/${novelId}/manuscript/all`, high);
   await putCaretAfter(page, low, 'Low');
   await page.keyboard.press('ArrowDown');
-  // For a moment after it got the focus, the editor puts back a selection that it has not seen change.
+  // Right after it gets the focus, the editor restores its selection if it has not noticed a change.
   await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 60)));
   await page.keyboard.type('er');
   expect(await shown(page, high)).toMatch(/Hi\w*er\w* tide\.Two\.$/);
@@ -168,7 +168,7 @@ test('the arrow keys lead from scene to scene, down and up in the same column', 
   expect(await shown(page, low)).toBe('One. Fog.Low tide. Rain.');
 });
 
-test('no letter is lost that is typed right after opening a novel, or coming back to it from the storyboard', async () => {
+test('letters typed right after opening the manuscript are not lost', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   await call('novels.update', novelId, { title: 'The Sluice' });
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
@@ -176,7 +176,7 @@ test('no letter is lost that is typed right after opening a novel, or coming bac
   await page.keyboard.press('End');
   await page.keyboard.type(' One');
   await page.locator('[aria-label="Back to Novels"]').click();
-  // The bar of the novel has a button of the same name.
+  // Only then is the button the one in the list, not that of the open novel.
   await page.waitForFunction(() => location.hash === '#/novels');
   await page.locator('button ::-p-text(The Sluice)').click();
   await page.keyboard.type(' two', { delay: 20 });
@@ -199,12 +199,12 @@ test('no letter is lost that is typed right after opening a novel, or coming bac
   );
 });
 
-test('coming back by keyboard shows the caret, also when it was out of sight', async () => {
+test('returning to a novel by keyboard scrolls to the caret', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
   await call('novels.update', novelId, { title: 'The Lock' });
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
   await putCaretAfter(page, sceneIds[0]!, longNight[0]!);
-  // The keys are no longer kept for a text that is still to come.
+  // After this key, the page no longer holds back keys for a text that is still opening.
   await page.keyboard.press('End');
   const enter = async (button: string) => {
     await (await page.waitForSelector(button))!.focus();
@@ -228,7 +228,7 @@ test('coming back by keyboard shows the caret, also when it was out of sight', a
   expect(await page.evaluate(() => scrollY)).toBeLessThan(1000);
 });
 
-test('after coming back to a place far from the caret the first key types at the caret', async () => {
+test('returning to a place far from the caret does not move the caret', async () => {
   const { sceneIds } = await openNovel(paragraphs(...longNight));
   const [scene] = sceneIds as [string];
   await putCaretAfter(page, scene, longNight[0]!);
@@ -242,7 +242,7 @@ test('after coming back to a place far from the caret the first key types at the
   await page.keyboard.type(' Fog.', { delay: 20 });
   await eventually(async () => expect(await shown(page, scene)).toContain(`${longNight[0]} Fog.`));
   await leave();
-  // The letters are there before the page hears from the browser that it goes back.
+  // The letters arrive before the page has gone back.
   await Promise.all([
     page.mouse.down({ button: 'back' }),
     page.mouse.up({ button: 'back' }),
@@ -251,12 +251,12 @@ test('after coming back to a place far from the caret the first key types at the
   await eventually(async () => expect(await shown(page, scene)).toContain(`${longNight[0]} Fog. Rain.`));
 });
 
-test('each novel opens where it was left, its first page with the titles above the text', async () => {
+test('each novel opens at the line where it was left, or at its top with the titles', async () => {
   const untouched = await writeNovel(program, paragraphs(...longNight));
   const read = await writeNovel(program, paragraphs(...longNight));
   const go = async ({ novelId, sceneIds }: typeof read) => {
     await open(page, `#/novels/${novelId}/manuscript`, sceneIds[0]!);
-    // The writer's first move ends the arrival.
+    // Until the first key, the page keeps scrolling to the place where it was opened.
     await page.keyboard.press('Shift');
   };
   const isLeftAt = ({ novelId }: typeof read, line: string) =>
@@ -278,7 +278,7 @@ test('each novel opens where it was left, its first page with the titles above t
   await eventually(async () => expect(await topLine(page, read.sceneIds[0]!)).toEqual(before));
 });
 
-test('the way back from the prompts leads to where the writer was, not to where they came in', async () => {
+test('the link back from the prompts leads to the last position, not to the one in the first link', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
   const [scene] = sceneIds as [string];
   const firstLine = new URLSearchParams({ nodeId: idOf(longNight[0]!, 0), sceneId: scene });
@@ -295,11 +295,11 @@ test('the way back from the prompts leads to where the writer was, not to where 
   await eventually(async () => expect(await topLine(page, scene)).toEqual(before));
 });
 
-test('a novel that nobody has written in opens with its titles again', async () => {
+test('an empty novel always opens at its top, with the titles', async () => {
   const { novelId, sceneIds } = await writeNovel(program);
   const address = `#/novels/${novelId}/manuscript`;
   await open(page, address, sceneIds[0]!);
-  // As fast as this goes, a plain click may meet a page that has not been drawn yet.
+  // The locator waits until the text is rendered.
   await page.locator(textIn(sceneIds[0]!)).click();
   await page.evaluate(() => {
     location.hash = '#/novels';
@@ -310,7 +310,7 @@ test('a novel that nobody has written in opens with its titles again', async () 
   expect(await page.evaluate(() => scrollY)).toBe(0);
 });
 
-test('the caret returns also to a text that takes its time', async () => {
+test('the caret returns even if the text loads slowly', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('The river'));
   const scene = sceneIds[0]!;
   const address = `#/novels/${novelId}/manuscript/all`;
@@ -328,7 +328,7 @@ test('the caret returns also to a text that takes its time', async () => {
   expect(await shown(page, scene)).toBe('The old river');
 });
 
-test('the caret returns also to a text that has become shorter meanwhile', async () => {
+test('the caret returns to the end of a text that has become shorter', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('The river rose in the night'));
   const scene = sceneIds[0]!;
   const address = `#/novels/${novelId}/manuscript/all`;

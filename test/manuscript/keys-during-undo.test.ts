@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { scenes, undoHistory } from '#shared/channels/index';
 import type { Act } from '#shared/records/structure';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
-import { eventually } from '../support/waiting';
+import { deferred, eventually } from '../support/waiting';
 import {
   call,
   endings,
@@ -19,7 +19,7 @@ import {
   writeNovel,
 } from './novel';
 
-test('letters that are typed in another scene during a slow undo stand where they were typed', async () => {
+test('letters typed in two scenes during a slow undo stay in their scenes', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
   const [one, two] = sceneIds as [string, string];
   await call('sceneRevisions.create', { sceneId: two, content: paragraphs('Two.') });
@@ -37,7 +37,7 @@ test('letters that are typed in another scene during a slow undo stand where the
   );
 });
 
-test('an undo is for what was typed before it, though the writer goes on with something new at once', async () => {
+test('a slow undo reverts what was typed before it, not what was added since', async () => {
   const { novelId, sceneIds } = await openNovel(paragraphs('One.'));
   delayRequest(program, undoHistory.list.channel, () => new Promise((resolve) => setTimeout(resolve, 500)));
   const add = async (part: string, title: string) => {
@@ -60,7 +60,7 @@ test('an undo is for what was typed before it, though the writer goes on with so
   });
 });
 
-test('an undo right after the name of a new chapter takes back the name, however late the answers to saves come', async () => {
+test('an undo right after naming a new chapter reverts the name, even if saves are answered late', async () => {
   await openNovel(paragraphs('One.'));
   delayAnswer(program, scenes.update.channel, () => new Promise((resolve) => setTimeout(resolve, 900)));
   const add = async (part: string, words: string) => {
@@ -77,7 +77,7 @@ test('an undo right after the name of a new chapter takes back the name, however
   await eventually(async () => expect(await titles()).toEqual(['Untitled Chapter', 'Weir']));
 });
 
-test('text without keys, as from dictation, waits for an undo too', async () => {
+test('text without key events, as from dictation, waits for a running undo too', async () => {
   await openNovel(paragraphs('One.'));
   delayRequest(program, undoHistory.list.channel, () => new Promise((resolve) => setTimeout(resolve, 500)));
   await page.locator('.add-buttons button ::-p-text(New Chapter)').click();
@@ -90,15 +90,12 @@ test('text without keys, as from dictation, waits for an undo too', async () => 
   await eventually(async () => expect(await title()).toBe('The Weir 🌊'));
 });
 
-test('accents and the text of an input method keep their place among the letters typed during an undo', async () => {
+test('accents and text of an input method keep their place among letters typed during an undo', async () => {
   await openNovel(paragraphs('One.'));
   const browser = await page.createCDPSession();
   const pressKey = (key: string, text?: string) =>
     browser.send('Input.dispatchKeyEvent', { type: 'keyDown', key, code: 'KeyE', text });
-  let release = () => {};
-  const late = new Promise<void>((resolve) => {
-    release = resolve;
-  });
+  const [late, release] = deferred();
   const line = delayRequest(program, undoHistory.list.channel, () => late);
   await page.locator('.add-buttons button ::-p-text(New Chapter)').click();
   await page.keyboard.type('Ferry');
@@ -108,7 +105,7 @@ test('accents and the text of an input method keep their place among the letters
   await pressKey('e', 'é');
   await browser.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
   release();
-  // The undo could go on now, but would change the text under the hands of the input method.
+  // The undo must still wait now, because it would disturb the open input method.
   await Promise.all(line.mock.results.map(({ value }) => value));
   await browser.send('Input.insertText', { text: '你' });
   await page.keyboard.type('!');
@@ -116,14 +113,11 @@ test('accents and the text of an input method keep their place among the letters
   await eventually(async () => expect(await title()).toBe('Café你!'));
 });
 
-test('the keys that move the caret and mark words wait for an undo too', async () => {
+test('keys that move the caret or select text wait for a running undo', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const scene = sceneIds[0]!;
   await putCaretAfter(page, scene, 'Low');
-  let release = () => {};
-  const late = new Promise<void>((resolve) => {
-    release = resolve;
-  });
+  const [late, release] = deferred();
   delayRequest(program, undoHistory.list.channel, () => late);
   await press(page, 'z');
   await page.keyboard.press('End');
@@ -136,15 +130,12 @@ test('the keys that move the caret and mark words wait for an undo too', async (
   await eventually(async () => expect(await shown(page, scene)).toBe('Low fog.'));
 });
 
-test('the page keys, Tab and the undo of a field wait for an undo of the story', async () => {
+test('Page Up, Page Down, Tab and the undo of a field wait for a running undo of the story', async () => {
   const lines = Array.from({ length: 80 }, (_, index) => `Line ${index}.`);
   const { sceneIds } = await openNovel(paragraphs(...lines));
   const scene = sceneIds[0]!;
   const whileUndoing = async (pressKeys: () => Promise<unknown>) => {
-    let release = () => {};
-    const late = new Promise<void>((resolve) => {
-      release = resolve;
-    });
+    const [late, release] = deferred();
     const line = delayRequest(program, undoHistory.list.channel, () => late);
     await press(page, 'z');
     await pressKeys();
@@ -181,14 +172,11 @@ test('the page keys, Tab and the undo of a field wait for an undo of the story',
   await eventually(async () => expect(await search!.evaluate(({ value }) => value)).toBe(''));
 });
 
-test('words are passed, erased, cut and pasted in their order while an undo takes its time', async () => {
+test('skipping, deleting, cutting and pasting words keep their order during a slow undo', async () => {
   const { sceneIds } = await openNovel(paragraphs('Fog. The old weir stood', 'Two.'));
   const scene = sceneIds[0]!;
   await putCaretAfter(page, scene, 'weir');
-  let release = () => {};
-  const late = new Promise<void>((resolve) => {
-    release = resolve;
-  });
+  const [late, release] = deferred();
   delayRequest(program, undoHistory.list.channel, () => late);
   await press(page, 'z');
   await press(page, 'Backspace');
@@ -206,27 +194,24 @@ test('words are passed, erased, cut and pasted in their order while an undo take
   await eventually(async () => expect(await shown(page, scene)).toBe('Fog. The very   stoodTwo. So old!'));
 });
 
-test('letters that are typed during a slow undo are saved, also when the writer leaves at once', async () => {
+test('letters typed during a slow undo are saved even if the writer leaves the page at once', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'));
   const one = sceneIds[0]!;
   await page.click(textIn(one));
   await page.keyboard.press('End');
-  let release = () => {};
-  const late = new Promise<void>((resolve) => {
-    release = resolve;
-  });
+  const [late, release] = deferred();
   delayRequest(program, undoHistory.list.channel, () => late);
   await press(page, 'z');
   await page.keyboard.type(' More.');
   await page.click('nav ::-p-text(Storyboard)');
-  // The page would be gone by then.
+  // A page that did not wait for the undo would have closed by then.
   await page.waitForSelector(textIn(one), { hidden: true, timeout: 1500 }).catch(() => undefined);
   release();
   await page.waitForSelector('.scene-card');
   expect(await stored(program, one)).toContain('One. More.');
 });
 
-test('a scene that two keys and a letter have overwritten comes back, also after the writer has left it', async () => {
+test('a scene that was overwritten by accident can be restored by undo, even after leaving the page', async () => {
   const evening = 'The river rose all night. '.repeat(30).trim();
   const { novelId, sceneIds } = await openNovel(paragraphs(evening));
   const scene = sceneIds[0]!;
@@ -249,7 +234,7 @@ test('a scene that two keys and a letter have overwritten comes back, also after
   await eventually(async () => expect(await shown(page, scene)).toBe(`${evening} It fell.`));
 });
 
-test('an undo whose text arrives after the writer has left the page logs no fault', async () => {
+test('restored text that arrives after the page was left causes no error', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'));
   const scene = sceneIds[0]!;
   await call('scenes.update', scene, { content: paragraphs('Two.') });
@@ -273,7 +258,7 @@ test('an undo whose text arrives after the writer has left the page logs no faul
   expect(faults).toEqual([]);
 });
 
-test('an undo by key does not remove a new scene that has been written in', async () => {
+test('the undo key asks before it removes a scene that contains text', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('High tide.'));
   const scene = sceneIds[1]!;
   await page.focus(textIn(scene));

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { scenes } from '#shared/channels/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
-import { eventually } from '../support/waiting';
+import { deferred, eventually } from '../support/waiting';
 import {
   call,
   delayTimers,
@@ -19,7 +19,7 @@ import {
   writeNovel,
 } from './novel';
 
-test('a new chapter is named and begun without the mouse', async () => {
+test('a new chapter can be named and its first scene started by keyboard', async () => {
   await openNovel(paragraphs('Low tide.'));
   await page.locator('button ::-p-text(New Chapter)').click();
   const titles = () => page.$$eval('.chapter textarea', (fields) => fields.map(({ value }) => value));
@@ -31,7 +31,7 @@ test('a new chapter is named and begun without the mouse', async () => {
   await page.keyboard.type('High tide.');
   expect(await titles()).toEqual(['Untitled Chapter', 'The Weir']);
   expect(await page.$eval('.chapter + .chapter .ProseMirror', (text) => text.textContent)).toBe('High tide.');
-  // Also the first one, which has been there longer.
+  // Older chapters can be renamed by keyboard too.
   await page.focus('.chapter textarea');
   for (const way of ['down', 'up'] as const) {
     await page.keyboard[way]('Shift');
@@ -41,7 +41,7 @@ test('a new chapter is named and begun without the mouse', async () => {
   expect(await titles()).toEqual(['The Ferry', 'The Weir']);
 });
 
-test('the words that follow the name of a new chapter go into its first scene', async () => {
+test('text typed after the name of a new chapter begins its first scene', async () => {
   await openNovel(paragraphs('Low tide.'));
   await page.locator('button ::-p-text(New Chapter)').click();
   await page.keyboard.type('The Weir');
@@ -54,7 +54,7 @@ test('the words that follow the name of a new chapter go into its first scene', 
   );
 });
 
-test('no letter is lost that is typed at once in a new novel and a new scene', async () => {
+test('letters typed right after creating a novel or a scene are not lost', async () => {
   await page.evaluate(() => {
     location.hash = '#/novels';
   });
@@ -73,7 +73,7 @@ test('no letter is lost that is typed at once in a new novel and a new scene', a
   await page.locator('button ::-p-text(Salt)').wait();
 });
 
-test('a letter that follows the title of a new novel is the first of its text, however seldom the page is drawn', async () => {
+test('text typed right after the title of a new novel begins its first scene, even if the page renders slowly', async () => {
   await page.evaluate(() => {
     location.hash = '#/novels';
   });
@@ -99,7 +99,7 @@ test('a letter that follows the title of a new novel is the first of its text, h
   );
 });
 
-test('the line after the name of a new act names its first chapter, and the next one begins its first scene', async () => {
+test('after naming a new act, the next line names its chapter and the one after that begins its scene', async () => {
   await openNovel(paragraphs('Low tide.'));
   await page.locator('button ::-p-text(New Act)').click();
   for (const line of ['The Weir', 'Dry summer']) {
@@ -116,7 +116,7 @@ test('the line after the name of a new act names its first chapter, and the next
   );
 });
 
-test('letters that are typed at once in a new novel keep their order, also on a slow processor', async () => {
+test('letters typed at once in a new novel keep their order on a slow processor', async () => {
   await page.evaluate(() => {
     location.hash = '#/novels/create';
   });
@@ -132,7 +132,7 @@ test('letters that are typed at once in a new novel keep their order, also on a 
   );
 });
 
-test('one undo too many takes neither a new scene or subtitle away nor the letters that follow', async () => {
+test('one undo too many removes neither a new scene or subtitle nor the letters typed next', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'));
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
   await page.keyboard.type('Two');
@@ -161,7 +161,7 @@ test('one undo too many takes neither a new scene or subtitle away nor the lette
   expect(await subtitle!.evaluate((field) => field === document.activeElement)).toBe(true);
 });
 
-test("an undone subtitle stays so, although the page's timers come long after the program's answers", async () => {
+test('a subtitle stays undone even if the page’s timers run late', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   await call('scenes.update', sceneIds[0], { subtitle: 'Rain' });
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
@@ -178,7 +178,7 @@ test("an undone subtitle stays so, although the page's timers come long after th
 });
 
 test.each(['all', 'scene'])(
-  'the manuscript stays in sight when the scene is deleted at which it was opened (%s)',
+  'the manuscript stays visible when the scene in its address is deleted (%s)',
   async (view) => {
     const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
     const [one, two] = sceneIds as [string, string];
@@ -194,7 +194,7 @@ test.each(['all', 'scene'])(
   },
 );
 
-test('a chapter that has lost its scenes takes new ones, and the writer stays in it', async () => {
+test('after deleting the only scene of a chapter, a new one is added to the same chapter', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const { data: scene } = (await call('scenes.getOne', sceneIds[0])) as { data: Scene };
   const { data: chapter } = (await call('chapters.getOne', scene.chapterId)) as { data: Chapter };
@@ -210,7 +210,7 @@ test('a chapter that has lost its scenes takes new ones, and the writer stays in
   await eventually(async () => expect(await text!.evaluate((own) => own.textContent)).toBe('Anew.'));
 });
 
-test('a new scene takes nobody away who already writes in another, and gets what was typed for it', async () => {
+test('a new scene gets the letters typed for it, but no focus if the writer is already in another scene', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'));
   const one = sceneIds[0]!;
   const line = delayRequest(program, scenes.create.channel, () =>
@@ -230,7 +230,7 @@ test('a new scene takes nobody away who already writes in another, and gets what
   expect(await texts()).toEqual(['One. More.', 'Two.']);
 });
 
-test('words for a new scene arrive there, also when a menu has opened over it meanwhile', async () => {
+test('a new scene gets the letters typed for it even if a menu has opened meanwhile', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'));
   const line = delayRequest(program, scenes.create.channel, () => page.waitForSelector('[role=menu]'));
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
@@ -244,12 +244,9 @@ test('words for a new scene arrive there, also when a menu has opened over it me
   await eventually(async () => expect(await added!.evaluate((text) => text.textContent)).toBe('Two.'));
 });
 
-test('words for a new scene are in it, also when the writer leaves before it is there', async () => {
+test('a new scene gets the letters typed for it even if the writer leaves before it is stored', async () => {
   const { novelId } = await openNovel(paragraphs('One.'));
-  let letGo = () => {};
-  const isLetGo = new Promise<void>((resolve) => {
-    letGo = resolve;
-  });
+  const [isLetGo, letGo] = deferred();
   delayAnswer(program, scenes.create.channel, () => isLetGo);
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
   await page.keyboard.type('Two.');
@@ -261,7 +258,7 @@ test('words for a new scene are in it, also when the writer leaves before it is 
   await eventually(async () => expect(await stored(program, added!.id)).toContain('"Two."'));
 });
 
-test('a new scene that cannot be stored stays with its words, and is stored with them as soon as it can be', async () => {
+test('a new scene that cannot be stored stays on the page, and is stored with its text at the next attempt', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'));
   let isFull = true;
   delayRequest(program, scenes.create.channel, () => isFull && Promise.reject(new Error('disk full')));
@@ -269,7 +266,7 @@ test('a new scene that cannot be stored stays with its words, and is stored with
   await page.keyboard.type('Two.');
   await page.waitForSelector('::-p-text(Failed to add scene.)');
   await page.click(textIn(sceneIds[0]!));
-  // The page does not let the writer leave it, and the scene waits for more words.
+  // The page stays open because of the unsaved scene, in which the writer can continue.
   await page.click('nav ::-p-text(Storyboard)');
   await page.waitForSelector('::-p-text(Failed to save changes)');
   const added = (await page.waitForSelector(`.scene:not(#scene-${sceneIds[0]}) .scene-text .ProseMirror`))!;
@@ -283,7 +280,7 @@ test('a new scene that cannot be stored stays with its words, and is stored with
   await page.waitForSelector('.scene-card ~ .scene-card');
 });
 
-test('a click arrives although a new subtitle moves the button away before it is let go', async () => {
+test('a click works even if its button moves away while it is pressed', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Dawn.'));
   await call('scenes.update', sceneIds[0], { subtitle: 'Rain' });
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
@@ -300,12 +297,9 @@ test('a click arrives although a new subtitle moves the button away before it is
   await page.keyboard.press('Escape');
 });
 
-test('words for a new subtitle arrive there, however late it comes', async () => {
+test('letters typed for a new subtitle are not lost, even if it is stored late', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'));
-  let goOn = () => {};
-  const typed = new Promise<void>((resolve) => {
-    goOn = resolve;
-  });
+  const [typed, goOn] = deferred();
   delayRequest(program, scenes.update.channel, () => typed);
   await page.locator(`#scene-${sceneIds[0]} .scene-menus button`).click();
   await page.locator('[role=menuitem] ::-p-text(Add Subtitle)').click();

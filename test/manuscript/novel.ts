@@ -21,11 +21,11 @@ async function start(dataDir?: string) {
   return program;
 }
 
-/** Stays until the end: programs in one process share a log, which lies with the last one that was started. */
+/** Deleted after all tests, since programs in one process share a log file, which is in the folder of the latest one. */
 const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-manuscript-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
-/** For all tests that write a novel of their own and need no new start. */
+/** The program for all tests that need no restart. Each of them creates its own novel. */
 export let program: Program;
 export let page: Page;
 export let call: Program['call'];
@@ -35,7 +35,7 @@ beforeAll(async () => {
 });
 afterAll(() => program.stop());
 
-/** One start after the other with the same data. */
+/** Returns a function that starts the program, each time with the same data. */
 export function restarts() {
   const dataDir = mkdtempSync(join(folder, 'data-'));
   return async () => {
@@ -56,7 +56,7 @@ export const paragraphs = (...texts: string[]): EditorDocument => ({
   })),
 });
 
-/** A novel whose scenes hold these texts, all in one chapter. */
+/** Creates a novel whose only chapter has scenes with these texts. */
 export async function writeNovel({ call }: Program, ...texts: EditorDocument[]) {
   const { data: novel } = (await call('novels.create', { title: 'The Weir' })) as { data: { id: string } };
   const { data: acts } = (await call('acts.getOutline', novel.id)) as { data: Act[] };
@@ -79,7 +79,7 @@ export async function open(page: Page, address: string, sceneId: string) {
   await page.waitForSelector(textIn(sceneId));
 }
 
-/** Opens a new novel in the manuscript, with these scenes in one chapter. */
+/** Creates a novel as `writeNovel` does, and opens its manuscript. */
 export async function openNovel(...texts: EditorDocument[]) {
   const novel = await writeNovel(program, ...texts);
   for (const sceneId of novel.sceneIds) await open(page, `#/novels/${novel.novelId}/manuscript/all`, sceneId);
@@ -110,7 +110,7 @@ export async function stored({ call }: Program, sceneId: string): Promise<string
   return JSON.stringify(data.content);
 }
 
-/** Until the test is over, by so many milliseconds: the program's answers come first. */
+/** Delays the page's timers until the test ends, so that the program answers before they run. */
 export async function delayTimers(page: Page, delay: number) {
   await page.evaluate((by) => {
     const onTime = window.setTimeout;
@@ -130,7 +130,7 @@ export const press = async (page: Page, key: KeyInput) => {
 
 export const longNight = Array.from({ length: 40 }, (_, index) => `Line ${index} of a long night.`);
 
-/** The line of a scene that comes out from under the bars, and how far below them it begins. */
+/** The first visible line of a scene, and its distance from the bars above it. */
 export const topLine = (page: Page, sceneId: string) =>
   page.evaluate((selector) => {
     const bar = document.querySelector('[data-tamberlyn-context-bar]')!.getBoundingClientRect();

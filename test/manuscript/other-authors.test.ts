@@ -3,7 +3,7 @@ import { acts, scenes, undoHistory } from '#shared/channels/index';
 import { docToPlainText } from '#shared/documents/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
-import { eventually } from '../support/waiting';
+import { deferred, eventually } from '../support/waiting';
 import {
   call,
   endings,
@@ -19,15 +19,12 @@ import {
   writeNovel,
 } from './novel';
 
-test('a reading of the novel that arrives late takes no subtitle from under the hands of its writer', async () => {
+test('an outdated outline that arrives late does not remove a new subtitle', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'));
   const scene = `#scene-${sceneIds[0]}`;
   const { router } = program.program;
   const answer = router.handleRequest.bind(router);
-  let release = () => {};
-  const late = new Promise<void>((resolve) => {
-    release = resolve;
-  });
+  const [late, release] = deferred();
   let isHeld = false;
   const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
     const given = await answer(channel, ...rest);
@@ -50,7 +47,7 @@ test('a reading of the novel that arrives late takes no subtitle from under the 
   );
 });
 
-test('the scene at which the manuscript was opened is called by its name before it goes, and the rest stays', async () => {
+test('the question before a deletion names the scene, and the other scenes stay visible', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
   const [one, two] = sceneIds as [string, string];
   await call('novels.update', novelId, { structureMode: 'scenes_only' });
@@ -68,7 +65,7 @@ test('the scene at which the manuscript was opened is called by its name before 
   await page.waitForSelector(textIn(one), { visible: true });
 });
 
-test('a scene goes as soon as it is deleted, and comes back with what was typed just before', async () => {
+test('a deleted scene disappears at once, and undo restores it with the last typed words', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'), paragraphs('Two.'));
   const two = sceneIds[1]!;
   let deleteNow = () => {};
@@ -77,7 +74,7 @@ test('a scene goes as soon as it is deleted, and comes back with what was typed 
   await page.keyboard.type(' More.');
   await deleteScene(two);
   await page.waitForSelector(textIn(two), { hidden: true });
-  // The page has read the novel again meanwhile.
+  // By then the page has loaded the novel again.
   await eventually(async () => expect(await stored(program, two)).toContain('More.'));
   expect(await page.$(textIn(two))).toBeNull();
   deleteNow();
@@ -86,13 +83,13 @@ test('a scene goes as soon as it is deleted, and comes back with what was typed 
   await eventually(async () => expect(await shown(page, two)).toBe('Two. More.'));
 });
 
-test('a scene that is added, written and deleted during a slow undo comes back with its text', async () => {
+test('a scene that was added and deleted during a slow undo can be restored with its text', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'), paragraphs('Two.'));
   const [one, two] = sceneIds as [string, string];
   await deleteScene(two);
   delayAnswer(program, undoHistory.undo.channel, () => new Promise((resolve) => setTimeout(resolve, 2000)));
   await undoDeletion();
-  // The scene that comes back moves the button. The undo is still unanswered then.
+  // The restored scene moves the button for new scenes. Its undo is still unanswered.
   await page.waitForSelector(textIn(two), { visible: true });
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
   await page.keyboard.type('Three.');
@@ -104,7 +101,7 @@ test('a scene that is added, written and deleted during a slow undo comes back w
   await eventually(async () => expect(await shown(page, three)).toBe('Three.'));
 });
 
-test('a sentence that was typed stands there after a look at another page, and nobody is said to have changed it', async () => {
+test('text typed before a visit to another page is kept, without a false notice of changes by others', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('The river rose.'));
   const scene = sceneIds[0]!;
   const address = `#/novels/${novelId}/manuscript/all`;
@@ -128,12 +125,12 @@ test('a sentence that was typed stands there after a look at another page, and n
   expect(await page.$$('.MuiSnackbar-root')).toEqual([]);
 });
 
-test('changes from other windows are shown, but never replace the words that the writer is typing', async () => {
+test('changes from other windows are shown, but never replace words that are just being typed', async () => {
   const { sceneIds } = await openNovel(paragraphs('Mine.'), paragraphs('Old.'));
   const [mine, other] = sceneIds as [string, string];
   await putCaretAfter(page, mine, 'Mine.');
   await page.keyboard.type(' All');
-  // Before the writer's own words are saved.
+  // These changes are stored before the writer's own words.
   await Promise.all([
     call('scenes.update', mine, { content: paragraphs('Theirs.') }),
     call('scenes.update', other, { content: paragraphs('New.') }),
@@ -149,7 +146,7 @@ test('changes from other windows are shown, but never replace the words that the
   await eventually(async () => expect(await stored(program, mine)).toContain('Mine. All mine.'));
 });
 
-test('a scene that is moved while the writer is in it keeps their words and their caret', async () => {
+test('a scene that is moved during typing keeps its text and the caret', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
   const [one, two] = sceneIds as [string, string];
   const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
@@ -167,11 +164,11 @@ test('a scene that is moved while the writer is in it keeps their words and thei
   await eventually(async () => expect(await stored(program, two)).toContain('Two more words.'));
 });
 
-test('the words that another author adds to a scene during a save stand beside the writer’s', async () => {
+test('text that another author adds to a scene during a save is merged with the writer’s', async () => {
   const { sceneIds } = await openNovel(paragraphs('Mine.'));
   const scene = sceneIds[0]!;
   await putCaretAfter(page, scene, 'Mine.');
-  // The page hears of it only after its own words have arrived.
+  // The page loads the other text only after its own words are stored.
   delayRequest(program, scenes.getTexts.channel, () =>
     eventually(async () => expect(await stored(program, scene)).toContain('All')),
   );
@@ -187,7 +184,7 @@ test('the words that another author adds to a scene during a save stand beside t
   expect(await page.$('::-p-text(This scene was changed elsewhere while you wrote.)')).toBeNull();
 });
 
-test('words whose save fails while the next one is under way stay, also beside those of another author', async () => {
+test('words of a failed save are stored with the next one, together with text of another author', async () => {
   const { sceneIds } = await openNovel(paragraphs('Mine.'));
   const scene = sceneIds[0]!;
   const { router } = program.program;
@@ -217,7 +214,7 @@ test('words whose save fails while the next one is under way stay, also beside t
   expect(await shown(page, scene)).toBe('Mine. All mine.Theirs.');
 });
 
-test('the words that another author adds to a scene stay when the page goes away with unsaved words', async () => {
+test('text that another author adds to a scene is kept when the page reloads with unsaved words', async () => {
   const { sceneIds } = await openNovel(paragraphs('Mine.'));
   const scene = sceneIds[0]!;
   await putCaretAfter(page, scene, 'Mine.');
@@ -229,7 +226,7 @@ test('the words that another author adds to a scene stay when the page goes away
   expect(docToPlainText(data.content)).toBe('Mine. All mine.\n\nTheirs.');
 });
 
-test('no letter is lost that is typed in a scene while it is moved from chapter to chapter', async () => {
+test('letters typed in a scene while it moves between chapters are not lost', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.', 'End.'));
   const [, sceneId] = sceneIds as [string, string];
   const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
@@ -260,7 +257,7 @@ async function deleteScene(sceneId: string) {
   await page.locator('[role="dialog"] button ::-p-text(Delete)').click();
 }
 
-/** Chooses the deletion in the undo history. It may take a moment until it is listed there. */
+/** Undoes the deletion from the history menu, which may list it only after a moment. */
 async function undoDeletion() {
   const { page } = program;
   await eventually(async () => {

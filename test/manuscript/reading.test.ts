@@ -4,7 +4,7 @@ import { scenes } from '#shared/channels/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { delayRequest } from '../support/delayed-requests';
 import { untilCalm } from '../support/inspect-page';
-import { eventually } from '../support/waiting';
+import { deferred, eventually } from '../support/waiting';
 import {
   call,
   longNight,
@@ -26,13 +26,13 @@ const longParagraphs = paragraphs(
   ...longNight.map((line, index) => `${line} `.repeat(5 + ((index * 7) % 12))),
 );
 
-/** Two novels on the shelf, and what is drawn of any novel that is not open yet. */
+/** Opens the list with two novels. `drawn` returns the scenes that the page has rendered in advance. */
 async function lookAtShelf() {
   const { page } = program;
   const mill = { title: 'The Mill', ...(await writeNovel(program, paragraphs('The old mill.'))) };
   const ferry = { title: 'The Ferry', ...(await writeNovel(program, paragraphs('The old ferry.'))) };
   for (const { novelId, title } of [mill, ferry]) await program.call('novels.update', novelId, { title });
-  // A novel under the pointer of the last test would be read at once.
+  // A novel under the pointer would be loaded at once.
   await page.mouse.move(0, 0);
   await program.go('/settings');
   await program.go('/novels');
@@ -41,7 +41,7 @@ async function lookAtShelf() {
       scenes.map((scene) => [(scene as HTMLElement).dataset.sceneId, scene.checkVisibility()]),
     );
   const pointUntilDrawn = (novel: typeof mill) =>
-    // Its card moves when the shelf has been read again.
+    // The card moves when the list is loaded again.
     eventually(async () => {
       await page.locator(`main button ::-p-text(${novel.title})`).hover();
       expect(await drawn()).toEqual([[novel.sceneIds[0], false]]);
@@ -49,7 +49,7 @@ async function lookAtShelf() {
   return { mill, ferry, pointUntilDrawn, drawn };
 }
 
-test('a far chapter that is chosen in the view menu comes with its outline and the marks of the codex', async () => {
+test('a distant chapter chosen in the view menu is rendered with its outline and marked names', async () => {
   const { novelId } = await writeNovel(program, ...Array(8).fill(paragraphs(...longNight)));
   const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
   const { data: chapter } = (await call('chapters.create', { actId: acts[0]!.id, title: 'Low water' })) as {
@@ -65,7 +65,7 @@ test('a far chapter that is chosen in the view menu comes with its outline and t
   await page.waitForSelector(`#scene-${scene.id} .outline-panel`);
 });
 
-test('the next start shows the line that stood at the top', async () => {
+test('a restart shows the same line at the top', async () => {
   const startAgain = restarts();
   const first = await startAgain();
   const { novelId, sceneIds } = await writeNovel(first, paragraphs(...longNight), paragraphs(...longNight));
@@ -92,10 +92,10 @@ test('the next start shows the line that stood at the top', async () => {
   });
 });
 
-test('a window that comes back to the front leaves the page where the writer reads', async () => {
+test('a window that gets the focus again does not scroll to the caret', async () => {
   const { sceneIds } = await openNovel(paragraphs(...longNight), paragraphs(...longNight));
   await page.waitForFunction((text) => document.activeElement?.matches(text), {}, textIn(sceneIds[0]!));
-  // As the browser does it when the window comes to the front again.
+  // The browser does the same when the window gets the focus again.
   const place = await page.evaluate(() => {
     const text = document.activeElement as HTMLElement;
     window.scrollTo(0, 2000);
@@ -107,7 +107,7 @@ test('a window that comes back to the front leaves the page where the writer rea
   expect(place).toBe(2000);
 });
 
-test('the line at the top stays there when the window becomes narrow, and wide again', async () => {
+test('the line at the top stays there when the window is resized', async () => {
   const { sceneIds } = await openNovel(longParagraphs, longParagraphs);
   // The writer's first move ends the arrival.
   await page.keyboard.press('Shift');
@@ -122,7 +122,7 @@ test('the line at the top stays there when the window becomes narrow, and wide a
   const showAt = async (width: number) => {
     await page.setViewport({ width, height: 800 });
     await page.waitForFunction((wished) => innerWidth === wished, {}, width);
-    // The page is drawn anew.
+    // Two frames later the page has its new layout and scroll position.
     await page.evaluate(
       () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
     );
@@ -134,7 +134,7 @@ test('the line at the top stays there when the window becomes narrow, and wide a
   await eventually(async () => expect(await topLine(page, sceneIds[0]!)).toEqual(before));
 });
 
-test('a press of the mouse at the edge of the text marks the word under it and moves nothing', async () => {
+test('a double click at the edge of the window selects a word without scrolling', async () => {
   await openNovel(longParagraphs, longParagraphs);
   await page.evaluate(() => window.scrollTo(0, 2600));
   const look = (y: number) =>
@@ -156,7 +156,7 @@ test('a press of the mouse at the edge of the text marks the word under it and m
     await page.mouse.click(x, y, { count: 2 });
     expect(await look(height)).toMatchObject({ scrollY, marked: word });
   }
-  // Drawing the mouse out of the window scrolls, and marks the text below.
+  // Dragging the pointer out of the window still scrolls.
   await page.mouse.move(700, 700);
   await page.mouse.down();
   for (const y of [780, 820, 840]) await page.mouse.move(700, y);
@@ -164,10 +164,10 @@ test('a press of the mouse at the edge of the text marks the word under it and m
   expect(await page.evaluate(() => scrollY)).toBeGreaterThan(2600);
 });
 
-test('from the shelf to the text of a novel no picture is blank', async () => {
+test('no blank frame is shown while a novel opens', async () => {
   const { novelId } = await writeNovel(program, ...longNight.map((line) => paragraphs(line)));
   await call('novels.update', novelId, { title: 'The Lighthouse' });
-  // The shelf is read when it opens.
+  // The list is loaded when it opens.
   await program.go('/settings');
   await program.go('/novels');
   const card = page.locator('main button ::-p-text(The Lighthouse)');
@@ -191,7 +191,7 @@ test('from the shelf to the text of a novel no picture is blank', async () => {
   expect(await pictures).toEqual(['shelf', 'text']);
 });
 
-test('a novel under the pointer is drawn before the click, and opens with what has changed since', async () => {
+test('a novel under the pointer is rendered in advance, and opens with its latest text', async () => {
   const { mill, ferry, pointUntilDrawn, drawn } = await lookAtShelf();
   await pointUntilDrawn(mill);
   await pointUntilDrawn(ferry);
@@ -207,12 +207,9 @@ test('a novel under the pointer is drawn before the click, and opens with what h
   await eventually(async () => expect(await drawn()).toEqual([]));
 });
 
-test('a novel under the pointer stays drawn when one that the pointer has passed is read at last', async () => {
+test('a novel under the pointer stays rendered when another one that the pointer has left loads late', async () => {
   const { mill, ferry, pointUntilDrawn, drawn } = await lookAtShelf();
-  let letGo = () => {};
-  const isPassed = new Promise<void>((resolve) => {
-    letGo = resolve;
-  });
+  const [isPassed, letGo] = deferred();
   const isOfFerry = () => String(line.mock.lastCall![1]) === ferry.sceneIds[0];
   const line = delayRequest(program, scenes.getTexts.channel, () => isOfFerry() && isPassed);
   await eventually(async () => {
@@ -225,7 +222,7 @@ test('a novel under the pointer stays drawn when one that the pointer has passed
   expect(await drawn()).toEqual([[mill.sceneIds[0], false]]);
 });
 
-test('every format setting changes the text, keeps the line at the top, and is there after a restart', async () => {
+test('every format setting changes the text without scrolling, and is kept after a restart', async () => {
   const startAgain = restarts();
   const first = await startAgain();
   const { novelId, sceneIds } = await writeNovel(first, paragraphs(...longNight));
@@ -277,7 +274,7 @@ test('every format setting changes the text, keeps the line at the top, and is t
   expect(await second.page.evaluate(() => location.hash)).toMatch(/manuscript\/all$/);
 });
 
-test('find goes through the novel as it is on the page, and returns to the place where the writer was', async () => {
+test('find includes unsaved text, and Escape returns to the caret', async () => {
   const filler = Array.from({ length: 60 }, () => 'Rain on the roof.');
   const { novelId, sceneIds } = await writeNovel(
     program,
@@ -291,7 +288,7 @@ test('find goes through the novel as it is on the page, and returns to the place
   await press(page, 'f');
   await page.keyboard.type('KEEPER');
   const results = () => page.$eval('[data-testid="novel-search-results"]', (text) => text.textContent);
-  // Enter counts from the first match, also before the search for the last letter has begun.
+  // Enter counts from the first match, even if the search for the last letter has not started.
   await page.keyboard.press('Enter');
   await page.keyboard.press('Enter');
   await eventually(async () => expect(await results()).toBe('3 of 3 matches'));
@@ -322,7 +319,7 @@ test('find goes through the novel as it is on the page, and returns to the place
   expect(await shown(page, second)).toMatch(/Another keeper sings on\.$/);
 });
 
-test('find leads to a match in a folded section and in the summary of a far scene, and back to the page that was read', async () => {
+test('find scrolls to matches in folded sections and distant summaries, and Escape scrolls back', async () => {
   const section = { type: 'collapsible', attrs: { id: 'section', collapsed: true } };
   const folded = { ...section, content: paragraphs('The keeper sleeps.').content };
   const texts = [paragraphs(...longNight), paragraphs(...longNight), paragraphs(...longNight)];
@@ -358,7 +355,7 @@ test('find leads to a match in a folded section and in the summary of a far scen
   expect(await shown(page, first)).toContain('Line 22!');
 });
 
-test('a click on the empty page below the last scene goes to its end, also while the caret is in sight', async () => {
+test('a click below the last scene moves the caret to its end', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('Fog.'));
   const [first, last] = sceneIds as [string, string];
   await putCaretAfter(page, first, 'Low');

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { novelPreferences, scenes } from '#shared/channels/index';
 import { delayRequest } from '../support/delayed-requests';
-import { eventually } from '../support/waiting';
+import { deferred, eventually } from '../support/waiting';
 import {
   call,
   endings,
@@ -19,7 +19,7 @@ import {
   writeNovel,
 } from './novel';
 
-test('a sentence that is typed while the window closes goes on after the next start', async () => {
+test('text typed right before the window closes is saved, and the caret is at its end after a restart', async () => {
   const startAgain = restarts();
   const first = await startAgain();
   const { novelId, sceneIds } = await writeNovel(first, paragraphs('The river rose.'));
@@ -37,12 +37,12 @@ test('a sentence that is typed while the window closes goes on after the next st
   expect(await shown(second.page, sceneIds[0]!)).toBe('The river rose. Nobody slept that night.');
 });
 
-test('a link that is followed in the middle of typing leads away at once, and later keys do not go into the text', async () => {
+test('a link followed during typing opens at once, and later keys do not change the text', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   await page.click(textIn(sceneIds[0]!));
   await page.keyboard.press('End');
   await page.keyboard.type(' Fog.');
-  // Long enough for the next letter.
+  // The delay is long enough for the next letter.
   delayRequest(program, scenes.update.channel, () => new Promise((resolve) => setTimeout(resolve, 100)));
   await page.click('nav ::-p-text(Storyboard)');
   for (let letter = 0; letter < 150 && !(await page.$('.scene-card')); letter += 1)
@@ -51,7 +51,7 @@ test('a link that is followed in the middle of typing leads away at once, and la
   expect(await stored(program, sceneIds[0]!)).toContain('"Low tide. Fog."');
 });
 
-test('letters that are typed after a click on a link stand in the text when the page cannot be left', async () => {
+test('letters typed after a click on a link go into the text if the page must stay open', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   await page.click(textIn(sceneIds[0]!));
   await page.keyboard.press('End');
@@ -70,7 +70,7 @@ test('letters that are typed after a click on a link stand in the text when the 
   await eventually(async () => expect(await stored(program, sceneIds[0]!)).toContain('Fog came.'));
 });
 
-test('words that cannot be saved can be undone, and do not keep the writer from undoing another step', async () => {
+test('text that cannot be saved can be undone, and does not prevent the undo of other steps', async () => {
   const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
   await call('notes.create', { novelId, name: 'Boats' });
@@ -91,14 +91,11 @@ test('words that cannot be saved can be undone, and do not keep the writer from 
   line.mockRestore();
 });
 
-test('after a click back into the text the writer types there until the next page comes', async () => {
+test('a click back into the text before the next page opens lets the writer continue there', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   await putCaretAfter(page, sceneIds[0]!, 'tide.');
   await page.keyboard.type(' Fog');
-  let letGo = () => {};
-  const isFree = new Promise<void>((resolve) => {
-    letGo = resolve;
-  });
+  const [isFree, letGo] = deferred();
   delayRequest(program, scenes.update.channel, () => isFree);
   await page.click('nav ::-p-text(Storyboard)');
   await page.click(textIn(sceneIds[0]!));
@@ -111,7 +108,7 @@ test('after a click back into the text the writer types there until the next pag
   );
 });
 
-test('settings that cannot be saved are tried once, not for ever', async () => {
+test('settings that cannot be saved are not sent again and again', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const { router } = program.program;
   const answer = router.handleRequest.bind(router);
@@ -130,7 +127,7 @@ test('settings that cannot be saved are tried once, not for ever', async () => {
   expect(tries.filter((change) => change.includes('formatSettings'))).toHaveLength(1);
 });
 
-test('a writer who never pauses has no more than the last two seconds unsaved', async () => {
+test('text is saved every two seconds during continuous typing', async () => {
   const { sceneIds } = await openNovel(paragraphs('The river rose.'));
   await putCaretAfter(program.page, sceneIds[0]!, 'rose.');
   const written = 'and rose and rose and rose and rose and rose';
@@ -138,7 +135,7 @@ test('a writer who never pauses has no more than the last two seconds unsaved', 
   expect(await stored(program, sceneIds[0]!)).toContain(written.slice(0, 10));
 });
 
-test('a text that cannot be saved stays on the page, the writer is told, and the next try saves it', async () => {
+test('text that cannot be saved stays on the page with a notice, and is saved at the next attempt', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'), paragraphs('Two.'));
   const [one, two] = sceneIds as [string, string];
 
@@ -155,7 +152,7 @@ test('a text that cannot be saved stays on the page, the writer is told, and the
   await eventually(async () => expect(await stored(program, one)).toContain('One. More.'));
 });
 
-test('no letter is lost on the way into a summary, by a slip in it, or of a subtitle that was removed', async () => {
+test('letters typed right after a click on a summary are kept, and undo restores an overwritten one', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'));
   const scene = `#scene-${sceneIds[0]}`;
   await page.locator(`${scene} .scene-summary [role="textbox"]`).click();

@@ -20,7 +20,7 @@ import {
   writeNovel,
 } from './novel';
 
-test('undo takes back typing in the text, and an earlier version of it from the story', async () => {
+test('undo reverts typing in the editor, and the history menu restores earlier revisions', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
   await putCaretAfter(page, scene, 'tide.');
@@ -41,7 +41,7 @@ test('undo takes back typing in the text, and an earlier version of it from the 
     await page.focus('[aria-label="Chapter title"]');
     await eventually(async () => expect(await versions()).toBeGreaterThan(before));
   }
-  // The text after an undo in the editor is in no version yet.
+  // After an undo in the editor, the text is in no revision yet.
   await putCaretAfter(page, scene, 'Calm.');
   await page.keyboard.type(' Dawn.');
   await new Promise((resolve) => setTimeout(resolve, 600));
@@ -52,7 +52,7 @@ test('undo takes back typing in the text, and an earlier version of it from the 
     await page.click(`[aria-label="Open ${direction} history"]`);
     await page.waitForSelector('[role="menuitem"]');
     await page.click('[role="menuitem"]');
-    // The other history is found by the same role.
+    // The next call finds the menu items of the other history by the same role.
     await page.waitForSelector('[role="menuitem"]', { hidden: true });
   };
   await chooseNewest('undo');
@@ -63,7 +63,7 @@ test('undo takes back typing in the text, and an earlier version of it from the 
   await eventually(async () => expect(await shown(page, scene)).toBe(all));
 });
 
-test('an undo skips the steps that have nothing left to take back', async () => {
+test('undo and redo skip steps without a visible change', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const scene = sceneIds[0]!;
   for (const text of ['One.', 'Two.', 'Three.']) {
@@ -84,7 +84,7 @@ test('an undo skips the steps that have nothing left to take back', async () => 
   await shows('Three.');
 });
 
-test('after Escape from the history a click into the text puts the caret there at once', async () => {
+test('a click into the text works right after closing the history menu with Escape', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'));
   const scene = sceneIds[0]!;
   await putCaretAfter(page, scene, 'One.');
@@ -97,7 +97,7 @@ test('after Escape from the history a click into the text puts the caret there a
   expect(await shown(page, scene)).toBe('xyzOne.');
 });
 
-test('typing on while the menu of the history is open chooses nothing in it', async () => {
+test('letters typed while the history menu is open go into the text', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
   await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
@@ -113,7 +113,7 @@ test('typing on while the menu of the history is open chooses nothing in it', as
   expect(entries).toHaveLength(1);
 });
 
-test('a click on the menu of the history that fades takes no second step back', async () => {
+test('a second click on the closing history menu undoes nothing more', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   const outline = async () => ((await call('acts.getOutline', novelId)) as { data: Act[] }).data;
   const [act] = await outline();
@@ -136,7 +136,7 @@ test('a click on the menu of the history that fades takes no second step back', 
   await eventually(async () => expect(await chapters()).toEqual(['Salt', 'Iron']));
 });
 
-test('after one undo too many a redo brings the words back, and the caret', async () => {
+test('after one undo too many, redo restores the text and the caret', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   await call('acts.create', { novelId, title: 'Another' });
   const scene = sceneIds[0]!;
@@ -153,7 +153,7 @@ test('after one undo too many a redo brings the words back, and the caret', asyn
   await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Fog. Rain.'));
 });
 
-test('an undo shows in the text also when it takes back more than the history lists', async () => {
+test('the text shows an undo that reverts more steps than the history menu lists', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('As it was.'));
   const [sceneId] = sceneIds as [string];
   const sweep = { __undoGroupId: 'sweep' };
@@ -172,7 +172,7 @@ test('an undo shows in the text also when it takes back more than the history li
   await eventually(async () => expect(await shown(page, sceneId)).toBe('As it was.'));
 });
 
-test('a novel that gets its acts back by an undo, or loses them by a redo, stays at the line where the writer is', async () => {
+test('undo and redo of a change of structure mode do not scroll the text', async () => {
   const texts = [paragraphs(...longNight), paragraphs(...longNight), paragraphs(...longNight)];
   const { novelId, sceneIds } = await writeNovel(program, ...texts);
   const last = sceneIds[2]!;
@@ -180,7 +180,7 @@ test('a novel that gets its acts back by an undo, or loses them by a redo, stays
   await open(page, `#/novels/${novelId}/manuscript/all`, last);
   await putCaretAfter(page, last, 'Line 25');
   await page.keyboard.press('Shift');
-  // Scenes above change their height when their editors start.
+  // The scenes above still change their height while their editors start.
   await eventually(async () => {
     await page.$eval(textIn(last), (text) => text.children[20]!.scrollIntoView({ block: 'start' }));
     expect(await topLine(page, last)).toEqual({ text: longNight[20], top: 0 });
@@ -201,11 +201,11 @@ test('a novel that gets its acts back by an undo, or loses them by a redo, stays
     await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
     await page.keyboard.type('!');
   }
-  // The last key may still wait for the redo.
+  // The last letter appears after the redo.
   await eventually(async () => expect(await shown(page, last)).toContain('Line 25!!'));
 });
 
-test('older steps follow while the menu of the history is scrolled', async () => {
+test('scrolling the history menu loads older steps', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   await call('novels.update', novelId, { structureMode: 'scenes_only' });
   for (let number = 1; number <= 60; number += 1)
@@ -222,7 +222,7 @@ test('older steps follow while the menu of the history is scrolled', async () =>
   await page.waitForSelector('.act-heading');
 });
 
-test('words that are undone leave no step in the story when the writer types on at once, and undoes that too', async () => {
+test('text that was typed and undone leaves no step in the history', async () => {
   const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('Fog.'));
   const [first, last] = sceneIds as [string, string];
   await putCaretAfter(page, first, 'tide.');

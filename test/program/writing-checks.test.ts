@@ -16,7 +16,7 @@ import texts from '../../src/ui/i18n/locales/en/novels.json';
 import { delayRequest } from '../support/delayed-requests';
 import { startProgram } from '../support/program';
 import { paragraph } from '../support/small-novel';
-import { eventually } from '../support/waiting';
+import { deferred, eventually } from '../support/waiting';
 
 /** The writing checks as a writer meets them: in the running program, with its engine. */
 let program: Awaited<ReturnType<typeof startProgram>>;
@@ -266,10 +266,7 @@ test('the card leads to the setting of its rule, and a change there reaches the 
 test('a learnt word is not marked again by a check that does not know of it yet', async () => {
   const { ids } = await writeNovel(paragraph('He went to Zorvath.'));
   await untilMarked('Zorvath');
-  let release = () => {};
-  const checked = new Promise<void>((resolve) => {
-    release = resolve;
-  });
+  const [checked, release] = deferred();
   delayRequest(program, novelPreferences.save.channel, () => checked);
   await program.page.click('.spellcheck-misspelled');
   await program.page.locator(inCard('type-action')).click();

@@ -9,6 +9,15 @@ export function eventually<Result>(check: () => Result | Promise<Result>): Promi
   return vi.waitFor(check, { timeout: patience });
 }
 
+/** A promise and the function that resolves it, for delaying a request until the test has come to a certain point. */
+export function deferred(): [promise: Promise<void>, resolve: () => void] {
+  let resolve = () => {};
+  const promise = new Promise<void>((done) => {
+    resolve = done;
+  });
+  return [promise, resolve];
+}
+
 /**
  * Waits for the text of a field in which somebody types. `::-p-text` looks only when the page changes, and may then still
  * remember the text without the last letter.

@@ -3,6 +3,7 @@ import { ai } from '#shared/channels/index';
 import type { DocumentNode } from '#shared/documents/index';
 import type { Scene } from '#shared/records/structure';
 import { delayRequest } from '../support/delayed-requests';
+import { deferred } from '../support/waiting';
 import {
   answer,
   beat,
@@ -276,10 +277,7 @@ test('a summary that the writer asks for is waited for on each page, and theirs 
   const scene = await open(paragraph('It was late.', 'a'));
   await page.locator('.outline-panel .summary-text').click();
   await page.keyboard.type('Ann waits.');
-  let release = () => {};
-  const released = new Promise<void>((resolve) => {
-    release = resolve;
-  });
+  const [released, release] = deferred();
   delayRequest(program, ai.generateSceneSummary.channel, () => released);
   await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
   await page.locator('[role=menuitem]::-p-text(Summarize the Scene)').click();
