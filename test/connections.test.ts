@@ -42,7 +42,7 @@ const closeDialog = async () => {
 };
 const until = eventually;
 
-test('on the first start a connection needs only an address and one click', async () => {
+test('the first connection needs only an address and a test, which enables one model', async () => {
   await page.locator('[data-testid=app-state-indicator]').click();
   await page.locator('[data-testid=ai-jobs-drawer] ::-p-text(Manage providers)').click();
   await see('install Ollama or LM Studio');
@@ -60,7 +60,7 @@ test('on the first start a connection needs only an address and one click', asyn
   await page.locator('[data-testid=app-state-indicator][aria-label="AI idle"]').wait();
 });
 
-test('a new connection gets its models, also when the writer closes the dialog at once', async () => {
+test('a new connection is tested even if its dialog is closed at once', async () => {
   const [first] = await connections();
   await call('llmProviders.update', first!.id, { enabled: false });
   await openDialog();
@@ -81,38 +81,38 @@ test('a new connection gets its models, also when the writer closes the dialog a
   await call('llmProviders.update', first!.id, { enabled: true });
 });
 
-test('closing the dialog of a connection stores the letters that were typed last', async () => {
+test('closing the dialog of a connection saves the last typed letters', async () => {
   await openDialog();
   await fill('name', 'Tower in the cellar ');
   await closeDialog();
   expect((await connections())[0]!.name).toBe('Tower in the cellar');
 });
 
-test('a failed test says why, and what was typed stays', async () => {
+test('a failed test shows the reason and keeps the typed settings', async () => {
   await openDialog();
   await fill('port', '9');
   await press('Test');
   const alert = await page.waitForSelector('[role=dialog] [role=alert]');
   expect(await alert!.evaluate(({ textContent }) => textContent)).toContain('Ollama');
   expect(await page.$eval('#connection-port', (field) => (field as HTMLInputElement).value)).toBe('9');
-  // The port is saved first, and nobody presses the button again meanwhile.
+  // The new port is saved before the test. Until then the button must already show that the test runs.
   const runs = inDialog('button::-p-text(Testing)').wait();
   delayRequest(program, llmProviders.update.channel, () => runs);
   await fill('port', new URL(models.address).port);
-  // It was about the other port.
+  // The message was about the old port.
   await page.waitForSelector('[role=dialog] [role=alert]', { hidden: true });
   await press('Test');
   await see('Connected');
   expect(await page.$('[role=dialog] [role=alert]')).toBeNull();
 });
 
-test('the choice of models is stored, and survives a test that finds other models', async () => {
+test('the enabled models are stored, and kept when a test finds other models', async () => {
   await inDialog('input[aria-label^="Include model-b"]').click();
   const chosen = async () =>
     (await call<ProviderModelAvailability[]>('llmProviderModelAvailability.list'))
       .filter(({ enabled }) => enabled)
       .map(({ modelId }) => modelId);
-  // The other one was on by itself.
+  // The automatically enabled model is replaced by the first choice.
   await until(async () => expect(await chosen()).toEqual(['model-b']));
   await inDialog('input[aria-label^="Include model-a"]').click();
   await until(async () => expect(await chosen()).toEqual(['model-a', 'model-b']));
@@ -123,7 +123,7 @@ test('the choice of models is stored, and survives a test that finds other model
   await until(async () => expect(await chosen()).toEqual(['model-a']));
 });
 
-test('an API key opens its service and is not shown again', async () => {
+test('an API key is sent to its service and not shown again', async () => {
   await press('Add');
   await inDialog('[aria-label="Add: OpenAI"]').click();
   await inDialog('#connection-apiKey').wait();
@@ -139,25 +139,25 @@ test('an API key opens its service and is not shown again', async () => {
   await until(async () =>
     expect(await page.$eval('#connection-apiKey', (field) => (field as HTMLInputElement).value)).toBe(''),
   );
-  // The button that was pressed keeps the focus.
+  // The pressed button keeps the focus.
   await until(async () =>
     expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Test'),
   );
 });
 
-test('no notice tells the result of a test whose connection was deleted meanwhile', async () => {
+test('a test whose connection is deleted meanwhile shows no notice', async () => {
   const { id } = (await connections())[1]!;
   models.setting.fault = 'silent';
   await press('Test');
   await until(async () => expect(models.answering.size).toBe(1));
   await press('Delete');
   await until(async () => expect(await connections()).toHaveLength(1));
-  // This asks for the same test. Its answer comes after the one that the dialog gets.
+  // This request shares the running test. It is answered after that of the dialog.
   const ended = call('llmProviders.test', id).catch(String);
   models.setting.fault = null;
   for (const answer of models.answering.keys()) (answer as ServerResponse).destroy();
   expect(await ended).toContain('not found');
-  // One notice waits for the other.
+  // Notices are shown one after another.
   await page.waitForSelector('::-p-text(Connection removed.)', { hidden: true });
   await untilCalm(page);
   expect(await page.$('::-p-text(not found)')).toBeNull();

@@ -7,7 +7,7 @@ import { delayRequest } from './support/delayed-requests';
 import { inspectPage, layoutShift, untilCalm } from './support/inspect-page';
 import { startProgram } from './support/program';
 
-/** Every place of the program, as a writer sees it, in one of the two looks. A screen with tabs opens on the first. */
+/** The paths of all pages. */
 const places = [
   '/novels',
   ...(novelPages.create ? ['/novels/create'] : []),
@@ -41,7 +41,7 @@ beforeAll(async () => {
 });
 afterAll(() => program?.stop());
 
-/** As if the program had just been started there. */
+/** Loads the page at a path, like a start of the program there. */
 async function startAt(place: string, look: (typeof looks)[number]) {
   const { page } = program;
   const address = place.replace(/:(\w+)|\/\*/g, (_, name) => ids[name] ?? '');
@@ -63,7 +63,7 @@ async function startAt(place: string, look: (typeof looks)[number]) {
 }
 
 test.each(places.flatMap((place) => looks.map((look) => ({ place, ...look }))))(
-  '$place has no illegible text, no control without a name, and nothing that moves away ($theme, $locale)',
+  '$place has no illegible text, no unnamed control and no layout shifts ($theme, $locale)',
   async ({ place, theme, locale }) => {
     const { page } = program;
     await startAt(place, { theme, locale });
@@ -75,7 +75,7 @@ test.each(places.flatMap((place) => looks.map((look) => ({ place, ...look }))))(
   },
 );
 
-test('settings that are read late move no other control', async () => {
+test('settings that load late do not move other controls', async () => {
   const { page } = program;
   const isAwaited = () => page.waitForSelector('body:not(#former) section [role=progressbar]');
   delayRequest(program, novelPreferences.get.channel, isAwaited);
@@ -85,7 +85,7 @@ test('settings that are read late move no other control', async () => {
 });
 
 test.each(['writing', 'spellcheck'])(
-  'the notice about missing language data moves no other control in the %s settings',
+  'the notice about missing language data does not move other controls in the %s settings',
   async (tab) => {
     const { page, call } = program;
     const spellcheckSettings = { ...defaultNovelSpellcheckSettings(), locales: ['uk-UA'] };

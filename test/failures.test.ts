@@ -16,7 +16,7 @@ import { translateFailure } from '../src/ui/i18n/failures';
 const ukrainian = createTexts('uk');
 const names = /LM Studio|Ollama|OpenAI|Anthropic|Google Gemini|http:\S+|llama3/g;
 
-test('whatever fails at a model, the writer reads it in their language', () => {
+test('every failure of a model has a translated message', () => {
   const thrown = [
     'fetch failed',
     'model not found',
@@ -29,7 +29,7 @@ test('whatever fails at a model, the writer reads it in their language', () => {
   const places = [{ modelId: 'llama3', endpoint: 'http://127.0.0.1:11434' }, {}];
   const failures = PROVIDER_KEYS.flatMap((providerKey) =>
     places.flatMap((place) =>
-      // The two servers on the writer's machine always have an address.
+      // Connections to local servers always have an address.
       thrown.map(
         (error) => toUserFacingError({ providerKey, endpoint: 'http://localhost', ...place, error }).message,
       ),
@@ -39,7 +39,7 @@ test('whatever fails at a model, the writer reads it in their language', () => {
     expect(translateFailure(failure, ukrainian).replace(names, '')).not.toMatch(/[a-z]{3}/i);
 });
 
-test('the words of a service are shown unchanged', () => {
+test('the message of a service is shown untranslated', () => {
   const error = new ServiceError('Incorrect API key provided.');
   const { message } = toUserFacingError({ providerKey: 'openai', error });
   expect(translateFailure(message, ukrainian)).toMatch(/^Запит до OpenAI .* Incorrect API key provided\.$/);

@@ -51,14 +51,14 @@ const pin = (name: string) =>
 const layerTakesMouse = () =>
   running.page.$eval('body > iframe', (layer) => (layer as HTMLElement).style.pointerEvents);
 
-/** The middle of a bubble, once it stands there. */
+/** Waits for a bubble. Returns its centre. */
 async function bubble(name: string): Promise<[x: number, y: number]> {
   const element = await (await overlay()).waitForSelector(`[aria-label="Floater ${name}"]`);
   const { x, y, width, height } = (await element!.boundingBox())!;
   return [x + width / 2, y + height / 2];
 }
 
-/** A hand moves until the layer has noticed it; before that, a click goes to the page below. */
+/** Moves the pointer until the layer takes the mouse, and clicks. An earlier click would go to the page below. */
 async function clickOn(name: string) {
   await eventually(async () => {
     await running.page.mouse.move(...(await bubble(name)));
@@ -67,9 +67,9 @@ async function clickOn(name: string) {
   await running.page.mouse.click(...(await bubble(name)));
 }
 
-test('a pinned entry opens under the mouse, moves with it, and is there again', async () => {
+test('a pinned entry can be opened and moved, and keeps its place when the novel opens again', async () => {
   const { page } = running;
-  // The second comes while the overlay itself is still on its way.
+  // The second entry is pinned while the overlay is still loading.
   await eventually(async () => expect(await pin('The Mill')).toMatchObject({ success: true }));
   await pin('Mara Quill');
   await bubble('TM');
@@ -89,7 +89,7 @@ test('a pinned entry opens under the mouse, moves with it, and is there again', 
     eventually(async () => expect((await bubble('The Mill')).map(Math.round)).toEqual([700, 400]));
   await isBack();
 
-  // A window that is small for a while moves nothing for good.
+  // A floater returns to its place after the window was small for a while.
   await page.setViewport({ width: 640, height: 420 });
   await eventually(async () => expect((await bubble('The Mill'))[0]).toBeLessThan(640));
   await page.setViewport({ width: 1400, height: 900 });
@@ -101,7 +101,7 @@ test('a pinned entry opens under the mouse, moves with it, and is there again', 
   await isBack();
 });
 
-test('a floater stands where it was let go, also when the page is loaded anew at once', async () => {
+test('a moved floater keeps its place even if the page reloads at once', async () => {
   const { page } = running;
   await page.mouse.move(...(await bubble('The Mill')));
   await eventually(async () => expect(await layerTakesMouse()).toBe('auto'));
@@ -112,7 +112,7 @@ test('a floater stands where it was let go, also when the page is loaded anew at
   await eventually(async () => expect((await bubble('The Mill')).map(Math.round)).toEqual([800, 300]));
 });
 
-test('after a click on a floater the next keys go to the text', async () => {
+test('a click on a floater keeps the caret in the text', async () => {
   const { page } = running;
   await page.mouse.move(700, 800);
   await eventually(async () => expect(await layerTakesMouse()).toBe('none'));
@@ -128,7 +128,7 @@ test('after a click on a floater the next keys go to the text', async () => {
   expect(await page.$eval('.scene-text .ProseMirror', (text) => text.textContent)).toBe('Dusk.');
 });
 
-test('while a dialog or a menu is open no floater lies over it', async () => {
+test('floaters are hidden while a menu is open', async () => {
   const { page } = running;
   const frame = await overlay();
   await page.locator('[aria-label="Chapter: Untitled Chapter Actions"]').click();
@@ -137,7 +137,7 @@ test('while a dialog or a menu is open no floater lies over it', async () => {
   await frame.waitForSelector('[aria-label="Floater TM"]', { visible: true });
 });
 
-test('a bubble opens by keys', async () => {
+test('a bubble can be opened and closed by keyboard', async () => {
   const { page } = running;
   await bubble('MQ');
   const frame = await overlay();
@@ -149,12 +149,12 @@ test('a bubble opens by keys', async () => {
   await frame.waitForSelector('[aria-label="Floater MQ"]');
 });
 
-test('a character answers in a small chat, which is one of the novel’s chats', async () => {
+test('a character answers in its floater, in a single chat of the novel', async () => {
   const { page, call } = running;
   const frame = await overlay();
   await clickOn('MQ');
   await frame.waitForSelector('[aria-label="Show character chat for Mara Quill"]');
-  // Opened, closed and opened again before the program has answered for the first time.
+  // The chat is opened, closed and opened again before the program has answered.
   await frame.evaluate(async () => {
     for (const action of ['Show character chat for', 'Show compact floater', 'Show character chat for']) {
       document.querySelector<HTMLElement>(`[aria-label="${action} Mara Quill"]`)!.click();
@@ -163,7 +163,7 @@ test('a character answers in a small chat, which is one of the novel’s chats',
   });
   const openField = 'textarea:not([disabled]):not([aria-hidden])';
   await (await frame.waitForSelector(openField))!.type('Who are you?');
-  // The question is still there after a look at the text below the card.
+  // An unsent question is kept while the chat is closed.
   await frame.click('[aria-label="Show compact floater Mara Quill"]');
   await frame.waitForSelector('textarea', { hidden: true });
   await frame.click('[aria-label="Show character chat for Mara Quill"]');
@@ -172,7 +172,7 @@ test('a character answers in a small chat, which is one of the novel’s chats',
   await page.keyboard.press('Enter');
   await page.keyboard.up('Control');
   await frame.waitForFunction(() => document.body.textContent!.includes('WHO ARE YOU?'));
-  // Screen readers hear of the reply.
+  // The reply is announced to screen readers.
   await frame.waitForFunction(() =>
     [...document.querySelectorAll('[role=status]')].some((news) => news.textContent.includes('Mara Quill')),
   );

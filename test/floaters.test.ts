@@ -11,7 +11,7 @@ beforeAll(async () => {
 });
 afterAll(() => running.stop());
 
-/** The floater's page, once it lies over the main one. */
+/** Waits for the page of the floaters. */
 const overlay = async () => {
   const frame = await running.page.waitForFrame((candidate) =>
     candidate.url().endsWith('#/floaters-overlay'),
@@ -22,12 +22,12 @@ const overlay = async () => {
 const labelOf = async () => (await overlay()).$eval('button', (button) => button.textContent);
 const focused = () => running.page.evaluate(() => document.activeElement?.tagName);
 
-test('the mouse lands on the floaters, and beside them on the page below', async () => {
+test('clicks go to the floaters, and beside them to the page below', async () => {
   const { page, call } = running;
   const shown = { enabled: true, novelId: 'novel', safeTop: 100 };
   await call('floaterOverlay.updateState', shown);
   await overlay();
-  // The keys that go round the page do not stop at an overlay without floaters.
+  // An overlay without floaters is hidden, so that Tab skips it.
   const visibility = () => page.$eval('body > iframe', (layer) => (layer as HTMLElement).style.visibility);
   expect(await visibility()).toBe('hidden');
   const floaterSettings = { loreFloaters: [{ sourceId: 'ada' }] };
@@ -47,7 +47,7 @@ test('the mouse lands on the floaters, and beside them on the page below', async
   });
 });
 
-test('one movement onto a floater is enough, also right after another was left', async () => {
+test('one movement of the pointer onto a floater is enough for a click', async () => {
   const { page } = running;
   const taker = () => page.$eval('body > iframe', (layer) => (layer as HTMLElement).style.pointerEvents);
   for (let round = 0; round < 8; round += 1) {
@@ -58,7 +58,7 @@ test('one movement onto a floater is enough, also right after another was left',
   }
 });
 
-test('a suspended overlay lets every click through, one that is off pins nothing', async () => {
+test('a suspended overlay ignores clicks, and a disabled one refuses new entries', async () => {
   const { page, call } = running;
   const floaterSettings = { loreFloaters: [{ sourceId: 'ada' }, { sourceId: 'ada' }, { sourceId: 'ben' }] };
   const shown = { enabled: true, novelId: 'novel', safeTop: 100, floaterSettings };
@@ -71,7 +71,7 @@ test('a suspended overlay lets every click through, one that is off pins nothing
     pinned: true,
   });
 
-  // The overlay has said this before it heard of the newest one.
+  // The overlay has sent this list before it received the newest entry.
   await (await overlay()).evaluate(() =>
     (globalThis as unknown as Bridge).floaterOverlay.syncPinnedSources({ sourceIds: ['ada', 'ben'] }),
   );
@@ -89,7 +89,7 @@ test('a suspended overlay lets every click through, one that is off pins nothing
   });
 });
 
-test('only the overlay itself moves its floaters or asks for a line of dialogue', async () => {
+test('only the overlay can move its floaters or request a line of dialogue', async () => {
   const { call, page } = running;
   await call('floaterOverlay.updateState', { enabled: true, novelId: 'novel' });
   for (const [member, payload] of [

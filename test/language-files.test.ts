@@ -46,7 +46,7 @@ afterAll(async () => {
   feed?.stop();
 });
 
-test('a feed that does not answer keeps no settings from the page', async () => {
+test('the other settings are shown while the feed of language data does not answer', async () => {
   for (const language of ['en', 'uk']) feed.halted.add(`${language}/manifest.json`);
   await program.go('/settings');
   await see('Loading language-file status…');
@@ -56,7 +56,7 @@ test('a feed that does not answer keeps no settings from the page', async () => 
   await see('Current installed size');
 });
 
-test('a download that is cancelled leaves nothing behind and holds nobody back', async () => {
+test('a cancelled download installs nothing, and does not block other pages', async () => {
   feed.halted.add('en/en.3grams.sqlite.zip');
   await program.go(`/novels/${novelId}/settings/spellcheck`);
   await page.locator(ngrams).click();
@@ -73,7 +73,7 @@ test('a download that is cancelled leaves nothing behind and holds nobody back',
   feed.halted.clear();
 });
 
-test('the marks of the language data come with its switch, and go with the data', async () => {
+test('findings that need language data appear after its download, and disappear with the data', async () => {
   await page.locator(ngrams).click();
   await press('Download and enable');
   await eventually(async () => expect((await settings()).englishNgramRulesEnabled).toBe(true));
@@ -91,7 +91,7 @@ test('the marks of the language data come with its switch, and go with the data'
   expect(await page.evaluate(() => location.hash)).toContain('/manuscript');
 });
 
-test('by keyboard alone the data of a language is declined, then downloaded, and the choices that need data wait meanwhile', async () => {
+test('a download can be declined and started by keyboard, and disables the settings that need the data', async () => {
   await program.go(`/novels/${novelId}/settings/spellcheck`);
   const needingData = () =>
     page.$$eval('[role=combobox][aria-disabled=true]', (choices) =>
@@ -121,7 +121,7 @@ test('by keyboard alone the data of a language is declined, then downloaded, and
   feed.halted.clear();
 });
 
-test('a switch that is pressed twice in a hurry is where it was', async () => {
+test('a switch that is clicked twice quickly has its old value', async () => {
   const isOn = async () => (await settings()).plainEnglishReplaceRuleEnabled;
   const before = await isOn();
   const label = await page.waitForSelector('label::-p-text(Plain English suggestions)');
@@ -146,7 +146,7 @@ test('a novel is checked as Ukrainian as soon as the data for it has been downlo
   await eventually(async () => expect(await marked()).toContain('даниі'));
 });
 
-test('a novel whose language data is missing leads to the settings for it, once', async () => {
+test('a novel whose language data is missing opens the settings for it only once', async () => {
   const { id } = await call<Novel>('novels.create', { title: 'The Lamp' });
   await call('novelPreferences.save', {
     novelId: id,

@@ -27,7 +27,7 @@ beforeAll(async () => {
 });
 afterAll(() => program?.stop());
 
-/** Comes from another screen to the prompt of this test. */
+/** Opens the prompt of this test like a link from another screen. */
 async function open() {
   await page.evaluate((focusPromptId) => {
     history.pushState({ usr: { focusPromptId }, key: focusPromptId }, '', '#/prompts');
@@ -55,7 +55,7 @@ async function replaceText(field: string, text: string) {
 const editors = () => page.$$('.cm-content');
 const textOf = (index: number) => page.$$eval('.cm-content', (all, at) => all[at]!.textContent, index);
 
-test('a prompt that is written by keyboard alone is saved, and offered where it fits', async () => {
+test('a template typed with suggestions is saved, and unknown names are marked', async () => {
   await press('Instructions');
   await press('Add Message');
   await expect.poll(async () => (await editors()).length).toBe(2);
@@ -72,7 +72,7 @@ test('a prompt that is written by keyboard alone is saved, and offered where it 
   await savedAs(({ messages }) => messages?.[1]?.content === 'Before: {scene.previous.summary} {nobody} end');
 });
 
-test('a prompt that keeps the beat and the story from the model says so until it names them', async () => {
+test('a warning lists the context that a prompt does not mention', async () => {
   await press('Instructions');
   const lacking = () => page.$$eval('[role=alert] li', (all) => all.map((item) => item.textContent));
   await expect.poll(lacking).toEqual(['the beat: {message}', 'the story before this place: {textBefore}']);
@@ -83,7 +83,7 @@ test('a prompt that keeps the beat and the story from the model says so until it
   await expect.poll(lacking).toEqual([]);
 });
 
-test('an input is known to the messages as soon as it has a name, also if the writer has left it before it came', async () => {
+test('a new input is suggested in messages, even if the writer has left it before it was stored', async () => {
   delayAnswer(program, promptInputs.create.channel, () => page.waitForSelector('.cm-content'));
   await press('Inputs');
   await press('Add Input');
@@ -93,7 +93,7 @@ test('an input is known to the messages as soon as it has a name, also if the wr
   await (await editors())[0]!.focus();
   await savedAs(({ inputs }) => inputs?.[0]?.name === 'Narrative Distance');
   await page.keyboard.type('{nar');
-  // Each letter asks anew, and the page may hear of the name later than this test.
+  // The page may learn the new name later than this test. Each letter requests new suggestions.
   await eventually(async () => {
     await page.keyboard.type('r');
     const offer = '.cm-tooltip-autocomplete ::-p-text(narrativeDistance)';
@@ -104,7 +104,7 @@ test('an input is known to the messages as soon as it has a name, also if the wr
   });
 });
 
-test('typing goes on while something else is stored, and a change from elsewhere is shown', async () => {
+test('saves of other fields do not disturb typing, and changes from elsewhere are shown', async () => {
   await press('Instructions');
   const [system] = (await stored()).messages!;
   await replaceText('.cm-content', '');
@@ -122,7 +122,7 @@ test('typing goes on while something else is stored, and a change from elsewhere
   await expect.poll(() => textOf(0)).toBe('From elsewhere');
 });
 
-test('a change from elsewhere is shown, also when the answer to the writer’s own comes while the page reads', async () => {
+test('a change from elsewhere is shown even if the writer adds a message at the same time', async () => {
   await press('Instructions');
   const { router } = program.program;
   const answer = router.handleRequest.bind(router);
@@ -147,7 +147,7 @@ test('a change from elsewhere is shown, also when the answer to the writer’s o
   await expect.poll(async () => (await editors()).length).toBe(3);
 });
 
-test('a new message shows once, also when the page has read of it before the answer comes', async () => {
+test('a new message is shown once, even if the page loads it before the answer arrives', async () => {
   const notice = '::-p-text(Message created.)';
   await page.waitForSelector(notice, { hidden: true });
   await press('Instructions');
@@ -165,7 +165,7 @@ test('a new message shows once, also when the page has read of it before the ans
   expect((await editors()).length).toBe(2);
 });
 
-test('messages are put in another order with the keys of their handles', async () => {
+test('messages can be reordered by keyboard', async () => {
   await program.call('promptMessages.create', { promptId: prompt.id, role: 'user', content: 'first' });
   await program.call('promptMessages.create', { promptId: prompt.id, role: 'user', content: 'second' });
   await page.locator('li ::-p-text(Scene Summary)').click();
@@ -181,7 +181,7 @@ test('messages are put in another order with the keys of their handles', async (
   expect([await textOf(1), await textOf(2)]).toEqual(['second', 'first']);
 });
 
-test('after deleting a message or an input by keys the focus is on the neighbour', async () => {
+test('after deleting a message or an input by keyboard, the focus moves to the neighbour', async () => {
   const { id: promptId } = prompt;
   for (const name of ['First', 'Second']) {
     await program.call('promptMessages.create', { promptId, role: 'user', content: name });
@@ -210,7 +210,7 @@ test('after deleting a message or an input by keys the focus is on the neighbour
   await page.waitForSelector('[aria-label="Move input: Second"]:focus');
 });
 
-test('a prompt without a name is told about in words, and keeps its old one until it has another', async () => {
+test('an empty name is refused with a message, and the old one is kept', async () => {
   const name = 'input[aria-label="Prompt name"]';
   await replaceText(name, '');
   await page.keyboard.press('Backspace');
@@ -221,7 +221,7 @@ test('a prompt without a name is told about in words, and keeps its old one unti
   await savedAs(({ name }) => name === 'Evening Voice');
 });
 
-test('a copy holds the letters typed last, and travels as a text', async () => {
+test('a copy includes the last typed letters, and can be exported and imported as text', async () => {
   await replaceText(`input[value="${prompt.name}"]`, 'Night Voice');
   await page.locator('button[aria-label="Prompt options"]').click();
   await press('Duplicate Prompt');
@@ -249,7 +249,7 @@ test('a copy holds the letters typed last, and travels as a text', async () => {
   await expect.poll(copies).toBe(2);
 });
 
-test('a deleted prompt leaves its place empty', async () => {
+test('after its deletion a prompt is no longer shown', async () => {
   await page.locator('button[aria-label="Prompt options"]').click();
   await press('Delete Prompt');
   await page.locator('[role=dialog] button::-p-text(Delete Prompt)').click();
@@ -257,7 +257,7 @@ test('a deleted prompt leaves its place empty', async () => {
   expect(await stored()).toBeNull();
 });
 
-test('a prompt of the library can be read and copied, and its copy leads back to it', async () => {
+test('a library prompt is read-only and can be copied, and its copy links to it', async () => {
   await press('Prompt Library');
   await page.locator('li button ::-p-text(Rewrite: Tighten)').click();
   await press('Instructions');
@@ -269,7 +269,7 @@ test('a prompt of the library can be read and copied, and its copy leads back to
   await page.locator('::-p-text(Requires)').wait();
 });
 
-test('a chat in its own window keeps its place while the writer changes a prompt there and elsewhere', async () => {
+test('a prompt can be edited in a chat window and in the main window at the same time', async () => {
   const [novel] = await call<{ id: string }[]>('novels.getList');
   const { conversation } = await call<{ conversation: { id: string } }>('chat.createConversation', {
     novelId: novel!.id,

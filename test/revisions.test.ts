@@ -24,7 +24,7 @@ const write = async (id: string, text: string) => {
 const textOf = async (id: string) => JSON.stringify((await call<Scene>('scenes.getOne', id)).content);
 
 const go = (path: string) => program.go(path);
-/** The two sides as they are painted: removed words in brackets, added ones in braces. */
+/** The two compared texts, with removed words in brackets and added ones in braces. */
 const sides = () =>
   page.$$eval('article p', (all) =>
     all.map((p) =>
@@ -51,17 +51,17 @@ beforeAll(async () => {
   await write(sceneId, 'Noon.');
   await write(otherId, 'Rain.');
   await write(otherId, 'More rain.');
-  // Words that no version holds yet.
+  // This text is in no revision yet.
   await call('scenes.update', sceneId, { content: paragraph('Dusk.') });
 });
 afterAll(() => program?.stop());
 
-test('a scene opens beside the last text that was another', async () => {
+test('a scene is first compared with its latest different revision', async () => {
   await go(`/novels/${novelId}/diff?sceneId=${otherId}`);
   await shows(['[Rain.]', '{More rain.}']);
 });
 
-test('an older text comes back, and the present one is not lost', async () => {
+test('restoring a revision keeps the current text as another one', async () => {
   await go(`/novels/${novelId}/diff?sceneId=${sceneId}`);
   await shows(['[Noon.]', '{Dusk.}']);
   await page.locator('#main-content [role=combobox]::-p-text(Revision)').click();
@@ -74,14 +74,14 @@ test('an older text comes back, and the present one is not lost', async () => {
   expect(await textOf(sceneId)).toContain('Dawn.');
   const versions = await call<SceneRevision[]>('sceneRevisions.getList', { filter: { sceneId } });
   expect(versions.map(({ contentText }) => contentText)).toContain('Dusk.');
-  // It stays with what was restored, so that pressing again brings nothing older.
+  // The restored revision stays selected. Another click must not restore an older one.
   expect(await page.$eval('#main-content [role=combobox]', (choice) => choice.textContent)).toContain(
     'Revision 1 -',
   );
 
   await page.locator('[aria-label="Undo"]').click();
   await page.locator('[role=menuitem]::-p-text(Edited scene text)').click();
-  // The history leads to the scene.
+  // The undo opens the scene.
   await page.locator('.scene-text ::-p-text(Dusk.)').wait();
   expect(await textOf(sceneId)).toContain('Dusk.');
 });
@@ -130,7 +130,7 @@ test('two versions are compared, and the draft can be chosen again by its date',
   await page.keyboard.press('Escape');
 });
 
-test('the list counts what was written since it was last open', async () => {
+test('the word counts in the list are updated when it opens again', async () => {
   const oldest = () => page.$eval('tbody tr:last-child', (row) => row.textContent);
   await go(`/novels/${novelId}/revisions`);
   await eventually(async () => expect(await oldest()).toMatch(/section|No changes/));
@@ -143,7 +143,7 @@ test('the list counts what was written since it was last open', async () => {
   await eventually(async () => expect(await oldest()).toMatch(/\+1[0-9] \/ /));
 });
 
-test('a slow restoring of a text leaves the writer in the manuscript to which they have gone back', async () => {
+test('a slow restore does not replace a page that was opened since', async () => {
   await go(`/novels/${novelId}/diff?sceneId=${otherId}`);
   const line = delayRequest(program, sceneRevisions.create.channel, () =>
     page.waitForSelector('.scene-text .ProseMirror'),
@@ -158,7 +158,7 @@ test('a slow restoring of a text leaves the writer in the manuscript to which th
   expect(await page.evaluate(() => location.hash)).toContain('/manuscript/all');
 });
 
-test('the page still shows a revision that was just restored', async () => {
+test('a restored revision stays selected, and its button keeps the focus', async () => {
   await write(sceneId, 'Night.');
   await call('scenes.update', sceneId, { content: paragraph('Dawn again.') });
   await go(`/novels/${novelId}/diff?sceneId=${sceneId}&rightRevisionId=`);
@@ -173,7 +173,7 @@ test('the page still shows a revision that was just restored', async () => {
   expect(await page.evaluate(() => document.activeElement!.textContent)).toBe('Restore revision');
 });
 
-test('older revisions follow on demand, and the comparison opens the first of them', async () => {
+test('older revisions can be loaded in steps, and compared down to the first one', async () => {
   const { id } = await call<Novel>('novels.create', { title: 'The Ferry' });
   await page.evaluate(async (novelId) => {
     const { novelRevisions } = globalThis as unknown as {

@@ -34,7 +34,7 @@ const choose = async (field: string, option: string) => {
 beforeAll(async () => {
   program = await startProgram({ scripted: false });
   page = program.page;
-  // So high that no notice lies over a button.
+  // In a window of this height, notices do not cover any button.
   await page.setViewport({ width: 1400, height: 1600 });
   novelId = (await call<Novel>('novels.create', { title: 'The Weir' })).id;
 });
@@ -43,7 +43,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-test('labels are added, named, coloured, put in order and removed', async () => {
+test('labels can be added, named, coloured, sorted, moved and removed, and undo restores them', async () => {
   const stored = async () => {
     const labels = await call<Label[]>('labels.getList', { sort: { field: 'position', order: 'ASC' } });
     return labels.map(({ label, color }) => [label, color ?? ''].join(' ').trim());
@@ -53,14 +53,13 @@ test('labels are added, named, coloured, put in order and removed', async () => 
   await program.go(`/novels/${novelId}/settings/labels`);
   await press('Add Label');
   for (const name of ['storm', 'calm', 'Dawn']) {
-    // After Enter the next name begins the next label.
+    // Enter adds the next label.
     await page.keyboard.type(name);
     await page.waitForFunction(
       (typed) => (document.activeElement as HTMLInputElement).value === typed,
       {},
       name,
     );
-    // Leaving the field at once loses nothing.
     await page.keyboard.press('Enter');
     await page.waitForSelector(`input[aria-label="${name}"]`);
   }
@@ -75,7 +74,7 @@ test('labels are added, named, coloured, put in order and removed', async () => 
   await page.locator('[aria-label="Remove Label storm"]').click();
   await page.locator('[role=dialog] button::-p-text(Remove Label)').click();
   await isStored(['calm green', 'Dawn']);
-  // The next key goes to what stood beside it: there an undo means the labels.
+  // The focus moves to the next label, where the undo key restores labels.
   await page.waitForSelector('[aria-label=Dawn] .label-drag-handle:focus');
   await page.keyboard.down('Control');
   await page.keyboard.press('z');
@@ -83,7 +82,7 @@ test('labels are added, named, coloured, put in order and removed', async () => 
   await isStored(['calm green', 'storm', 'Dawn']);
 });
 
-test('labels that the writer has just put in order stay so, although an older list comes late', async () => {
+test('an outdated list that arrives late does not reset the order of labels', async () => {
   await program.go('/novels');
   for (const { id } of await call<Label[]>('labels.getList')) await call('labels.delete', id);
   for (const label of ['Rain', 'Fog']) await call('labels.create', { label });
@@ -116,7 +115,7 @@ test('labels that the writer has just put in order stay so, although an older li
   release();
 });
 
-test('the description of the voice for models is saved, also when the writer leaves at once', async () => {
+test('tense and point of view are saved even if the writer leaves at once', async () => {
   await program.go(`/novels/${novelId}/settings/writing`);
   await press('Present Tense');
   await press('1st Person');
@@ -127,7 +126,7 @@ test('the description of the voice for models is saved, also when the writer lea
   });
 });
 
-test('a choice that is taken back while it is being saved stays taken back', async () => {
+test('a setting that is changed back during its save stays changed back', async () => {
   await call('novels.update', novelId, { tense: 'past' });
   await program.go(`/novels/${novelId}/settings/writing`);
   await page.waitForSelector('button[aria-pressed=true]::-p-text(Past Tense)');
@@ -143,7 +142,7 @@ test('a choice that is taken back while it is being saved stays taken back', asy
   expect(await call('novels.getOne', novelId)).toMatchObject({ tense: 'past' });
 });
 
-test('a choice that could not be saved is saved as soon as it can be', async () => {
+test('a setting that could not be saved is sent again', async () => {
   await call('novels.update', novelId, { tense: 'past' });
   await program.go(`/novels/${novelId}/settings/writing`);
   await page.waitForSelector('button[aria-pressed=true]::-p-text(Past Tense)');
@@ -158,7 +157,7 @@ test('a choice that could not be saved is saved as soon as it can be', async () 
   );
 });
 
-test('the rules for automatic summaries are stored, and drop a model that is no longer available', async () => {
+test('the settings for automatic summaries are stored, and drop a model that becomes unavailable', async () => {
   const settings = async () =>
     (await call<NovelPreferences>('novelPreferences.get', novelId)).autoSummarySettings;
   const connection = await call<ProviderConnection>('llmProviders.create', {
@@ -187,7 +186,7 @@ test('the rules for automatic summaries are stored, and drop a model that is no 
   await eventually(async () => expect(await settings()).toMatchObject({ mode: 'smart', model: null }));
 });
 
-test('only the chosen scenes are exported, and a notice tells whether it worked', async () => {
+test('only the chosen scenes are exported, and a notice shows the result', async () => {
   const [act] = await call<Act[]>('acts.getOutline', novelId);
   const chapter = act!.chapters![0]!;
   await call('scenes.update', chapter.scenes![0]!.id, { content: paragraph('The river rose.') });
@@ -216,7 +215,7 @@ test('only the chosen scenes are exported, and a notice tells whether it worked'
   expect(text).toContain('The river rose.');
   expect(text).not.toContain('Nobody reads this.');
 
-  // A machine without a dialog of its own.
+  // On a machine without a save dialog, the page asks for the path.
   dialog.mockRestore();
   writeFileSync(path, 'An older export.');
   await press('Export “The Weir”');
@@ -227,7 +226,7 @@ test('only the chosen scenes are exported, and a notice tells whether it worked'
   await eventually(async () => expect(readFileSync(path, 'utf8')).not.toBe('An older export.'));
 });
 
-test('the sample novel names the prompt that it misses', async () => {
+test('a notice names the deleted prompt that the sample novel needs', async () => {
   const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 500 });
   await call('prompts.delete', prompts.find(({ name }) => name === 'General Prose Generation')!.id);
   await program.go('/novels');
@@ -236,7 +235,7 @@ test('the sample novel names the prompt that it misses', async () => {
   expect(await page.evaluate(() => document.activeElement!.textContent)).toBe('See Sample Novel');
 });
 
-test('the language of the program is chosen by the keyboard, and chosen again', async () => {
+test('the language of the program can be changed repeatedly by keyboard', async () => {
   await program.go('/settings');
   await (await page.waitForSelector('#locale'))!.focus();
   const choose = async (way: 'ArrowDown' | 'ArrowUp', heading: string) => {

@@ -62,12 +62,12 @@ const focused = () =>
   page.evaluate(
     () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent,
   );
-/** A menu that fades still hears keys. */
+/** Waits until no menu is left, since a closing one still handles keys. */
 const menusAreGone = () => page.waitForSelector('[role=menu]', { hidden: true });
 const until = (check: () => Promise<void>) => eventually(check);
 
-test('prompt, model and effort are chosen by keys alone', async () => {
-  // The prompts may still be on their way.
+test('a prompt and a model can be chosen by keyboard alone', async () => {
+  // The button is enabled when the prompts are loaded.
   await page.waitForSelector('#chat button:enabled');
   await page.focus('#chat button');
   await press('Enter');
@@ -88,7 +88,7 @@ test('prompt, model and effort are chosen by keys alone', async () => {
   await menusAreGone();
 });
 
-test('a model that is switched off leaves an open menu at once', async () => {
+test('a model that is disabled disappears from an open menu', async () => {
   await press('Enter');
   await page.waitForSelector('[role=menu]');
   await page.keyboard.type('Select');
@@ -104,7 +104,7 @@ test('a model that is switched off leaves an open menu at once', async () => {
   await menusAreGone();
 });
 
-test('a text field shows what is typed, and its default once it is left empty', async () => {
+test('a text input shows the typed text, and its default after it was emptied', async () => {
   const field = await page.waitForSelector('#chat input[aria-label*="custom value"]');
   const pressed = () =>
     page.$$eval('#chat [aria-pressed=true]', (all) => all.map((button) => button.textContent));
@@ -120,7 +120,7 @@ test('a text field shows what is typed, and its default once it is left empty', 
   await until(async () => expect(await pressed()).toEqual([byDefault]));
 });
 
-test('the story is handed over by the names of the menu', async () => {
+test('chosen context is shown with the names from the menu', async () => {
   await page.locator('#chat ::-p-text(Add context)').click();
   await page.locator('[role=menuitemcheckbox]::-p-text(Full Outline)').click();
   await page.locator('[role=menuitem][aria-label="Entries by Type"]').hover();
@@ -133,7 +133,7 @@ test('the story is handed over by the names of the menu', async () => {
   );
 });
 
-test('of many entries one is found by typing, also by another name, and chosen by keys', async () => {
+test('entries can be found by typing a name or an alias, and chosen by keyboard', async () => {
   const novelId = new URL(page.url()).hash.split('/')[2]!;
   for (const name of ['Zoe', 'Ada', 'Bea', 'Cid', 'Dov', 'Eli', 'Fay', 'Gil', 'Hal', 'Ida', 'Jon'])
     await call('loreEntries.create', { novelId, name, aliases: name === 'Dov' ? ['The Miller'] : [] });
@@ -153,7 +153,7 @@ test('of many entries one is found by typing, also by another name, and chosen b
   await page.waitForSelector('#chat .MuiChip-label::-p-text(Dov)');
 });
 
-test('the preview is what the model receives, and follows the inputs', async () => {
+test('the preview shows exactly the messages that the model gets, with the current inputs', async () => {
   await page.evaluate(() => {
     const copied: string[] = [];
     navigator.clipboard.writeText = async (text) => void copied.push(text);

@@ -6,7 +6,7 @@ import { EditorState } from '@tiptap/pm/state';
 import { EditorView } from '@tiptap/pm/view';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 
-/** The floor that the editor is measured beside: the same text, a history, the basic keys, nothing else. */
+/** Opens a minimal editor with the same text, an undo history and basic keys, for comparison in benchmarks. */
 export function openBareEditor(text: EditorDocument, element: HTMLElement): EditorView {
   const schema = new Schema({
     nodes: {

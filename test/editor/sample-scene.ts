@@ -15,7 +15,7 @@ const paragraph = (...content: (string | DocumentNode)[]): DocumentNode => ({
 });
 const highlight = (color: string) => ({ type: 'highlight', attrs: { color } });
 
-/** One scene with every block and mark that the editor knows. */
+/** A scene with every type of block and mark. */
 export const sampleScene = (): EditorDocument => ({
   type: 'doc',
   content: [
@@ -101,14 +101,14 @@ const vocabulary =
     ' ',
   );
 
-/** Made-up names, no two alike. */
+/** Creates entries with different names. */
 export const manyEntries = (count: number): LoreEntryOfMatch[] =>
   Array.from({ length: count }, (_, index) => {
     const name = [index, Math.floor(index / 12), index * 7].map((at) => syllables[at % 12]).join('');
     return entry(`entry-${index}`, 'character', `${name[0]!.toUpperCase()}${name.slice(1)}${index}`, [], '');
   });
 
-/** Plain prose of so many words, with a lore name in every other sentence. */
+/** Creates a scene with this number of words, and the name of an entry in every other sentence. */
 export function longScene(words: number, entries: readonly LoreEntryOfMatch[] = []): EditorDocument {
   const paragraphs: DocumentNode[] = [];
   for (let at = 0; at < words; at += 60) {

@@ -16,7 +16,7 @@ import '../../src/ui/shell/fonts.css';
 import { openBareEditor } from './bare-editor';
 import { longScene, manyEntries, sampleEntries, sampleScene } from './sample-scene';
 
-// What other areas add to an editor needs the whole program around it.
+// The tools of other areas need the whole program.
 selectionTools.length = 0;
 
 const isDark = new URLSearchParams(location.search).get('theme') === 'dark';
@@ -82,7 +82,7 @@ function draw() {
   );
 }
 
-/** What tests, measurements and a curious developer's console drive the page with. */
+/** Functions for tests, benchmarks and the browser's console. */
 const workbench = {
   cards,
   sampleScene,
@@ -100,7 +100,7 @@ const workbench = {
     draw();
   },
   speak: (language: string) => texts.changeLocale(language),
-  /** Hands new properties to an editor on the page. */
+  /** Changes the properties of an editor. */
   update(settings: Settings, index = 0) {
     const card = cards[index]!;
     card.settings = { ...card.settings, ...settings };

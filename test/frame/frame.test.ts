@@ -51,7 +51,7 @@ const pressUndo = async () => {
   await page.keyboard.up('Control');
 };
 
-test('the page of the start follows the newest status, also when the clock was set back', async () => {
+test('the start page shows the latest status, even if the clock was set back', async () => {
   await page.waitForFunction(() => globalThis.program?.isAsked);
   const shown = () => page.evaluate(() => document.body.textContent);
   const at = (second: number) => `2026-01-01T00:00:0${second}Z`;
@@ -92,7 +92,7 @@ test('the page of the start follows the newest status, also when the clock was s
   expect(await address()).toBe('#/novels');
 });
 
-test('a screen that fails says why, can be tried again, and the bars lead away from it', async () => {
+test('a screen that fails to render shows the error, and can be reloaded or left', async () => {
   await page.evaluate(() => {
     location.hash = '#/broken';
   });
@@ -119,9 +119,9 @@ describe('with a save that fails', () => {
   test.each([
     ['a link', () => page.click('#link')],
     ['a plain link', () => page.click('#plain-link')],
-    ['the way back', () => page.evaluate(() => history.back())],
+    ['the back button', () => page.evaluate(() => history.back())],
     ['closing the window', () => page.evaluate(() => program.askToClose())],
-  ])('%s stays on the page with one warning, and leaves once it is saved', async (_, leave) => {
+  ])('%s shows one warning and stays on the page until the save succeeds', async (_, leave) => {
     await leave();
     await page.waitForSelector('.MuiSnackbar-root');
     expect(
@@ -173,7 +173,7 @@ test('the last link wins when several are followed while the page is saved', asy
 describe('undo', () => {
   beforeEach(openTitle);
 
-  test('in the title of a chapter takes back what was just typed there, saved or not', async () => {
+  test('in the title of a chapter reverts the last typing, saved or not', async () => {
     await page.type('#title', 'gy');
     await pressUndo();
     await page.waitForFunction(() => program.undone.length === 1);
@@ -182,14 +182,14 @@ describe('undo', () => {
     expect(await page.evaluate(() => program.title)).toBe('Fog');
   });
 
-  test('in any other text field takes back its own typing', async () => {
+  test('in any other text field reverts the typing there', async () => {
     await page.type('#plain', 'abc');
     await pressUndo();
     await page.waitForFunction(() => document.querySelector<HTMLInputElement>('#plain')?.value !== 'abc');
     expect(await page.$('[role=menu]')).toBeNull();
   });
 
-  test('with nothing focused lets the writer choose from the history, told in words', async () => {
+  test('without a focused field opens the history menu', async () => {
     await page.focus('#title');
     await page.keyboard.sendCharacter('gy');
     await page.evaluate(() => (document.activeElement as HTMLElement).blur());
@@ -207,20 +207,20 @@ describe('undo in a scene', () => {
     await page.type('#scene .ProseMirror', 'Fog.');
   });
 
-  test('takes back a step of its own text', async () => {
+  test('reverts typing in the text', async () => {
     await pressUndo();
     expect(await sceneText()).toBe('');
     expect(await page.evaluate(() => program.undone)).toEqual([]);
   });
 
-  test('takes back the AI text as a whole, as soon as the history knows it', async () => {
+  test('removes an accepted text of the AI as a whole, after it is in the history', async () => {
     await page.evaluate(() => program.applyAiText());
     await pressUndo();
     await page.waitForFunction(() => program.undone.join() === 'ai text');
     expect(await sceneText()).toBe('Fog.');
   });
 
-  test('takes back first what was typed after the AI text', async () => {
+  test('first reverts what was typed after an accepted text of the AI', async () => {
     await page.evaluate(() => program.applyAiText());
     // The editor joins letters into one undo step if they follow each other faster than this.
     await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 600)));
@@ -231,7 +231,7 @@ describe('undo in a scene', () => {
   });
 });
 
-test('a burst of changes elsewhere is one refresh, and another novel is none', async () => {
+test('several changes at once cause one refresh, and changes of other novels none', async () => {
   await openTitle();
   const reads = () => page.evaluate(() => program.listsRead);
   const before = await reads();
@@ -250,12 +250,12 @@ test('a burst of changes elsewhere is one refresh, and another novel is none', a
     program.announceLore({ novelId: null });
   });
   await untilReadAgain(2);
-  // This event comes later than any read that the other novel could have caused.
+  // A refresh for the other novel would come before the one for this event.
   await page.evaluate(burst);
   await untilReadAgain(3);
 });
 
-test('a double click maximises the window on the bar, not on its buttons and menus', async () => {
+test('a double click on the bar maximizes the window, but not one on its buttons and menus', async () => {
   await openTitle();
   const togglesAfter = async (selector: string, offset?: { x: number; y: number }) => {
     await page.locator(selector).click({ count: 2, offset });
@@ -274,7 +274,7 @@ test('a double click maximises the window on the bar, not on its buttons and men
   expect(await togglesAfter('header', { x: 4, y: 4 })).toBe(1);
 });
 
-test('the sidebar follows the mouse between its limits and keeps its width', async () => {
+test('the sidebar can be resized within its limits, and keeps its width after a reload', async () => {
   await openTitle();
   const width = () =>
     page.$eval('aside .MuiDrawer-paper', (sidebar) => sidebar.getBoundingClientRect().width);

@@ -5,14 +5,14 @@ import { text } from 'node:stream/consumers';
 import { afterAll, expect, test } from 'vitest';
 import { startProgram } from '../support/program';
 
-/** Receives the reports, at an address to which a page itself may not send anything. */
+/** Receives the reports. Pages themselves cannot send anything to its address. */
 const server = createServer(async (request, response) => {
   server.emit('report', JSON.parse(await text(request)));
   response.end();
 });
 afterAll(() => server.close());
 
-test('an error in a page is reported, once there is an address for reports', async () => {
+test('errors in a page are reported with their place in the source files, but without their message', async () => {
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const program = await startProgram({

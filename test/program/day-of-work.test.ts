@@ -11,7 +11,7 @@ const start = () => startProgram({ scripted: false, dataDir, pageFolder });
 type Running = Awaited<ReturnType<typeof start>>;
 afterAll(() => rmSync(dataDir, { recursive: true }));
 
-/** Everything that the pages show of the story, apart from timestamps. */
+/** Reads the whole story without timestamps. */
 const readStory = ({ page }: Running) =>
   page.evaluate(async () => {
     const bridge = globalThis as unknown as Bridge;
@@ -75,7 +75,7 @@ const goThrough = ({ page }: Running, direction: 'undo' | 'redo') =>
     return steps;
   }, direction);
 
-test('a day of work can be undone after a restart, and made again after another', async () => {
+test('all changes can be undone after a restart, and redone after another one', async () => {
   const first = await start();
   const morning = await readStory(first);
   await first.page.evaluate(workForADay);

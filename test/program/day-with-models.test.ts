@@ -36,7 +36,7 @@ const words = (text: string, ...marks: string[]) => ({
 const block = (type: string, ...content: object[]) => ({ type, content }) as DocumentNode;
 const doc = (...content: object[]) => ({ type: 'doc', content });
 
-/** Each text in its own form, with the name that is to change in the middle of it. */
+/** Formatted texts that contain the name. */
 const textsWith = (name: string) => ({
   scene: doc(
     block('heading', words(`${name} wakes`)),
@@ -69,7 +69,7 @@ const textsWith = (name: string) => ({
 type Call = NonNullable<Answer['calls']>[number];
 const asking = (name: string, args: object): Call => ({ name, arguments: args });
 
-/** Reads everything, and writes it back with another name, as it was asked to. */
+/** Plays a model that reads all texts and replaces the name in them, as the question asks. */
 function rename(messages: Asked['messages']): Answer {
   const asked = messages.findLastIndex(({ role }) => role === 'user');
   const [, from, to] = /(\w+) is called (\w+)/.exec(messages[asked]!.content) ?? [];
@@ -111,12 +111,12 @@ function rename(messages: Asked['messages']): Answer {
 }
 
 test.each(PROVIDER_KEYS)(
-  'with %s a character gets another name everywhere, and every text keeps its form',
+  'a model of %s can rename a character in all texts, which keep their formatting',
   async (service) => {
-    // One of the services keeps the talk itself, and hears only what is new.
+    // One of the services stores the conversation itself and gets only new messages.
     let talk: Asked['messages'] = [];
     models.setting.play = ({ messages, tools }) => {
-      // The program asks for a title of the chat.
+      // The request without tools asks for a title for the chat.
       if (!tools.length) return { text: 'A new name' };
       const isWhole = messages.some(({ role }) => role === 'user');
       talk = isWhole ? messages : [...talk, ...messages];
@@ -149,7 +149,7 @@ test.each(PROVIDER_KEYS)(
     await page.keyboard.press('Enter');
     await page.waitForFunction(() => document.querySelector('[role=feed]')?.textContent?.includes('Done.'));
     const after = textsWith('Bea');
-    // The writer's own words to a model are not a model's to change.
+    // Models cannot change the instructions in beats.
     after.scene.content[2] = before.scene.content[2]!;
     expect(await stored()).toEqual(after);
     await page.waitForSelector('.scene-text ::-p-text(Dear Bea, come home.)');
@@ -161,7 +161,7 @@ test.each(PROVIDER_KEYS)(
   },
 );
 
-/** Takes the last reply back, or makes it again, from the menu of the history. */
+/** Undoes or redoes the latest reply from the history menu. */
 async function chooseReply(status: 'undo' | 'redo') {
   await page.locator(`[aria-label="Open ${status} history"]`).click();
   await page.waitForSelector('[role=menuitem]');
@@ -177,7 +177,7 @@ const textOfCard = async (tab: string, id: string) => {
   return '[role=dialog] .ProseMirror';
 };
 
-/** How a text is stored, how a model reads it and writes it back, and where the writer finds it. */
+/** The kinds of texts, with functions to read, write and open each one. */
 const textsOfNovel = {
   async scene(novelId: string, content: object) {
     const [act] = await call<Act[]>('acts.getOutline', novelId);
@@ -214,7 +214,7 @@ const textsOfNovel = {
   },
 } satisfies Record<string, (novelId: string, content: object) => Promise<TextOfNovel>>;
 
-/** The answers of the tools that read. */
+/** The results of the reading tools. */
 interface Readings {
   scenes: [{ manuscript: string }];
   notes: [{ content: string }];
@@ -226,12 +226,12 @@ interface TextOfNovel {
   reading: Call;
   textIn: (result: Readings) => string;
   writing: (text: string) => Call;
-  /** Answers where its editor is. */
+  /** Opens the text. Returns the selector of its editor. */
   open: () => Promise<string>;
 }
 
 test.each(Object.entries(textsOfNovel))(
-  'a character gets another name also in the %s in which the writer goes on writing',
+  'a model can rename a character in the %s in which the writer is typing',
   async (_, write) => {
     const connection = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
     await call('llmProviders.test', connection.id);

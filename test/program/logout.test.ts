@@ -13,14 +13,14 @@ import { eventually } from '../support/waiting';
 const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-logout-'));
 afterAll(() => rmSync(dataDir, { recursive: true, force: true }));
 
-/** The processes below this one, at any depth. */
+/** The ids of all descendants of a process. */
 function startedBy(pid: number): number[] {
   const { stdout } = spawnSync('pgrep', ['-P', String(pid)], { encoding: 'utf8' });
   const own = stdout.split('\n').filter(Boolean).map(Number);
   return own.flatMap((child) => [child, ...startedBy(child)]);
 }
 
-/** Everybody's processes end at once; the keys that the browser itself had not passed on yet would go with them. */
+/** Ends all processes at once, after the browser has passed on the last keys. */
 async function logOut(
   { call, program, stop }: Awaited<ReturnType<typeof startProgram>>,
   processes: number[],
@@ -31,7 +31,7 @@ async function logOut(
   await stop();
 }
 
-test('a word that a logout cuts off is there after the next start, and can be undone', async () => {
+test('text typed right before a logout is saved and can be undone', async () => {
   const started = await startProgram({ scripted: false, dataDir });
   const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Weir' })) as { data: { id: string } };
@@ -69,7 +69,7 @@ test('a word that a logout cuts off is there after the next start, and can be un
   await next.stop();
 });
 
-test('a word in the codex that a logout cuts off is there after the next start', async () => {
+test('text typed in the codex right before a logout is saved', async () => {
   const started = await startProgram({ scripted: false, dataDir });
   const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Ferry' })) as { data: { id: string } };
@@ -91,7 +91,7 @@ test('a word in the codex that a logout cuts off is there after the next start',
   expect(docToPlainText(entry.description)).toBe('She rows agai');
 });
 
-test('an entry that was just begun is there after a logout', async () => {
+test('an entry that was just created is kept after a logout', async () => {
   const started = await startProgram({ scripted: false, dataDir });
   const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Mill' })) as { data: { id: string } };
@@ -113,7 +113,7 @@ test('an entry that was just begun is there after a logout', async () => {
   expect(entries.map(({ name, type }) => [name, type])).toEqual([['Old To', 'character']]);
 });
 
-test('a logout keeps the name that was just given to a note', async () => {
+test('a note that was renamed right before a logout keeps its name', async () => {
   const started = await startProgram({ scripted: false, dataDir });
   const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Lock' })) as { data: { id: string } };
@@ -142,24 +142,27 @@ test.each([
   ['a novel', 'novels', 'title', (id: string) => `/novels/${id}/settings/meta`, 'input[name=title]'],
   ['a label', 'labels', 'label', (id: string) => `/novels/${id}/settings/labels`, '[data-label-id] input'],
   ['a language', 'languages', 'name', () => '/settings', '[data-language-id] input'],
-])('a logout keeps the last letters in the name of %s', async (_, area, name, pageFor, field) => {
-  const started = await startProgram({ scripted: false, dataDir });
-  const { page, call, go } = started;
-  const { data: novel } = (await call('novels.create', { title: 'The Lock' })) as { data: { id: string } };
-  await go(pageFor(novel.id));
-  await page.locator(field).click();
-  await page.keyboard.press('End');
-  const processes = startedBy(process.pid);
-  await page.keyboard.type(' Keepe');
-  await logOut(started, processes);
+])(
+  'letters typed in the name of %s right before a logout are saved',
+  async (_, area, name, pageFor, field) => {
+    const started = await startProgram({ scripted: false, dataDir });
+    const { page, call, go } = started;
+    const { data: novel } = (await call('novels.create', { title: 'The Lock' })) as { data: { id: string } };
+    await go(pageFor(novel.id));
+    await page.locator(field).click();
+    await page.keyboard.press('End');
+    const processes = startedBy(process.pid);
+    await page.keyboard.type(' Keepe');
+    await logOut(started, processes);
 
-  const next = await startProgram({ scripted: false, dataDir });
-  const { data: found } = (await next.call(`${area}.getList`, {})) as Records;
-  await next.stop();
-  expect(found.map((record) => record[name])).toContainEqual(expect.stringMatching(/ Keepe$/));
-});
+    const next = await startProgram({ scripted: false, dataDir });
+    const { data: found } = (await next.call(`${area}.getList`, {})) as Records;
+    await next.stop();
+    expect(found.map((record) => record[name])).toContainEqual(expect.stringMatching(/ Keepe$/));
+  },
+);
 
-test('the local storage of a page is there after the next start, however late the browser writes it to disk', async () => {
+test('the local storage is kept even if the browser writes it to the disk late', async () => {
   const first = await startProgram({ scripted: false, dataDir });
   await first.page.evaluate(() => localStorage.setItem('place', 'by the weir'));
   const writers = startedBy(process.pid).filter((pid) =>

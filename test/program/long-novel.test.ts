@@ -24,7 +24,7 @@ afterAll(async () => {
   rmSync(dataDir, { recursive: true });
 });
 
-/** A start that cannot make the search index, with the page that says so. */
+/** Starts the program with a search index that cannot be built. Returns the page with the error. */
 async function startInVain() {
   vi.spyOn(NovelSearchIndexService.prototype, 'rebuildAllDocuments').mockRejectedValueOnce(
     new Error('The disk is full.'),
@@ -46,7 +46,7 @@ const see = (page: Page, text: string) =>
 const press = (page: Page, button: string) =>
   page.locator(`::-p-aria([name="${button}"][role="button"])`).click();
 
-test('a program that cannot make its search index can be quit from its window', async () => {
+test('the program can be quit from the page that reports a failed search index', async () => {
   const { starting, program, page } = await startInVain();
   const hasQuit = expect(starting).rejects.toThrow('The program has quit.');
   await press(page, 'Quit');
@@ -54,7 +54,7 @@ test('a program that cannot make its search index can be quit from its window', 
   await hasQuit;
 });
 
-test('after a failed indexing the writer can try again, sees the progress, and the program starts', async () => {
+test('Retry builds the search index with a progress display, and the program starts', async () => {
   const { starting, page } = await startInVain();
   const progress = see(page, `Indexing ${longNovel.title}`);
   await press(page, 'Retry');
@@ -72,11 +72,11 @@ test('the test functions of the bridge exist only in scripted runs', async () =>
 });
 
 test.each(['markdown', 'html', 'docx'])(
-  'exporting 300,000 words as %s holds the program up for less than 50 ms at a time',
+  'exporting 300,000 words as %s blocks the program for less than 50 ms at a time',
   async (format) => {
     const filePath = join(dataDir, `novel.${format}`);
     vi.spyOn(running!.program.desktop, 'askWhereToSave').mockResolvedValue(filePath);
-    /** Answers the longest time for which the program did nothing else, in milliseconds. */
+    /** Returns the longest time for which other requests were blocked, in milliseconds. */
     const exportNovel = async () => {
       const delay = monitorEventLoopDelay({ resolution: 1 });
       delay.enable();
@@ -85,7 +85,7 @@ test.each(['markdown', 'html', 'docx'])(
       expect(reply).toEqual({ success: true, filePath });
       return delay.max / 1e6;
     };
-    // The machine has other work too, and may need a few tries to be quiet enough.
+    // A busy machine may need a few attempts.
     await eventually(async () => expect(await exportNovel()).toBeLessThan(50));
     const file = readFileSync(filePath);
     const text = format === 'docx' ? readEntry(file, 'word/document.xml') : String(file);
@@ -93,7 +93,7 @@ test.each(['markdown', 'html', 'docx'])(
   },
 );
 
-describe('the writer’s place in the manuscript', () => {
+describe('the position in a long manuscript', () => {
   const go = (address: string) =>
     running!.page.evaluate((hash) => {
       location.hash = hash;
@@ -109,19 +109,19 @@ describe('the writer’s place in the manuscript', () => {
       const bar = document.querySelector('[data-tamberlyn-context-bar]')!;
       return Math.abs(element.getBoundingClientRect().top - bar.getBoundingClientRect().bottom);
     });
-  // The page stays until it has saved; what comes next must not look at it.
+  // The page closes only after it has saved. The next test must not find it.
   afterEach(async () => {
     await go('#/novels');
     await running!.page.waitForSelector('.ProseMirror', { hidden: true });
   });
 
-  test('stays at the chapter that was opened while the rest is read', async () => {
+  test('stays at the opened chapter while the rest loads', async () => {
     const page = await open('chapter/chapter-20');
     await isRead(page);
     expect(await distanceFromBars(page, '#chapter-chapter-20')).toBeLessThanOrEqual(1);
   });
 
-  test('is the chapter that was opened, however late its text comes', async () => {
+  test('is the opened chapter even if its text loads late', async () => {
     const { router } = running!.program;
     const ask = router.handleRequest.bind(router);
     vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
@@ -135,7 +135,7 @@ describe('the writer’s place in the manuscript', () => {
     );
   });
 
-  test('stays where they have scrolled to while the rest is read', async () => {
+  test('stays at the scrolled place while the rest loads', async () => {
     const page = await open('all');
     const sceneInView = () => document.elementFromPoint(800, 400)?.closest('.scene')?.id;
     await page.keyboard.press('Shift');
@@ -145,7 +145,7 @@ describe('the writer’s place in the manuscript', () => {
     expect(await page.evaluate(sceneInView)).toBe(await scene.jsonValue());
   });
 
-  test('costs no further look at the lore, however far they scroll', async () => {
+  test('can change without loading the codex again', async () => {
     const page = await open('all');
     await isRead(page);
     const line = vi.spyOn(running!.program.router, 'handleRequest');
@@ -159,7 +159,7 @@ describe('the writer’s place in the manuscript', () => {
     expect(asked).not.toContain(loreEntries.getOutline.channel);
   });
 
-  test('stays when a scene goes away above', async () => {
+  test('stays the same when a scene above is deleted', async () => {
     const page = await open('chapter/chapter-25');
     await isRead(page);
     await running!.call('scenes.delete', 'scene-105');

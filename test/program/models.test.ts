@@ -20,7 +20,7 @@ afterAll(async () => {
 const KEY = 'key-of-openai';
 const start = (level: string) => startProgram({ scripted: false, dataDir, env: { LOG_LEVEL: level } });
 
-/** Every file that a program has left, as text. */
+/** The content of all files in the data folder. */
 function everythingStored(): string {
   const files = readdirSync(dataDir, { recursive: true, encoding: 'utf8' }).map((name) =>
     join(dataDir, name),
@@ -31,7 +31,7 @@ function everythingStored(): string {
     .join('\n');
 }
 
-test('a page connects a service and talks to its model, and the key is nowhere to be read', async () => {
+test('an API key is not readable in any file, log, error or answer to a page', async () => {
   const running = await start('trace');
   const connection = models.connection('openai');
   models.setting.play = ({ messages }) =>
@@ -74,7 +74,7 @@ test('a page connects a service and talks to its model, and the key is nowhere t
   expect(everythingStored()).not.toContain(KEY);
 });
 
-test('a key that cannot be decrypted any more stops neither the start nor its connection', async () => {
+test('a key that cannot be decrypted does not prevent the start, and its connection is still listed', async () => {
   writeFileSync(join(dataDir, 'key'), Buffer.alloc(32).toString('base64'));
   const running = await start('info');
   const { data } = (await running.call('llmProviders.list')) as { data: ProviderConnection[] };

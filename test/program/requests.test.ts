@@ -23,7 +23,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-test('fifty scenes and fifty notes that are saved at once are all stored', async () => {
+test('a hundred texts that are saved at the same time are all stored', async () => {
   const stored = await page.evaluate(async () => {
     const { novels, acts, scenes, notes } = globalThis as unknown as Bridge;
     const { data: novel } = await novels.create({ title: 'The Weir' });
@@ -52,7 +52,7 @@ test('fifty scenes and fifty notes that are saved at once are all stored', async
   expect(stored).toEqual(Array(50).fill(true));
 });
 
-test('a change in one window reaches the other at once', async () => {
+test('changes are sent to all windows, each as one event', async () => {
   await running.program.windows.open({ ...MAIN_WINDOW, route: '/beside' });
   const other = (await running.windows()).find((window) => window.url().includes('/beside'))!;
   await other.evaluate(() => {
@@ -88,7 +88,7 @@ test.each([
   ['languages.delete', 'languages:delete', 'Language is in use by one or more novels.', 'en-US'],
   ['scenes.update', 'scenes:update', 'Scene to update not found', 'gone', {}],
   ['notes.create', 'notes:create', 'Notes must belong to a novel.', {}],
-])('%s says why it failed', async (member, channel, reason, ...args) => {
+])('%s fails with a clear reason', async (member, channel, reason, ...args) => {
   await expect(running.call(member, ...args)).rejects.toMatchObject({
     message: `Error invoking remote method '${channel}': Error: ${reason}`,
   });
@@ -103,7 +103,7 @@ test('an error tells the page whether the record was deleted or the program has 
   expect(codes).toEqual(['gone', null]);
 });
 
-test('the sample novel opens, and leaves the program as a file of each format', async () => {
+test('the sample novel opens, and can be exported in each format', async () => {
   const neonVale = { bundleId: 'neon-vale', locale: 'en' };
   const { data } = (await running.call('sampleNovel.importOrOpen', neonVale)) as {
     data: { novelId: string };
@@ -147,7 +147,7 @@ test('the sample novel opens, and leaves the program as a file of each format', 
   expect(paragraphs[5]).toContain(beginning);
 });
 
-test('an export that fails leaves the older file, and nothing beside it', async () => {
+test('a failed export keeps the older file and leaves no temporary one', async () => {
   const outputPath = join(folder, 'vale.md');
   writeFileSync(outputPath, 'An older export.');
   const request = { novelId: 'gone', format: 'markdown', outputPath };

@@ -18,7 +18,7 @@ import { startProgram } from '../support/program';
 import { paragraph } from '../support/small-novel';
 import { deferred, eventually } from '../support/waiting';
 
-/** The writing checks as a writer meets them: in the running program, with its engine. */
+/** The running program, with the real engine for the writing checks. */
 let program: Awaited<ReturnType<typeof startProgram>>;
 const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-checks-'));
 const start = async () => {
@@ -71,7 +71,7 @@ const press = async (...keys: KeyInput[]) => {
 const inCard = (part: string) => `[data-testid="writing-check-${part}"]`;
 const shownText = () => program.page.$eval(inCard('text'), ({ textContent }) => textContent);
 
-/** Into the text node that begins with these words. */
+/** Puts the caret into the text node that begins with these words. */
 async function putCaret(sceneId: string, words: string, offset = words.length) {
   await program.page.focus(textIn(sceneId));
   await program.page.evaluate(
@@ -86,12 +86,12 @@ async function putCaret(sceneId: string, words: string, offset = words.length) {
     words,
     offset,
   );
-  // The editor hears of a new selection a moment later.
+  // The editor notices a new selection a moment later.
   await program.page.evaluate(() => new Promise((done) => setTimeout(done, 50)));
 }
 
-describe('while the writer goes on', () => {
-  test('a fresh mistake is marked at its place and mended by keyboard, across scenes', async () => {
+describe('corrections', () => {
+  test('new mistakes are marked, and can be corrected by keyboard across scenes', async () => {
     const { ids } = await writeNovel(paragraph('Teh river rose.'), paragraph('🌧️ It rained.'));
     await untilMarked('Teh');
     await putCaret(ids[1]!, '🌧️ It rained.');
@@ -114,7 +114,7 @@ describe('while the writer goes on', () => {
     await untilMarked();
   });
 
-  test('a mark goes when its words change and is back with them', async () => {
+  test('a mark disappears when its words change, and returns with them', async () => {
     const { ids } = await writeNovel(paragraph('He could of gone. Then it rained.'));
     await untilMarked('of');
     await putCaret(ids[0]!, 'of', 1);
@@ -128,7 +128,7 @@ describe('while the writer goes on', () => {
     await untilMarked('of');
   });
 
-  test('all quotation marks are changed at once, and back by one undo', async () => {
+  test('all quotation marks can be replaced at once, and restored by one undo', async () => {
     const text = '"No," she said. "Never." He left.';
     const { ids } = await writeNovel(paragraph(text));
     await untilMarked('"', '"', '"', '"');
@@ -141,7 +141,7 @@ describe('while the writer goes on', () => {
     await eventually(async () => expect(await written(ids[0]!)).toBe(text));
   });
 
-  test('one click corrects the same mistake in several scenes, and one undo in any of them takes it back', async () => {
+  test('one click corrects a mistake in several scenes, and one undo in any of them reverts it', async () => {
     const texts = ['He could of gone. ', 'She could of stayed. ', 'It should of rained.'];
     const { novelId, ids } = await writeNovel(...texts.map(paragraph));
     const mended = texts.map((text) => text.replace(' of ', ' have '));
@@ -185,7 +185,7 @@ describe('while the writer goes on', () => {
   });
 });
 
-test('a text that is only read is not checked as if somebody wrote in it', async () => {
+test('opening a text does not check it as a draft', async () => {
   const text = 'Teh weir was quiet.';
   const asked = vi.spyOn(Router.prototype, 'handleRequest');
   await writeNovel(paragraph(text));
@@ -201,7 +201,7 @@ test('a text that is only read is not checked as if somebody wrote in it', async
   asked.mockRestore();
 });
 
-test('a misspelt word shows inside a sentence that is marked as a whole', async () => {
+test('a misspelt word has its own colour inside a marked sentence', async () => {
   await writeNovel(paragraph(`It was beleived that ${'he came and '.repeat(15)}went.`));
   await eventually(async () => {
     const lines = await program.page.$$eval('.grammar-check-finding', (marks) =>
@@ -221,35 +221,38 @@ test.each([
   ['tooLongSentence', ['TOO_LONG_SENTENCE']],
   ['compoundHyphenation', HYPHENATION_RULE_IDS],
   ['dashPunctuation', DASH_RULE_IDS],
-] as const)('the help on %s shows what its rule marks', async (setting, ruleIds: readonly string[]) => {
-  const { data: novel } = (await program.call('novels.create', { title: setting })) as {
-    data: { id: string };
-  };
-  await program.call('novelPreferences.save', {
-    novelId: novel.id,
-    spellcheckSettings: {
-      grammarCheckEnabled: true,
-      doubleHyphenRuleEnabled: true,
-      plainEnglishReplaceRuleEnabled: true,
-      tooLongSentence: { enabled: true, maxWords: 16 },
-      quoteStyle: 'straight',
-    },
-  });
-  const help = texts.settings.spellcheck[`${setting}InfoContent`];
-  const examples = [...help.matchAll(/^- `(.+)` → `.+`$/gm)];
-  expect(examples).not.toEqual([]);
-  for (const [, text] of examples) {
-    const { data } = (await program.call('textCheck.checkDraft', { text, novelId: novel.id })) as {
-      data: SceneTextCheckResult;
+] as const)(
+  'the examples in the help for %s are found by its rule',
+  async (setting, ruleIds: readonly string[]) => {
+    const { data: novel } = (await program.call('novels.create', { title: setting })) as {
+      data: { id: string };
     };
-    expect(
-      data.grammarFindings.filter(({ ruleId }) => ruleIds.includes(ruleId)),
-      text,
-    ).not.toEqual([]);
-  }
-});
+    await program.call('novelPreferences.save', {
+      novelId: novel.id,
+      spellcheckSettings: {
+        grammarCheckEnabled: true,
+        doubleHyphenRuleEnabled: true,
+        plainEnglishReplaceRuleEnabled: true,
+        tooLongSentence: { enabled: true, maxWords: 16 },
+        quoteStyle: 'straight',
+      },
+    });
+    const help = texts.settings.spellcheck[`${setting}InfoContent`];
+    const examples = [...help.matchAll(/^- `(.+)` → `.+`$/gm)];
+    expect(examples).not.toEqual([]);
+    for (const [, text] of examples) {
+      const { data } = (await program.call('textCheck.checkDraft', { text, novelId: novel.id })) as {
+        data: SceneTextCheckResult;
+      };
+      expect(
+        data.grammarFindings.filter(({ ruleId }) => ruleIds.includes(ruleId)),
+        text,
+      ).not.toEqual([]);
+    }
+  },
+);
 
-test('the card leads to the setting of its rule, and a change there reaches the text', async () => {
+test('the card of a finding links to the setting of its rule, and switching that off removes the mark', async () => {
   const { novelId, ids } = await writeNovel(paragraph('She laughed and he left the house at noon.'));
   await untilMarked('laughed and');
   await program.page.click('.grammar-check-finding');
@@ -263,7 +266,7 @@ test('the card leads to the setting of its rule, and a change there reaches the 
   await untilMarked();
 });
 
-test('a learnt word is not marked again by a check that does not know of it yet', async () => {
+test('a learnt word is not marked again by a check that started before it was stored', async () => {
   const { ids } = await writeNovel(paragraph('He went to Zorvath.'));
   await untilMarked('Zorvath');
   const [checked, release] = deferred();
@@ -277,7 +280,7 @@ test('a learnt word is not marked again by a check that does not know of it yet'
   release();
 });
 
-test('an ignored mark stays away after a restart and the next sentence; a learnt word is right everywhere', async () => {
+test('ignored findings and learnt words are not marked again after a restart', async () => {
   const { novelId, ids } = await writeNovel(
     paragraph('He could of gone to Zorvath.'),
     paragraph('Zorvath was far.'),
@@ -303,7 +306,7 @@ test('an ignored mark stays away after a restart and the next sentence; a learnt
   await untilMarked('teh');
 });
 
-test('a summary shows its marks to whoever reads it, without the mouse', async () => {
+test('mistakes in summaries are marked without any click', async () => {
   const { novelId, ids } = await writeNovel(paragraph('The fog lifts.'));
   await program.call('scenes.update', ids[0], { summary: 'She finds nothng.' });
   await program.page.mouse.move(0, 0);

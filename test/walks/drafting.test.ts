@@ -13,9 +13,9 @@ import { createRandom } from '../support/seeded-random';
 import { eventually } from '../support/waiting';
 
 /**
- * A writer who has models draft, speak and rewrite, types into their words, at their end and elsewhere, and then
- * decides, goes away, or loses the page or the whole program. `DAYS=1,2,3 ROUNDS=50` goes through these days, and that
- * long.
+ * Random days: models write prose, dialogue and rewrites, the writer types in and beside them, and then accepts or
+ * discards the text, leaves the page, or loses the page or the whole program. `DAYS=1,2,3 ROUNDS=50` runs these days
+ * with 50 requests each.
  */
 const days = (process.env.DAYS ?? '1').split(',').map(Number);
 const rounds = Number(process.env.ROUNDS ?? 6);
@@ -51,21 +51,21 @@ const paragraph = (words: string): DocumentNode => ({
 });
 const beat = (id: string) => ({ type: 'beat', attrs: { id }, content: [paragraph('Ann rows.')] });
 
-/** Bold words stand between stars, whatever pieces they are in. */
+/** Joins pieces of text, with bold text between asterisks. */
 const withForm = (pieces: [words: string, isBold: boolean][]) =>
   pieces
     .map(([words, isBold]) => (isBold ? `*${words}*` : words))
     .join('')
     .replaceAll('**', '');
 
-/** Each word of the writer and of a model is another one. Half a word, where a model was stopped, is none. */
+/** Finds the words of the writer and of models, each of which is unique. A word that was cut off does not count. */
 const wordsIn = (lines: string[]): string[] => lines.join(' ').match(/\b[wm]\d{5}\b/g) ?? [];
 
-/** The words that wait for the writer's decision, or are just written. */
+/** Pending text with at least one word. */
 const waiting = '.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing], [data-is-queued])';
 
 test.each(days)(
-  'all drafted and typed words are stored exactly once, whatever comes in between (day %i)',
+  'all drafted and typed words are stored exactly once, whatever happens in between (day %i)',
   async (day) => {
     const { below, pick } = createRandom(day);
     const trail: string[] = [];
@@ -140,10 +140,10 @@ test.each(days)(
         known,
       );
     };
-    /** The End key would stop where a long line is wrapped. */
+    /** Moves to the end of the paragraph. The End key would stop where a long line is wrapped. */
     const goToEndOfLine = (how: 'move' | 'extend') =>
       program.page.evaluate((way) => getSelection()!.modify(way, 'forward', 'paragraphboundary'), how);
-    /** Answers the new word, which may be bold. */
+    /** Types a word, which may be bold, and returns it. */
     const typeBehind = async (known: string, where: 'there' | 'at the end of its line' = 'there') => {
       const added = word('w');
       trail.push(`types ${added} behind ${known}, ${where}`);
@@ -160,7 +160,7 @@ test.each(days)(
       await button!.evaluate((element) => element.scrollIntoView({ block: 'center' }));
       await button!.click();
     };
-    /** The buttons of a line of dialogue are there where the line is in sight. */
+    /** Clicks a button of the pending text. Those of a line of dialogue are only shown while the line is visible. */
     const decide = async (name: string) => {
       await program.page.$eval(waiting, (words) => words.scrollIntoView({ block: 'center' }));
       await program.page.locator(`button:enabled::-p-text(${name})`).click();
@@ -173,7 +173,7 @@ test.each(days)(
         sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId });
       },
       async 'a rewriting'() {
-        // From behind a word to the end of its line.
+        // Selects the text from a random word to the end of its line.
         await putCaretBehind(pick((await shown()).flatMap((line) => wordsIn([line]).slice(0, -1))));
         await goToEndOfLine('extend');
         await program.page.locator('[aria-label="Rewrite selected text"]:enabled').click();
@@ -194,7 +194,7 @@ test.each(days)(
         await program.stop();
         await start();
       },
-      /** The files are as a power cut would leave them. */
+      /** Continues with a copy of the files, as after a power cut. */
       async 'loses the program'() {
         cpSync(program.dataDir, join(folder, `${starts + 1}`), { recursive: true });
         await program.stop();
@@ -222,7 +222,7 @@ test.each(days)(
       const own = wordsIn(known.filter((line) => before.includes(line)));
       const written = async () =>
         wordsIn(await shown()).filter((each) => each.startsWith('m') && !wordsIn(before).includes(each));
-      // Of a text that has just begun there may be no whole word yet.
+      // A text that has just begun may not have a whole word yet.
       const hasWords = (await written()).length > 1;
       const isAtEdge = hasWords && below(4) === 0;
       const beside = isAtEdge ? [await typeBehind((await written()).at(-1)!, 'at the end of its line')] : [];
@@ -230,7 +230,7 @@ test.each(days)(
       const inside = hasWords && below(2) ? [await typeBehind((await written())[0]!)] : [];
       const atLast = await shown();
 
-      /** The writer's words beside those of the model stay, whatever becomes of the model's. */
+      /** Expects the old text, with the words that the writer has typed beside that of the model. */
       const isBack = async () => {
         const lines = await shown();
         expect(
@@ -242,7 +242,7 @@ test.each(days)(
         const others = lines.map((line) =>
           beside.reduce((rest, each) => rest.replace(new RegExp(`\\* ${each}\\*| ${each}\\b`), ''), line),
         );
-        // A line that the writer has begun in a paragraph of the model keeps it.
+        // A line that the writer has continued inside the model's text keeps its own paragraph.
         expect(isAtEdge ? others.join('') : others, trail.slice(-8).join()).toEqual(
           isAtEdge ? before.join('') : before,
         );
@@ -264,7 +264,7 @@ test.each(days)(
         const way = pick(Object.keys(leave) as (keyof typeof leave)[]);
         trail.push(way);
         const isKept = wish !== 'a rewriting' || inside.length > 0;
-        // With the power go the last two seconds.
+        // A power cut may lose the last two seconds, so this waits for the save.
         if (way === 'loses the program')
           await eventually(async () => {
             const saved = await stored();
@@ -283,7 +283,7 @@ test.each(days)(
       await eventually(async () => expect(await stored(), trail.slice(-8).join()).toEqual(lines));
       const file = await exported();
       expect(wordsIn([file]), `${trail.slice(-8)} ${file} ${lines.join('|')}`).toEqual(words);
-      // Nothing waits any more.
+      // No text is pending any more.
       await eventually(async () =>
         expect(JSON.stringify(await call('scenes.getOne', sceneId))).not.toContain('aiInteraction'),
       );

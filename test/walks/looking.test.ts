@@ -10,8 +10,8 @@ import { createRandom } from '../support/seeded-random';
 import { eventually } from '../support/waiting';
 
 /**
- * A writer who reads here and writes there: they scroll, go to other chapters, click beside the text, set labels and
- * undo. `WALKS=1,2,3 STEPS=100` goes these ways, and that far.
+ * Random steps of a writer who scrolls, types, opens other chapters, clicks beside the text, sets labels and undoes.
+ * `WALKS=1,2,3 STEPS=100` runs the walks with these seeds and 100 steps each.
  */
 const seeds = (process.env.WALKS ?? '1').split(',').map(Number);
 const steps = Number(process.env.STEPS ?? 30);
@@ -44,7 +44,7 @@ async function writeShortNovel(): Promise<string> {
   return novel.id;
 }
 
-/** A word or a label of the writer, and whether they see it. */
+/** A typed word or a label, and whether it is visible. */
 interface Trace {
   name: string;
   isSeen: boolean;
@@ -80,7 +80,7 @@ function isInChosenPart() {
 }
 
 test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, length }))))(
-  'words go where the writer looks, and an undo takes the last step that they see, or tells which it is ($length, $seed)',
+  'typed words are visible, and undo reverts the last visible step or asks first ($length, $seed)',
   async ({ seed, length }) => {
     const { page } = program;
     const { pick, below } = createRandom(seed);
@@ -89,7 +89,7 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
     await page.waitForSelector('.scene-text .ProseMirror');
     await page.click('.scene-text .ProseMirror');
     const trail: string[] = [];
-    /** The last comes last. */
+    /** The steps that can be undone, oldest first. */
     let done: string[] = [];
     let count = 0;
     let hasScrolled = false;
@@ -98,13 +98,13 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
     const type = async () => {
       if (!(await page.evaluate(look)).isWriting) await clickBeside();
       const { isCaretSeen } = await page.evaluate(look);
-      // After scrolling, the first key brings the caret back into sight.
+      // After scrolling, the first key scrolls back to the caret.
       if (!hasScrolled) expect(isCaretSeen, way()).toBe(true);
       count += 1;
       const word = `w${seed * 1000 + count}.`;
       trail.push(word);
       await page.keyboard.type(` ${word}`);
-      // Keys that are pressed while the page still changes are written a moment later.
+      // Keys pressed while the page still changes take effect a moment later.
       await eventually(async () =>
         expect(
           (await page.evaluate(look)).traces.filter(({ name }) => name === word),
@@ -118,7 +118,7 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
       trail.push('scrolls');
       await page.mouse.move(700, 500);
       await page.mouse.wheel({ deltaY: (below(2) ? 1 : -1) * pick([300, 2000, 60_000]) });
-      // The page glides there.
+      // The page scrolls smoothly, so this waits until it stands still.
       let from: number | undefined;
       const hasStopped = async () => {
         const at = await page.evaluate(
@@ -163,7 +163,7 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
       trail.push('presses a button in a bar');
       const { isWriting } = await page.evaluate(look);
       await page.click(pick(['#sidebar-tab-0', '#sidebar-tab-1', '[data-testid=context-bar-word-count]']));
-      // A button of a bar is no place to write in: the next letter goes where the last one went.
+      // A click on a button of a bar keeps the caret in the text.
       expect((await page.evaluate(look)).isWriting, way()).toBe(isWriting);
     };
     const label = async () => {

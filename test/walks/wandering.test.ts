@@ -11,8 +11,8 @@ import { paragraph } from '../support/small-novel';
 import { eventually } from '../support/waiting';
 
 /**
- * A writer who types as soon as they have arrived and goes on anywhere without a pause, while a model writes and
- * somebody else changes the same scene. `WALKS=1,2,3 STEPS=100` goes these ways, and that far.
+ * Random steps of a writer who types and changes pages without a pause, while a model writes and another author changes
+ * the same scene. `WALKS=1,2,3 STEPS=100` runs the walks with these seeds and 100 steps each.
  */
 const seeds = (process.env.WALKS ?? '1,2').split(',').map(Number);
 const steps = Number(process.env.STEPS ?? 12);
@@ -44,12 +44,12 @@ afterAll(async () => {
 const call = async <Answer>(member: string, ...args: unknown[]) =>
   ((await program.call(member, ...args)) as { data: Answer }).data;
 
-/** Each word of the writer is another one, and ends with a full stop. */
+/** Finds the words of the writer. Each is unique and ends with a full stop. */
 const ownWords = (text: string) => text.match(/w\d+\./g) ?? [];
 const othersLines = (text: string) => (text.match(/Somebody else \d+\./g) ?? []).toSorted();
 const textIn = (sceneId: string) => `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
 
-/** Two scenes with a line to write in, the first with a beat below it. */
+/** Creates a novel with two scenes, the first of which has a beat. */
 async function writeNovel(title: string) {
   const novel = await call<{ id: string }>('novels.create', { title });
   const [act] = await call<Act[]>('acts.getOutline', novel.id);
@@ -64,7 +64,7 @@ async function writeNovel(title: string) {
 }
 
 test.each(seeds)(
-  'whatever way a writer goes, all they have typed is on the page and stored (%i)',
+  'all typed words are on the page and stored, whatever page is opened in between (walk %i)',
   async (seed) => {
     const dice = createRandom(seed);
     const title = `Way ${seed}`;
@@ -99,7 +99,7 @@ test.each(seeds)(
       await keyboard.up('Control');
       typed.get(sceneId)!.pop();
     };
-    /** Somebody else adds a line to the scene as it is stored, while the writer may type on. */
+    /** Adds a line to the stored scene as another author. */
     const changeElsewhere = async (sceneId: string) => {
       trail.push('is joined by somebody else');
       const { content } = (await call<{ content: EditorDocument }>('scenes.getOne', sceneId))!;

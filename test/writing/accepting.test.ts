@@ -29,7 +29,7 @@ import {
   undo,
 } from './scene';
 
-test('prose grows below a beat while the writer types, and is theirs once they take it', async () => {
+test('prose is written below a beat while the writer types elsewhere, and undo removes it when accepted', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('first'), paragraph('Morning.', 'b'));
   await generate();
   await putCaretAfter(scene, 'Morning.');
@@ -46,7 +46,7 @@ test('prose grows below a beat while the writer types, and is theirs once they t
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning. Light came.');
 });
 
-/** The scene's blocks, with what is bold in them between stars. */
+/** The stored text of each block, with bold text between asterisks. */
 async function storedWithForm(sceneId: string) {
   const { content } = await call<{ content: DocumentNode }>('scenes.getOne', sceneId);
   const wordsOf = ({ text, marks, content = [] }: DocumentNode): string =>
@@ -64,7 +64,7 @@ const makeBold = async (word: string) => {
   await page.keyboard.press('ArrowRight');
 };
 
-test('prose that waits for a decision is in the scene, and the next beat goes on from it', async () => {
+test('pending prose is part of the scene, and the next beat continues from it', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('first'), beat('next'));
   await generate();
   await page.locator('.scene button::-p-text(Apply)').wait();
@@ -75,7 +75,7 @@ test('prose that waits for a decision is in the scene, and the next beat goes on
   const whole = 'It was late.|The river rose.|Nobody slept.|The river rose.|Nobody slept.';
   await expect.poll(() => stored(scene), patience).toBe(whole);
 
-  // Each of them is one step, whatever the scene's history has met meanwhile.
+  // Accepting each of them is one undo step, even after another undo.
   await putCaretAfter(scene, 'late.');
   await page.keyboard.type(' Ann');
   await expect.poll(() => stored(scene), patience).toContain('Ann');
@@ -90,7 +90,7 @@ test('prose that waits for a decision is in the scene, and the next beat goes on
   expect(await stored(scene)).toBe('It was late.');
 });
 
-test('words that are typed between those of a model are accepted or discarded with them', async () => {
+test('words typed inside pending prose are accepted or discarded with it', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('within'), paragraph('Morning.', 'b'));
   const writeWithin = async () => {
     await generate();
@@ -119,9 +119,9 @@ test('words that are typed between those of a model are accepted or discarded wi
 
 test.each([
   ['leaves the page', () => program.go('/settings').then(() => page.goBack())],
-  ['loads it anew', () => Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())])],
+  ['reloads it', () => Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())])],
 ])(
-  'who %s while prose waits finds it as their own, with its form, and can still take it back',
+  'pending prose is accepted with its formatting when the writer %s, and can still be undone',
   async (_, leave) => {
     const scene = await open(paragraph('It was late.', 'a'), beat('left'));
     await generate();
@@ -142,7 +142,7 @@ test.each([
   },
 );
 
-test('prose is stored while it is written: a page that is lost in the middle of it keeps the words so far', async () => {
+test('prose is stored while it is written, so that a reload keeps the text so far', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('cut short'));
   Object.assign(models.setting, slowly);
   await generate();
@@ -154,7 +154,7 @@ test('prose is stored while it is written: a page that is lost in the middle of 
   expect((await shown(scene)).startsWith(kept)).toBe(true);
 });
 
-test('the prose of a deleted beat stays, and the next undo brings the beat back', async () => {
+test('deleting a beat keeps its prose, and undo restores the beat', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('gone'), paragraph('Morning.', 'b'));
   await generate();
   await page.locator('.scene button::-p-text(Apply)').wait();
@@ -178,13 +178,13 @@ test('after accepting the prose of a beat the caret is below it', async () => {
   );
 });
 
-test('two undos at once take back the letter that was typed, then the prose before it', async () => {
+test('two quick undos remove the last typed letter, then the accepted prose', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('quick'), paragraph('Morning.', 'b'));
   await call('loreEntries.create', { novelId: await openNovelId(), name: 'Ann', type: 'character' });
   await putCaretAfter(scene, 'late.');
   await generate();
   await press('Apply');
-  // One letter: a slow machine makes several steps of a word.
+  // A whole word could become several undo steps on a slow machine.
   await page.keyboard.type('!');
   expect(await shown(scene)).toBe('It was late.!|The river rose.|Nobody slept.|Morning.');
   await undo();
@@ -192,18 +192,18 @@ test('two undos at once take back the letter that was typed, then the prose befo
   await expect.poll(() => shown(scene), patience).toBe('It was late.|Morning.');
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
 
-  // One undo too many shows the history, which keeps no click from the page.
+  // One undo too many opens the history menu. It must not block the next click.
   await undo();
   await page.waitForSelector('[role=menu]');
   await generate();
-  // The buttons move down as long as the prose grows.
+  // The buttons move down until the prose is complete.
   await page.locator('.scene button::-p-text(Apply)').wait();
   await press('Discard');
   await page.keyboard.type(' No.');
   expect(await shown(scene)).toBe('It was late. No.|Morning.');
 });
 
-test('an undo takes back the prose that was just taken, wherever the writer typed before', async () => {
+test('undo removes the accepted prose even if the writer has typed in another scene before', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('next'));
   const chapter = (await call<Scene>('scenes.getOne', scene)).chapterId;
   const other = await call<Scene>('scenes.create', { chapterId: chapter });
@@ -221,7 +221,7 @@ test('an undo takes back the prose that was just taken, wherever the writer type
   expect(await shown(other.id)).toBe('Morning.');
 });
 
-test('the words that a model wrote before it failed wait for a decision, with the reason of the failure', async () => {
+test('the prose of a failed request stays pending, with the reason for the failure', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('cut'));
   Object.assign(models.setting, { fault: 'cut', play: () => ({ text: 'Once the river rose.' }) });
   await generate();
@@ -232,7 +232,7 @@ test('the words that a model wrote before it failed wait for a decision, with th
   await expect.poll(() => stored(scene), patience).toMatch(/^It was late\.\|Once/);
 });
 
-test('the words of a beat are there after the writer has left while a model wrote, and no model is at work', async () => {
+test('leaving the page stops the model and keeps the prose so far', async () => {
   const scene = await open(paragraph('It was late and cold.', 'a'), beat('left'));
   const longAnswer = 'The river rose. '.repeat(5000);
   Object.assign(models.setting, { pace: 1, play: () => ({ text: longAnswer }) });
@@ -283,14 +283,14 @@ test('the words of a beat are there after the writer has left while a model wrot
   expect(faults).toEqual([]);
 });
 
-test('the summary follows the prose that the writer takes, and goes back with it unless they have gone on in it', async () => {
+test('accepted prose updates the summary; Undo reverts both, but keeps prose that was edited since', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('third'));
   await letSummariesFollow();
   await generate();
   await press('Apply');
   const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
   await expect.poll(summary, patience).toBe(answer);
-  // The instructions of a beat are no part of the story.
+  // The summary must not include the instructions of beats.
   const told = JSON.stringify(models.requests.findLast(({ path }) => path === '/api/chat')!.body);
   expect(told).toContain('The river rose.');
   expect(told).not.toContain('Ann wakes her brother');
@@ -308,7 +308,7 @@ test('the summary follows the prose that the writer takes, and goes back with it
   await expect.poll(() => stored(scene), patience).toBe(whole);
 });
 
-test('a character says something at the caret, and the paragraph closes again when it is discarded', async () => {
+test('a discarded line of dialogue leaves the paragraph at the caret as it was', async () => {
   const scene = await open(paragraph('She looked up. He was gone.', 'a'));
   const novelId = await openNovelId();
   const { id: sourceId } = await call<{ id: string }>('loreEntries.create', {
@@ -318,14 +318,14 @@ test('a character says something at the caret, and the paragraph closes again wh
   });
   const ask = async () => {
     await putCaretAfter(scene, 'up.');
-    // As the window with the characters does, which alone may ask.
+    // Only the page of the floaters may send this request, so it is sent here from the program.
     sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId });
     await page.locator('.MuiPopper-root button::-p-text(Apply)').wait();
   };
   await ask();
   expect(await shown(scene)).toBe('She looked up.|The river rose.| He was gone.');
   await expect.poll(() => stored(scene), patience).toBe('She looked up.|The river rose.| He was gone.');
-  // Versions that are made meanwhile have the paragraph as one.
+  // A revision that is stored now contains the undivided paragraph.
   const { content } = await call<Scene>('scenes.getOne', scene);
   const version = await call<SceneRevision>('sceneRevisions.create', { sceneId: scene, content });
   expect(version.contentText).toBe('She looked up. He was gone.');

@@ -29,7 +29,7 @@ import {
   undo,
 } from './scene';
 
-test('a double click on the buttons of a beat counts once', async () => {
+test('a double click on a button of a beat counts as one click', async () => {
   const scene = await open(beat('twice'));
   const pressTwice = (name: string) =>
     page.locator(`.scene button::-p-text(${name})`).click({ count: 2, delay: 100 });
@@ -42,7 +42,7 @@ test('a double click on the buttons of a beat counts once', async () => {
   expect(await chosen()).toEqual(['800 words']);
 });
 
-test('a beat that was folded when the novel was opened writes as soon as it is unfolded', async () => {
+test('a beat that was folded when the novel opened can be used as soon as it is unfolded', async () => {
   const scene = await open({ ...beat('folded'), attrs: { id: 'folded', collapsed: true } });
   await press('Show');
   await generate();
@@ -50,7 +50,7 @@ test('a beat that was folded when the novel was opened writes as soon as it is u
   expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
 });
 
-test('the button beside a prompt stays where it is while the page learns how much the model can read', async () => {
+test('the button beside a prompt does not move when the size of the context is shown', async () => {
   await open(beat('still'));
   const [button] = await Promise.all([
     page.waitForSelector('.scene button[aria-label="Open Prompt Actions"]'),
@@ -61,7 +61,7 @@ test('the button beside a prompt stays where it is while the page learns how muc
   expect((await button!.boundingBox())!.x).toBe(x);
 });
 
-test('a warning goes with the key that mends its cause, and the button below stays where it is', async () => {
+test('the warning about an empty beat disappears with the first letter', async () => {
   await open({ type: 'beat', attrs: { id: 'fresh' }, content: [{ type: 'paragraph' }] });
   const warning = '.scene li::-p-text(The beat is)';
   await page.waitForSelector(warning);
@@ -70,7 +70,7 @@ test('a warning goes with the key that mends its cause, and the button below sta
   expect(await page.$(warning)).toBeNull();
 });
 
-test('the estimate that is stored for a beat is small, also when its text is long', async () => {
+test('the stored estimate of a long beat does not contain its text', async () => {
   await open({ ...beat('long'), content: [paragraph('They take the boat. '.repeat(15), 'long text')] });
   const remembered = () =>
     page.evaluate(() => localStorage.getItem('tamberlyn:beat:context-estimate:long')?.length);
@@ -78,7 +78,7 @@ test('the estimate that is stored for a beat is small, also when its text is lon
   expect(await remembered()).toBeLessThan(500);
 });
 
-test('a beat whose connection is switched off is written by the default model, and the writer hears of it', async () => {
+test('a beat whose connection is disabled uses the default model, with a notice', async () => {
   const off = await call<{ id: string }>('llmProviders.create', {
     ...models.connection('openai'),
     enabled: false,
@@ -92,7 +92,7 @@ test('a beat whose connection is switched off is written by the default model, a
   await call('llmProviders.remove', off.id);
 });
 
-test('the choices of a beat are kept, also when the writer leaves at once', async () => {
+test('the options of a beat are saved even if the writer leaves at once', async () => {
   const scene = await open(beat('chosen'));
   await press('400 words');
   await program.go(`/novels/${await openNovelId()}/storyboard`);
@@ -103,12 +103,12 @@ test('the choices of a beat are kept, also when the writer leaves at once', asyn
   await expect.poll(chosen, patience).toHaveLength(1);
 });
 
-test('a caret that moves in the very moment in which the model writes stays where it was put', async () => {
+test('text that a model adds does not reset a caret that was just moved', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('moment'), paragraph('Morning.', 'b'));
   Object.assign(models.setting, slowly);
   await generate();
   await page.waitForSelector('.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing])');
-  // A busy page tells of a caret late: here not before the model has written on.
+  // On a busy page the editor learns of the new caret late, here only after the model has written more.
   await page.evaluate(() => {
     const hold = (event: Event) => event.isTrusted && event.stopImmediatePropagation();
     window.addEventListener('selectionchange', hold, true);
@@ -126,7 +126,7 @@ test('a caret that moves in the very moment in which the model writes stays wher
   Object.assign(models.setting, quickly);
 });
 
-test('the preview is there again after a text that was begun from it', async () => {
+test('the preview of a prompt works again after generating a text from it', async () => {
   await open(beat('seen'));
   const openTweaker = async () => {
     await page.locator('.scene button[aria-label="Open Prompt Actions"]').click();
@@ -143,7 +143,7 @@ test('the preview is there again after a text that was begun from it', async () 
   await page.waitForSelector('[role=dialog]', { hidden: true });
 });
 
-test('a text that was stopped, tried again and discarded leaves nothing behind', async () => {
+test('a text that was stopped, retried and discarded leaves no trace and no running request', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('second'));
   Object.assign(models.setting, slowly);
   await generate();
@@ -153,7 +153,7 @@ test('a text that was stopped, tried again and discarded leaves nothing behind',
   const whileWriting = await place();
   await press('Stop');
   await page.locator('.scene button::-p-text(Apply)').wait();
-  // A button that moved now would slip away from under the pointer.
+  // The buttons must not move away from the pointer.
   expect(await place()).toEqual(whileWriting);
   await press('Retry');
   await page.waitForSelector('.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing])');
@@ -165,7 +165,7 @@ test('a text that was stopped, tried again and discarded leaves nothing behind',
   expect(await stored(scene)).toBe('It was late.');
 });
 
-test('a stop before the first word leaves no decision open', async () => {
+test('stopping a request before its first word leaves nothing to accept', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('still'));
   models.setting.fault = 'silent';
   await generate();
@@ -181,14 +181,14 @@ test('a stop before the first word leaves no decision open', async () => {
   await expect.poll(() => stored(scene), patience).toBe('It was late. Nobody came.');
 });
 
-test('a request that is cancelled in the list of jobs before its first word leaves the beat as it was', async () => {
+test('a beat can be used again after its request was cancelled in the list of jobs', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('silent'));
   models.setting.fault = 'silent';
   await generate();
   await page.locator('[data-testid=app-state-indicator]').click();
   await page.locator('[data-ai-job-status=running] button::-p-text(Cancel)').click();
   await page.waitForSelector('[data-ai-job-status=cancelled]');
-  // The button has gone, and the list takes its focus back a moment later.
+  // The focused button has disappeared. The list gets the focus a moment later.
   await page.waitForFunction(() => document.activeElement !== document.body);
   await page.keyboard.press('Escape');
   await page.waitForSelector('[data-ai-job-status]', { hidden: true });
@@ -198,7 +198,7 @@ test('a request that is cancelled in the list of jobs before its first word leav
   expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody slept.');
 });
 
-test('the buttons of a beat that is written at the foot of the window are in sight', async () => {
+test('a new beat at the bottom of the window scrolls its buttons into view', async () => {
   const scene = await openLongScene();
   await page.$eval(`${textIn(scene)} > :nth-child(20)`, (line) => line.scrollIntoView({ block: 'end' }));
   await putCaretAfter(scene, 'rose 19.');
@@ -212,7 +212,7 @@ test('the buttons of a beat that is written at the foot of the window are in sig
   await expect.poll(room, patience).toBeGreaterThan(0);
 });
 
-test('a very long answer that comes at once is drawn piece by piece, and can be stopped on its way', async () => {
+test('a very long answer in one piece is inserted bit by bit, and can be stopped', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('long'));
   const [connection] = await call<{ id: string }[]>('llmProviders.list');
   await call('llmProviders.update', connection!.id, { enableStreaming: false });
@@ -238,7 +238,7 @@ test('a very long answer that comes at once is drawn piece by piece, and can be 
   models.setting.play = () => ({ text: answer });
 });
 
-test('an entry that is hidden from models cannot be chosen for a beat, and is marked where it was chosen before', async () => {
+test('entries hidden from models cannot be chosen for a beat, and are marked if they were chosen before', async () => {
   const scene = await open(beat('hidden'));
   const novelId = await openNovelId();
   const entry = (name: string, aiVisibility = 'visible') =>
@@ -273,7 +273,7 @@ test('an entry that is hidden from models cannot be chosen for a beat, and is ma
   await warns(true);
 });
 
-test('a summary that the writer asks for is waited for on each page, and theirs comes back with an undo', async () => {
+test('a requested summary shows its progress on every page, and undo restores the old one', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
   await page.locator('.outline-panel .summary-text').click();
   await page.keyboard.type('Ann waits.');

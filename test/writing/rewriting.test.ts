@@ -29,7 +29,7 @@ import {
   undo,
 } from './scene';
 
-test('leaving the page brings the old passage back, unless the writer has written in the new one', async () => {
+test('leaving the page discards a pending rewrite, unless the writer has edited it', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
   const { content } = await call<Scene>('scenes.getOne', scene);
   await call('sceneRevisions.create', { sceneId: scene, content });
@@ -51,13 +51,12 @@ test('leaving the page brings the old passage back, unless the writer has writte
     await putCaretAfter(scene, 'Nobody');
     await page.keyboard.type(' ever');
     await expect.poll(() => stored(scene), patience).toBe(changed);
-    // The writer pauses.
     await call('sceneRevisions.keepTyped');
     await end();
     await expect.poll(() => stored(scene), patience).toBe(end === leave ? changed : 'It was late.');
   }
   expect(await shown(scene)).toBe(changed);
-  // One step leads to it, and none back and forth before.
+  // The history has one step for the kept rewrite, and none for the discarded one.
   const steps = await call<UndoHistoryEntry[]>('undoHistory.list', { novelId: await openNovelId() });
   expect(steps.filter(({ actionType }) => actionType === 'scene.content.revision')).toHaveLength(1);
   await page.focus(textIn(scene));
@@ -65,7 +64,7 @@ test('leaving the page brings the old passage back, unless the writer has writte
   await expect.poll(() => stored(scene), patience).toBe('It was late.');
 });
 
-test('a selected passage is rewritten in its place, and comes back when the writer likes it better', async () => {
+test('a selected passage is rewritten in place, and restored by Discard or undo', async () => {
   const scene = await open(paragraph('It was late and cold.', 'a'));
   const rewrite = async () => {
     await putCaretAfter(scene, 'late');
@@ -86,7 +85,7 @@ test('a selected passage is rewritten in its place, and comes back when the writ
   await expect.poll(() => stored(scene), patience).toBe('It was late and cold.');
   await expect.poll(() => shown(scene), patience).toBe('It was late and cold.');
 
-  // A rewritten passage that is deleted without a decision does not block the next one.
+  // Deleting a pending rewrite must not prevent the next one.
   await rewrite();
   await page.focus(textIn(scene));
   await page.keyboard.down('Control');
@@ -98,7 +97,7 @@ test('a selected passage is rewritten in its place, and comes back when the writ
   expect(await shown(scene)).toBe('So late The river rose.|Nobody slept..');
 });
 
-test('a rewritten text that was deleted comes back with its choices, whatever was asked for meanwhile', async () => {
+test('undo restores a deleted pending rewrite with its buttons, even after another request', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
   await rewriteScene();
   await rewriteButton('Apply').wait();
@@ -115,7 +114,7 @@ test('a rewritten text that was deleted comes back with its choices, whatever wa
   expect(await shown(scene)).toBe('It was late.');
 });
 
-test('the words that were marked are rewritten, whatever a model writes above while the writer still thinks', async () => {
+test('a rewrite changes the selected words even if a model has inserted text above them meanwhile', async () => {
   const scene = await open(beat('above'), paragraph('It was late and cold.', 'a'));
   await putCaretAfter(scene, 'late');
   await page.keyboard.down('Shift');
@@ -125,7 +124,7 @@ test('the words that were marked are rewritten, whatever a model writes above wh
   await page.locator('[role=menuitem]::-p-text(Custom instruction)').click();
   await page.waitForFunction(() => document.activeElement?.matches('[role=dialog] textarea'));
   await page.keyboard.type('As a river.');
-  // The dialog lies over the button of the beat.
+  // The dialog covers the button, so that a mouse could not click it.
   await page.$eval('.scene button::-p-text(General Prose Generation)', (button) =>
     (button as HTMLElement).click(),
   );
@@ -136,7 +135,7 @@ test('the words that were marked are rewritten, whatever a model writes above wh
   await expect.poll(() => stored(scene), patience).toBe('It was late The river rose.|Nobody slept..');
 });
 
-test('the words that were rewritten at the foot of the window can be read beside the button that takes them', async () => {
+test('a rewrite at the bottom of the window is not covered by its buttons', async () => {
   const scene = await openLongScene();
   await page.$eval(`${textIn(scene)} > :nth-child(20)`, (line) => line.scrollIntoView({ block: 'end' }));
   await putCaretAfter(scene, 'rose 19');
@@ -155,9 +154,9 @@ test('the words that were rewritten at the foot of the window can be read beside
   await rewriteButton('Discard').click();
 });
 
-test('a button under the pointer stays there when the rewritten words are complete', async () => {
+test('the page does not move under the pointer when a rewrite is complete', async () => {
   const scene = await openLongScene();
-  // The buttons beside a scene stay in the window while it scrolls, but not at its beginning.
+  // At the top of the scene, its buttons would move with the text.
   const lowest = await page.$eval(textIn(scene), (text) => {
     window.scrollTo(0, 0);
     const isSeen = (line: Element) => line.getBoundingClientRect().bottom < innerHeight;
@@ -198,7 +197,7 @@ test('after Retry by keyboard the focus is on Stop', async () => {
   models.setting.fault = null;
 });
 
-test('a whole scene is rewritten part by part, and the list of jobs leads to its beat', async () => {
+test('a scene is rewritten in the parts between its beats, and a job links to its beat', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('between'), paragraph('Morning.', 'b'));
   await rewriteScene();
   const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
@@ -223,7 +222,7 @@ const openThreeParts = () =>
     ...[beat('two'), paragraph('Morning.', 'c')],
   );
 
-test('the parts of a scene that were rewritten are one step, one version and one summary, whatever is typed between them', async () => {
+test('the rewritten parts of a scene are one undo step, revision and summary, even with typing in between', async () => {
   const scene = await openThreeParts();
   await letSummariesFollow();
   const asked = models.requests.length;
@@ -255,7 +254,7 @@ test('the parts of a scene that were rewritten are one step, one version and one
   expect(await summary()).toBeFalsy();
 });
 
-test('the parts of a rewriting that the writer has left can be undone, and their own words since then stay', async () => {
+test('the accepted parts of an unfinished rewrite can be undone without the words typed since', async () => {
   const scene = await openThreeParts();
   await letSummariesFollow();
   await rewriteScene();
@@ -278,26 +277,26 @@ test('the parts of a rewriting that the writer has left can be undone, and their
 
 test.each<[when: string, begin: () => Promise<unknown>, whole: string]>([
   [
-    'in the middle of its rewriting',
+    'during its rewrite',
     async () => {
       await rewriteScene();
       const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
       await panel('Apply').click();
       await panel('Segment 2 / 3').wait();
-      // The page then shows the end of the words above the panel.
+      // The page has scrolled to the end of the new text by then.
       await panel('Apply').wait();
     },
     'The river rose.|Nobody slept.|Nobody came.|Morning.',
   ],
   [
-    'while prose waits in it',
+    'with pending prose',
     async () => {
       await generate();
       await page.locator('.scene button::-p-text(Apply)').wait();
     },
     'It was late.|The river rose.|Nobody slept.|Nobody came.|Morning.',
   ],
-])('the next undo brings back a scene that was deleted %s', async (_, begin, whole) => {
+])('undo restores a scene that was deleted %s', async (_, begin, whole) => {
   const scene = await openThreeParts();
   await begin();
   await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
@@ -312,7 +311,7 @@ test.each<[when: string, begin: () => Promise<unknown>, whole: string]>([
 
 const noteText = '[data-steady-rich-text-editor-root] .ProseMirror';
 
-/** Opens a new note, types in it, and has all of it rewritten. Returns a function that reads the stored text. */
+/** Types in a new note and rewrites all of it. Returns a function that reads the stored text. */
 async function rewriteNote() {
   await open(paragraph('It was late.', 'a'));
   const novelId = await openNovelId();
@@ -334,7 +333,7 @@ async function rewriteNote() {
   return note;
 }
 
-test('a note is rewritten too, as one step of its own undo', async () => {
+test('the rewrite of a note is one undo step', async () => {
   const note = await rewriteNote();
   await rewriteButton('Apply').click();
   await expect.poll(note, patience).toBe(answer);
@@ -345,7 +344,7 @@ test('a note is rewritten too, as one step of its own undo', async () => {
   await expect.poll(note, patience).toBe('Ask the miller.');
 });
 
-test('an undo does not bring back a rewriting that the writer has edited in a note and then rejected', async () => {
+test('undo does not restore a rewrite that was edited in a note and then discarded', async () => {
   const note = await rewriteNote();
   await page.focus(noteText);
   await page.keyboard.press('Home');

@@ -14,12 +14,12 @@ import { patience as timeout } from '../support/waiting';
 
 export { page, program, textIn };
 
-/** Scenes in the running program with real pages and keys, and a model service that answers over the wire. */
+/** The simulated model service. */
 export let models: Awaited<ReturnType<typeof startModels>>;
 
 export const patience = { timeout };
 export const answer = 'The river rose.\n\nNobody slept.';
-/** Settings of the service for an answer that lasts as long as a test needs, and for a short one. */
+/** Settings of the service: an answer that does not end during a test, and a short one. */
 export const slowly = { pace: 150, play: () => ({ text: 'The river rose. '.repeat(500) }) };
 export const quickly = { pace: 20, play: () => ({ text: answer }) };
 
@@ -58,7 +58,7 @@ export async function open(...content: DocumentNode[]) {
   return id;
 }
 
-/** Opens a scene that is long enough to have a line at the foot of the window. */
+/** Opens a scene that is longer than the window. */
 export const openLongScene = () =>
   open(...Array.from({ length: 30 }, (_, index) => paragraph(`The river rose ${index}.`, `line ${index}`)));
 
@@ -92,11 +92,11 @@ export const rewriteSelection = async () => {
   await page.locator('[role=menuitem]::-p-text(Make longer)').click();
 };
 
-/** A button in the panel that decides about a rewritten text. */
+/** A button in the panel of a rewrite. */
 export const rewriteButton = (name: string) =>
   page.locator(`[data-testid=scene-rewrite-panel] button::-p-text(${name})`);
 
-/** Has the summary of a scene written anew when the writer accepts new text in it. */
+/** Turns on automatic summaries, which are written again after each accepted text. */
 export const letSummariesFollow = async () => {
   const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 });
   const { id: regeneratePromptId } = prompts.find(({ type }) => type === 'scene_summarization')!;

@@ -141,7 +141,7 @@ it('makes one step and one version of a change that comes in parts, and keeps wh
   await undoHistory.redo();
   expect(present()).toBe('new, typed, new');
 
-  // Something else was done since, which the next part does not take back with it.
+  // The next part must not undo this other change.
   apply('new, typed, new, beat', 'beat');
   apply('new, typed, new, beat, new', 'third', ['second', 'new, typed, new, beat']);
   await undoHistory.undo();
