@@ -4,8 +4,7 @@ import { logger } from './storage/logging';
 
 // The program has one main loop. Long work is done in slices, and other requests are handled in between.
 
-/** The longest slice, in milliseconds. */
-const SLICE = 10;
+const SLICE_MS = 10;
 
 type Slice = () => void;
 
@@ -28,7 +27,7 @@ export async function inSlices<Item>(
   let next = left.next();
   while (!next.done) {
     around(() => {
-      const end = performance.now() + SLICE;
+      const end = performance.now() + SLICE_MS;
       for (; !next.done && performance.now() < end; next = left.next()) work(next.value);
     });
     await nextTurn();
@@ -82,8 +81,8 @@ export async function writeTogether(db: Database, write: () => unknown[]): Promi
 
 const MAX_PARALLEL = 8;
 
-/** Runs asynchronous work for all items, a few at a time. The results have the order of the items. */
-export async function inTurns<Item, Result>(
+/** Runs asynchronous work for several items at a time. The results have the order of the items. */
+export async function mapInParallel<Item, Result>(
   items: readonly Item[],
   work: (item: Item) => Promise<Result>,
 ): Promise<Result[]> {

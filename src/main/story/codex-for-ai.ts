@@ -9,7 +9,7 @@ import {
   loreEntriesToLoreFields as valuesTable,
 } from '../storage/schema';
 import { optionOrder } from './lore-field-options';
-import { matchesLoreFilter, ownersFor } from './lore-owners';
+import { loreFilterFor, matchesLoreFilter } from './lore-owners';
 
 type EntryRow = Omit<typeof loreEntriesTable.$inferSelect, 'name' | 'notes'>;
 
@@ -42,7 +42,7 @@ export function readCodexForAi(
   novelId: string,
   { isNsfw = false, allowedEntryIds }: Audience = {},
 ): CodexForAi {
-  const owners = ownersFor(connection, novelId);
+  const owners = loreFilterFor(connection, novelId);
   const fields = readFields(connection, owners).filter((field) => !isFieldKeptFromAi(field, isNsfw));
   const { notes: _, ...columns } = getTableColumns(loreEntriesTable);
   const rows = connection

@@ -7,7 +7,7 @@ import { changesAnything, type Grouped, groupOf } from '../records/patches';
 import type { Connection, Database } from '../storage/database';
 import { labelsTable, novelsToLabels, scenesLabelsTable } from '../storage/schema';
 import { mergingWithin, recordChange } from './undo/record-change';
-import type { UndoHistoryModel } from './undo/undo-log';
+import type { UndoLog } from './undo/undo-log';
 
 /** A label with all links that are deleted with it. */
 interface LabelSnapshot {
@@ -30,7 +30,7 @@ const listRules: ListRules = {
 export class LabelsModel {
   constructor(
     private readonly db: Database,
-    private readonly undoLog: UndoHistoryModel,
+    private readonly undoLog: UndoLog,
   ) {}
 
   list(params: ListParams = {}): ListResult<Label> {

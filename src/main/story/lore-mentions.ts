@@ -17,7 +17,7 @@ import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { loreEntriesTable, loreMatchesTable, notesTable, unfinishedSearchesTable } from '../storage/schema';
 import { SourceMatches } from './lore-matches';
-import { matchesLoreFilter, novelsUsing, type Owned, ownersFor } from './lore-owners';
+import { type LoreOwner, loreFilterFor, matchesLoreFilter, novelsUsing } from './lore-owners';
 import { sceneTextReader } from './scene-text-reader';
 import { sceneIdsOfNovel } from './structure';
 
@@ -56,7 +56,7 @@ export class LoreMentionService {
   private readonly awaitedScans = new Map<string, Promise<void>>();
   private lastScan: Promise<void> = Promise.resolve();
   /** The owners of renamed lore entries whose texts still have to be searched. */
-  private readonly renamed: Owned[] = [];
+  private readonly renamed: LoreOwner[] = [];
   private search: Promise<void> | undefined;
 
   private readonly matches: SourceMatches;
@@ -119,7 +119,7 @@ export class LoreMentionService {
     return this.search ?? Promise.resolve();
   }
 
-  private searchFor(owned: Owned): void {
+  private searchFor(owned: LoreOwner): void {
     this.renamed.push(owned);
     if (this.search) return;
     this.search = this.searchNovels();
@@ -203,7 +203,7 @@ export class LoreMentionService {
         state: loreEntriesTable.state,
       })
       .from(loreEntriesTable)
-      .where(matchesLoreFilter(loreEntriesTable, ownersFor(connection, novelId)))
+      .where(matchesLoreFilter(loreEntriesTable, loreFilterFor(connection, novelId)))
       .orderBy(loreEntriesTable.createdAt, sql`rowid`)
       .all()
       .map((entry) => ({ ...entry, name: entry.name ?? undefined }));
@@ -224,10 +224,10 @@ const differs = (column: string) => `old.${column} is not new.${column}`;
  * Reports changes of lore names through triggers. Each change gives `lore_names` a new state, which a rollback also
  * resets.
  */
-function watchNames(db: Database, onChange: (owned: Owned) => void): void {
+function watchNames(db: Database, onChange: (owned: LoreOwner) => void): void {
   db.run(sql`create temp table if not exists lore_names as select random() as state`);
   db.$client.function('hear_lore_names', (novelId, seriesId) => {
-    onChange({ novelId, seriesId } as Owned);
+    onChange({ novelId, seriesId } as LoreOwner);
     return null;
   });
   const named = ['name', 'aliases', '"aiVisibility"', 'state', 'novel_id', 'series_id'];

@@ -8,7 +8,7 @@ import {
   loreFieldSelectOptionsTable as optionsTable,
   loreEntriesToLoreFields as valuesTable,
 } from '../storage/schema';
-import { matchesLoreFilter, ownersFor } from './lore-owners';
+import { loreFilterFor, matchesLoreFilter } from './lore-owners';
 
 /** The number of characters of a description that the largest card shows. */
 const PREVIEW_LENGTH = 200;
@@ -19,7 +19,7 @@ export class LoreOutlines {
   private readonly previews = new Map<string, { stored: string; plain: string }>();
 
   read(connection: Connection, novelId: string): LoreEntryOutline[] {
-    const owned = matchesLoreFilter(loreEntriesTable, ownersFor(connection, novelId));
+    const owned = matchesLoreFilter(loreEntriesTable, loreFilterFor(connection, novelId));
     const { id, name, type, color, aiVisibility, aliases, tags, state, updatedAt, description } =
       loreEntriesTable;
     const entries = connection

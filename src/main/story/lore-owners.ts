@@ -28,20 +28,23 @@ export function matchesLoreFilter(
 }
 
 /** The owner of a lore record, which is a novel or a series. */
-export interface Owned {
+export interface LoreOwner {
   novelId?: string | null;
   seriesId?: string | null;
 }
 
 /** The filter for all lore that a novel can use, which is its own and that of its series. */
-export function ownersFor(connection: Connection, novelId: string): { novelId: string; seriesId?: string } {
+export function loreFilterFor(
+  connection: Connection,
+  novelId: string,
+): { novelId: string; seriesId?: string } {
   const { seriesId } = novelsTable;
   const novel = connection.select({ seriesId }).from(novelsTable).where(eq(novelsTable.id, novelId)).get();
   return { novelId, seriesId: novel?.seriesId ?? undefined };
 }
 
 /** The novels that can use lore of this owner. */
-export function novelsUsing(connection: Connection, { novelId, seriesId }: Owned): string[] {
+export function novelsUsing(connection: Connection, { novelId, seriesId }: LoreOwner): string[] {
   const ofSeries = seriesId
     ? connection
         .select({ id: novelsTable.id })

@@ -11,6 +11,7 @@ import {
 } from '#shared/records/revisions';
 import { dateAfter } from '../records/dates';
 import { type ListRules, listPage, readRow } from '../records/listing';
+import { same } from '../records/patches';
 import type { Connection, Database } from '../storage/database';
 import { readStoredText, revisionContent, storedContentHash } from '../storage/scene-text';
 import {
@@ -89,8 +90,7 @@ export class NovelRevisionsModel {
   }
 
   create(payload: NovelRevisionCreateInput): NovelRevision {
-    const input = NovelRevisionCreateInput.parse(payload);
-    return this.createSnapshot(input, { sourceDefault: 'manual', skipIfUnchanged: false });
+    return this.store(NovelRevisionCreateInput.parse(payload), 'manual');
   }
 
   /**
@@ -98,28 +98,22 @@ export class NovelRevisionsModel {
    * revision of the same change, which is replaced.
    */
   createAuto(payload: NovelRevisionCreateInput, inPlaceOf?: string): NovelRevision {
-    const input = NovelRevisionCreateInput.parse(payload);
-    return this.createSnapshot(input, { sourceDefault: 'auto', skipIfUnchanged: true, inPlaceOf });
+    return this.store(NovelRevisionCreateInput.parse(payload), 'auto', inPlaceOf);
   }
 
-  createSnapshot(
+  private store(
     { novelId, source: wanted, label }: NovelRevisionCreateInput,
-    {
-      sourceDefault,
-      skipIfUnchanged,
-      inPlaceOf,
-    }: { sourceDefault: NovelRevisionSource; skipIfUnchanged: boolean; inPlaceOf?: string },
+    kind: 'manual' | 'auto',
+    inPlaceOf?: string,
   ): NovelRevision {
-    const source = wanted ?? sourceDefault;
+    const source = wanted ?? kind;
     return this.db.transaction((tx) => {
       const structureJson = readStructure(tx, novelId);
       const sceneRevisionMap = mapSceneRevisions(tx, structureJson, { novelId, source });
       const newest = this.newest(tx, novelId);
-      const unchanged =
-        newest &&
-        JSON.stringify(newest.structureJson) === JSON.stringify(structureJson) &&
-        this.isSameSceneRevisionMap(newest.sceneRevisionMap, sceneRevisionMap);
-      if (skipIfUnchanged && unchanged) return this.toRevision(newest);
+      const isUnchanged =
+        same(newest?.structureJson, structureJson) && same(newest?.sceneRevisionMap, sceneRevisionMap);
+      if (newest && isUnchanged && kind === 'auto') return this.toRevision(newest);
       if (inPlaceOf) {
         const { source, label } = novelRevisionsTable;
         const isOwn = and(eq(id, inPlaceOf), eq(source, 'auto'), sql`coalesce(trim(${label}), '') = ''`);
@@ -139,15 +133,7 @@ export class NovelRevisionsModel {
     });
   }
 
-  isSameSceneRevisionMap(one: SceneRevisionMap = {}, other: SceneRevisionMap = {}): boolean {
-    const sceneIds = Object.keys(one);
-    return (
-      sceneIds.length === Object.keys(other).length &&
-      sceneIds.every((sceneId) => one[sceneId] === other[sceneId])
-    );
-  }
-
-  toRevision({ structureJson, ...row }: Row): NovelRevision {
+  private toRevision({ structureJson, ...row }: Row): NovelRevision {
     return readRow(NovelRevision, 'novel revision', { ...row, structure: structureJson });
   }
 

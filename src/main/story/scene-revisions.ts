@@ -26,7 +26,7 @@ import type { NovelRevisionsModel } from './novel-revisions';
 import { novelIdOfChapter } from './structure';
 import { moveToState, recordEditorStep } from './undo/editor-steps';
 import { recordChange } from './undo/record-change';
-import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
+import type { UndoDraft, UndoLog } from './undo/undo-log';
 
 const log = logger.child('STORY');
 
@@ -39,7 +39,7 @@ const listRules: ListRules = {
 };
 
 interface Collaborators {
-  undoLog: UndoHistoryModel;
+  undoLog: UndoLog;
   novelRevisions: NovelRevisionsModel;
 }
 
@@ -105,7 +105,7 @@ export class SceneRevisionsModel {
     const document = revisionContent(content as EditorDocument | null | undefined);
     return this.db.transaction((tx) => {
       const current = this.current(sceneId);
-      const newest = newestSceneRevision(tx).get({ sceneId });
+      const newest = this.queries.newest.get({ sceneId });
       const same = [current, newest].find((known) => known?.contentHash === document.contentHash);
       const previous = current ?? (same ? this.newestExcept(sceneId, same.contentHash) : newest);
       // A revision with this text may not be the current one: a revision of the novel has stored it, or it was undone.
@@ -186,7 +186,7 @@ export class SceneRevisionsModel {
 
   /** A date later than that of the newest revision, since revisions are sorted by date. */
   private nextDate(sceneId: string): string {
-    const newest = newestSceneRevision(this.db).get({ sceneId });
+    const newest = this.queries.newest.get({ sceneId });
     return newest ? dateOfChange({ updatedAt: newest.createdAt }) : new Date().toISOString();
   }
 
@@ -232,8 +232,7 @@ export class SceneRevisionsModel {
     const stored = this.readStored(sceneId);
     if (!stored) return;
     const hash = storedContentHash(stored.json);
-    if ((this.current(sceneId) ?? newestSceneRevision(this.db).get({ sceneId }))?.contentHash === hash)
-      return;
+    if ((this.current(sceneId) ?? this.queries.newest.get({ sceneId }))?.contentHash === hash) return;
     const known = this.find(sceneId, hash);
     // After a crash between an undo in the editor and its save, the history is ahead of the text and moves back to it.
     if (known && moveToState(this.services.undoLog, changeOf(known), { revisionId: known.id })) return;
@@ -288,7 +287,7 @@ export class SceneRevisionsModel {
 
   /** Stores an empty first revision, as old as the scene, so that the first words can be undone. */
   keepEmptyStart({ id, updatedAt }: { id: string; updatedAt: string }): void {
-    if (newestSceneRevision(this.db).get({ sceneId: id })) return;
+    if (this.queries.newest.get({ sceneId: id })) return;
     this.insert(id, revisionContent(null), 'auto', updatedAt);
   }
 
@@ -319,7 +318,7 @@ export class SceneRevisionsModel {
   /** Stores a revision of a text that the writer has reached by undo or redo in the editor. */
   keepEditorStep(sceneId: string, content: EditorDocument | null, direction: 'undo' | 'redo'): void {
     const document = revisionContent(content);
-    const current = this.current(sceneId) ?? newestSceneRevision(this.db).get({ sceneId });
+    const current = this.current(sceneId) ?? this.queries.newest.get({ sceneId });
     if (!current || current.contentHash === document.contentHash) return;
     const revision = this.keep(sceneId, content);
     const states = { before: { revisionId: current.id }, after: { revisionId: revision.id } };
@@ -378,6 +377,7 @@ function prepareQueries(db: Database) {
   const { id, contentHash, contentJson } = sceneRevisionsTable;
   const asText = (column: SQLWrapper) => sql<string | null>`CAST(${column} AS TEXT)`;
   return {
+    newest: newestSceneRevision(db),
     sceneText: db
       .select({ json: asText(scenesTable.content) })
       .from(scenesTable)

@@ -1,8 +1,16 @@
-import { and, asc, countDistinct, eq, inArray, ne, notExists, sql } from 'drizzle-orm';
+import { and, countDistinct, eq, inArray, ne, notExists, sql } from 'drizzle-orm';
 import type { Connection } from '../storage/database';
 import { actsTable, chaptersTable, novelsTable, scenesTable } from '../storage/schema';
-import { actLevel, chapterLevel, type Place, sceneLevel, visibleUnder, writePlaces } from './positions';
-import { visibleScene } from './structure';
+import {
+  actLevel,
+  chapterLevel,
+  type Place,
+  sceneLevel,
+  siblingOrder,
+  visibleUnder,
+  writePlaces,
+} from './positions';
+import { sceneIdsOfNovel } from './structure';
 
 /*
  * A novel in a mode without acts or chapters still has one of them in the database, which contains all visible
@@ -48,7 +56,7 @@ export function flattenToChaptersOnly(connection: Connection, novelId: string): 
 export function flattenToScenesOnly(connection: Connection, novelId: string): void {
   const updatedAt = new Date().toISOString();
   const act = ensureDefaultAct(connection, novelId);
-  const sceneIds = sceneIdsInOrder(connection, novelId);
+  const sceneIds = sceneIdsOfNovel(connection, novelId);
   const [first] = chapterIdsInOrder(connection, novelId);
   const chapterId = first ?? ensureDefaultChapter(connection, act.id).id;
   connection
@@ -72,7 +80,7 @@ function ensureDefaultAct(connection: Connection, novelId: string): { id: string
     .select()
     .from(actsTable)
     .where(visibleUnder(actLevel, novelId))
-    .orderBy(asc(actsTable.position), asc(actsTable.id))
+    .orderBy(...siblingOrder(actLevel))
     .get();
   return first ?? insertFirstAct(connection, novelId);
 }
@@ -82,7 +90,7 @@ function ensureDefaultChapter(connection: Connection, actId: string): { id: stri
     .select()
     .from(chaptersTable)
     .where(visibleUnder(chapterLevel, actId))
-    .orderBy(asc(chaptersTable.position), asc(chaptersTable.id))
+    .orderBy(...siblingOrder(chapterLevel))
     .get();
   return first ?? insertFirstChapter(connection, actId);
 }
@@ -108,28 +116,9 @@ function chapterIdsInOrder(connection: Connection, novelId: string): string[] {
     .from(chaptersTable)
     .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
     .where(and(visibleUnder(actLevel, novelId), eq(chaptersTable.state, 'active')))
-    .orderBy(asc(actsTable.position), asc(actsTable.id), asc(chaptersTable.position), asc(chaptersTable.id))
+    .orderBy(...siblingOrder(actLevel), ...siblingOrder(chapterLevel))
     .all()
     .map((chapter) => chapter.id);
-}
-
-function sceneIdsInOrder(connection: Connection, novelId: string): string[] {
-  return connection
-    .select({ id: scenesTable.id })
-    .from(scenesTable)
-    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
-    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-    .where(and(eq(actsTable.novelId, novelId), visibleScene))
-    .orderBy(
-      asc(actsTable.position),
-      asc(actsTable.id),
-      asc(chaptersTable.position),
-      asc(chaptersTable.id),
-      asc(scenesTable.position),
-      asc(scenesTable.id),
-    )
-    .all()
-    .map((scene) => scene.id);
 }
 
 function retireOtherActs(connection: Connection, novelId: string, keptId: string): void {

@@ -1,4 +1,4 @@
-import { and, asc, eq, inArray, type SQL, sql } from 'drizzle-orm';
+import { and, eq, inArray, type SQL, sql } from 'drizzle-orm';
 import type { ViewPositionEntryType } from '#shared/records/novels';
 import type { ChangedThing } from '#shared/records/undo';
 import type { Connection } from '../storage/database';
@@ -20,15 +20,9 @@ export const visibleScene: SQL = and(
 )!;
 
 /** The order of the scenes in the story, for the same query. */
-export const storyOrder: SQL[] = [
-  asc(actsTable.position),
-  asc(chaptersTable.position),
-  asc(scenesTable.position),
-  asc(scenesTable.createdAt),
-  asc(scenesTable.id),
-];
+export const storyOrder: SQL[] = [actLevel, chapterLevel, sceneLevel].flatMap(siblingOrder);
 
-/** The ids of all visible scenes of a novel. */
+/** The ids of all visible scenes of a novel, in their order. */
 export function sceneIdsOfNovel(connection: Connection, novelId: string): string[] {
   return connection
     .select({ id: scenesTable.id })
@@ -36,6 +30,7 @@ export function sceneIdsOfNovel(connection: Connection, novelId: string): string
     .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
     .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
     .where(and(eq(actsTable.novelId, novelId), visibleScene))
+    .orderBy(...storyOrder)
     .all()
     .map((scene) => scene.id);
 }
@@ -101,7 +96,7 @@ export function placeForScene(connection: Connection, chapterId: string): string
         eq(chaptersTable.state, 'active'),
       ),
     )
-    .orderBy(asc(actsTable.position), ...siblingOrder(chapterLevel))
+    .orderBy(...siblingOrder(actLevel), ...siblingOrder(chapterLevel))
     .get();
   return first?.id ?? null;
 }
@@ -123,11 +118,14 @@ export function containersOf(connection: Connection, { entityType, entityId }: C
   return chapter ? [{ entityType: 'act', entityId: chapter.actId }] : [];
 }
 
+const visibleScenesIn = (chapterIds: string[]) =>
+  and(inArray(scenesTable.chapterId, chapterIds), eq(scenesTable.state, 'active'));
+
 export function visibleSceneIds(connection: Connection, chapterIds: string[]): string[] {
   return connection
     .select({ id: scenesTable.id })
     .from(scenesTable)
-    .where(and(inArray(scenesTable.chapterId, chapterIds), eq(scenesTable.state, 'active')))
+    .where(visibleScenesIn(chapterIds))
     .all()
     .map((scene) => scene.id);
 }
@@ -154,7 +152,7 @@ export function scenesOfChapters(connection: Connection, chapterIds: string[]) {
   return connection
     .select()
     .from(scenesTable)
-    .where(and(inArray(scenesTable.chapterId, chapterIds), eq(scenesTable.state, 'active')))
+    .where(visibleScenesIn(chapterIds))
     .orderBy(...siblingOrder(sceneLevel))
     .all();
 }
@@ -163,7 +161,7 @@ export function scenesOfChapters(connection: Connection, chapterIds: string[]) {
 export function linkedScenesOfChapters(connection: Connection, chapterIds: string[]) {
   return connection.query.scenesTable
     .findMany({
-      where: and(inArray(scenesTable.chapterId, chapterIds), eq(scenesTable.state, 'active')),
+      where: visibleScenesIn(chapterIds),
       orderBy: siblingOrder(sceneLevel),
       with: {
         scenesLabels: { where: eq(scenesLabelsTable.state, 'active'), with: { label: true } },
@@ -177,7 +175,7 @@ export function linkedScenesOfChapters(connection: Connection, chapterIds: strin
 export function outlinedScenesOfChapters(connection: Connection, chapterIds: string[]) {
   return connection.query.scenesTable
     .findMany({
-      where: and(inArray(scenesTable.chapterId, chapterIds), eq(scenesTable.state, 'active')),
+      where: visibleScenesIn(chapterIds),
       orderBy: siblingOrder(sceneLevel),
       columns: { content: false },
       extras: { textLength: sql<number | null>`length(${scenesTable.content})`.as('text_length') },

@@ -34,7 +34,7 @@ interface NewText {
 }
 
 /** The time without saves after which typing begins a new revision. */
-const PAUSE = 30_000;
+const PAUSE_MS = 30_000;
 
 /**
  * Decides how a new text of a scene is stored. Before a model, a tool or another window replaces a text, a revision
@@ -70,7 +70,7 @@ export class SceneTextKeeper {
       this.revisions.keepWithPending(scene.id, options);
       return { ...ownText, content: withPendingTextAccepted(JSON.stringify(content)) ?? content };
     }
-    if (written && Date.now() - Date.parse(written) > PAUSE) this.revisions.keepTyped();
+    if (written && Date.now() - Date.parse(written) > PAUSE_MS) this.revisions.keepTyped();
     // A text from before the program started may be in no revision, because the last run may have crashed.
     // An editor that is ahead does not know the date of its last save yet. That text is the writer's own.
     if ((replacesOthers && !change.isAhead) || isUnknownStep || !written)

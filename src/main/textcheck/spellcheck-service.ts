@@ -15,7 +15,7 @@ import { normalizeCheckLocale } from '#shared/textcheck/locales';
 import { buildRuleConfig } from '#shared/textcheck/rule-config';
 import { cleanTexts } from '#shared/textcheck/settings';
 import { formsOf, mergeAdditionalWords } from '#shared/textcheck/words';
-import { inTurns } from '../slices';
+import { mapInParallel } from '../slices';
 import type { Database } from '../storage/database';
 import { hashText } from '../storage/hashes';
 import { logger } from '../storage/logging';
@@ -101,7 +101,7 @@ export class SpellcheckService {
   }
 
   checkScenes(sceneIds: readonly string[]): Promise<SceneTextCheckResult[]> {
-    return inTurns([...new Set(sceneIds)].filter(Boolean), (id) => this.checkScene(id));
+    return mapInParallel([...new Set(sceneIds)].filter(Boolean), (id) => this.checkScene(id));
   }
 
   /** Checks a scene again, after a check of it that is already running. */
@@ -126,7 +126,7 @@ export class SpellcheckService {
     isObsolete: () => boolean = () => false,
   ): Promise<SceneTextCheckResult[]> {
     const failures: unknown[] = [];
-    const results = await inTurns(sceneIdsOfNovel(this.db, novelId), async (sceneId) => {
+    const results = await mapInParallel(sceneIdsOfNovel(this.db, novelId), async (sceneId) => {
       if (isObsolete()) return undefined;
       try {
         const result = await this.recheckScene(sceneId);

@@ -41,9 +41,9 @@ export interface UndoRecordOptions {
 
 /**
  * The stored history of all changes that can be undone. A service records its change in the transaction that makes it.
- * `UndoHistoryService` decides which entries are undone together.
+ * `UndoService` decides which entries are undone together.
  */
-export class UndoHistoryModel extends UndoList {
+export class UndoLog extends UndoList {
   /** The database rows that each entry has changed. */
   readonly rows: StepRows;
   /** Called before a change of the writer is recorded, so that the text typed until then precedes it in the history. */
@@ -73,7 +73,7 @@ export class UndoHistoryModel extends UndoList {
     if (!previous) {
       const { entityType, entityId, actionType, novelId = null, groupId = null, before = null } = draft;
       const row = { ...change, entityType, entityId, actionType, novelId, beforeJson: before, groupId };
-      return this.withRows(this.queries.add.get({ ...row, id: generateUniqueString() }));
+      return this.assignRows(this.queries.add.get({ ...row, id: generateUniqueString() }));
     }
     const merged = this.db
       .update(history)
@@ -82,7 +82,7 @@ export class UndoHistoryModel extends UndoList {
       .returning()
       .get();
     this.makeLastRow(previous.id);
-    return this.withRows(merged);
+    return this.assignRows(merged);
   }
 
   /** The date of the next change or undo. It is never earlier than the last one, even if the clock was set back. */
@@ -95,7 +95,7 @@ export class UndoHistoryModel extends UndoList {
   }
 
   /** Assigns the rows that the transaction writes to the entry. Texts of scenes are stored as revisions instead. */
-  private withRows(row: UndoRow): UndoHistoryEntry {
+  private assignRows(row: UndoRow): UndoHistoryEntry {
     const entry = this.toEntry(row);
     const { id, groupId, after } = entry;
     if (entry.actionType !== 'scene.content.revision')

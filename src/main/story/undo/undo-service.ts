@@ -11,16 +11,16 @@ import { containersOf } from '../structure';
 import type { SceneEditorSync } from './scene-editor-sync';
 import { AuthorSeparator } from './separate-authors';
 import { StepWriter, type StoryServices } from './step-writer';
-import type { UndoHistoryModel } from './undo-log';
+import type { UndoLog } from './undo-log';
 
 interface Collaborators extends StoryServices {
-  undoLog: UndoHistoryModel;
+  undoLog: UndoLog;
   editorSync: SceneEditorSync;
 }
 
 /** Undoes and redoes changes of the story. Decides which entries of the history belong together. */
-export class UndoHistoryService {
-  private readonly undoLog: UndoHistoryModel;
+export class UndoService {
+  private readonly undoLog: UndoLog;
   private readonly writer: StepWriter;
   private readonly authors: AuthorSeparator;
   /** Whether texts that a crash has left out of the history were added to it. */

@@ -1,17 +1,11 @@
 import { eq } from 'drizzle-orm';
 import { isEntryKeptFromAi } from '#shared/kept-from-ai';
-import { loreEntriesTable, novelsTable } from '../../../storage/schema';
+import { loreEntriesTable } from '../../../storage/schema';
+import { type LoreOwner, loreFilterFor } from '../../../story/lore-owners';
 import type { ToolCall } from '../tool';
 
-/** The owner of a lore record: a novel, or a series and with it all its novels. */
-interface Owned {
-  novelId?: string | null;
-  seriesId?: string | null;
-}
-
 export function seriesOfNovel({ db, novelId }: ToolCall): string | null {
-  const { seriesId, id } = novelsTable;
-  return db.select({ seriesId }).from(novelsTable).where(eq(id, novelId)).get()?.seriesId ?? null;
+  return loreFilterFor(db, novelId).seriesId ?? null;
 }
 
 /** The owner for a new lore record. */
@@ -22,7 +16,11 @@ export function resolveLoreScope(call: ToolCall, scope: 'novel' | 'series' = 'no
   return { novelId: null, seriesId };
 }
 
-export function assertInActiveScope(call: ToolCall, { novelId, seriesId }: Owned, label = 'Entity'): void {
+export function assertInActiveScope(
+  call: ToolCall,
+  { novelId, seriesId }: LoreOwner,
+  label = 'Entity',
+): void {
   const isForeign = (novelId && novelId !== call.novelId) || (seriesId && seriesId !== seriesOfNovel(call));
   if (isForeign) throw new Error(`${label} does not belong to the active novel.`);
 }

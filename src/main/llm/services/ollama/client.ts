@@ -1,5 +1,5 @@
 import type { LlmMessage } from '#shared/records/generation';
-import { inTurns } from '../../../slices';
+import { mapInParallel } from '../../../slices';
 import {
   ANSWER_TRUNCATED,
   CONNECTION_LOST,
@@ -64,7 +64,7 @@ export class OllamaProvider implements ModelClient {
     const answer = await requestOllama(access, '/api/tags', { signal });
     const { models } = (parseJson(await answer.text()) ?? {}) as { models?: { name: string }[] };
     if (!Array.isArray(models)) throw new ServiceError('What answers there is no Ollama server.');
-    const described = await inTurns(models, async ({ name }) => {
+    const described = await mapInParallel(models, async ({ name }) => {
       const details = await fetchOllamaModelDetails(access, name, signal);
       const can = details?.capabilities;
       const canChat = !Array.isArray(can) || can.includes('completion');
