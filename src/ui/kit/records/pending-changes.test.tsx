@@ -11,7 +11,7 @@ const queryKey = ['notes', 'getList'];
 
 function Names() {
   const notes = useQueryClient().getQueryData<Note[]>(queryKey)!;
-  const show = useChanges<Note[]>('notes');
+  const show = useChanges<Note[]>('notes', 'weir');
   return show(notes)
     .map(({ name }) => name)
     .join();

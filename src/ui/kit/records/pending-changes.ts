@@ -1,4 +1,10 @@
-import { MutationObserver, type QueryClient, useMutationState, useQueryClient } from '@tanstack/react-query';
+import {
+  type MutationFilters,
+  MutationObserver,
+  type QueryClient,
+  useMutationState,
+  useQueryClient,
+} from '@tanstack/react-query';
 import { useCallback } from 'react';
 import { isGone } from '#shared/errors';
 import { messageOf } from '../errors';
@@ -27,6 +33,14 @@ export type Change<Read> = (read: Read) => Read;
 const newestChanges = new Map<string, Promise<unknown>>();
 
 const keyOf = ([name, of]: Records) => ['changes', name, ...(of === undefined ? [] : [of])];
+
+/** Finds the pending changes of these records. A change that names no owner concerns the records of every owner. */
+const pendingOf = ([name, of]: Records): MutationFilters => ({
+  mutationKey: keyOf([name]),
+  status: 'pending',
+  predicate: ({ options: { mutationKey: [, , owner] = [] } }) =>
+    of === undefined || owner === undefined || owner === of,
+});
 
 /**
  * Sends a change to the program. Until the page has read the changed records, everything that uses `useChanges` shows
@@ -158,7 +172,7 @@ function sendUntilStored<Answer>(
 /** Returns a function that applies all pending changes to the records of a query. Use it as the query's `select`. */
 export function useChanges<Read>(...records: Records): Change<Read> {
   const changes = useMutationState({
-    filters: { mutationKey: keyOf(records), status: 'pending' },
+    filters: pendingOf(records),
     select: ({ state }) => state.variables as Change<Read>,
   });
   return useCallback((read) => changes.reduce((shown, show) => show(shown), read), [changes]);
@@ -166,7 +180,7 @@ export function useChanges<Read>(...records: Records): Change<Read> {
 
 /** Applies the pending changes once, outside of a component. */
 export function shownOf<Read>(client: QueryClient, records: Records, read: Read): Read {
-  const pending = client.getMutationCache().findAll({ mutationKey: keyOf(records), status: 'pending' });
+  const pending = client.getMutationCache().findAll(pendingOf(records));
   return pending.reduce((shown, { state }) => (state.variables as Change<Read>)(shown), read);
 }
 
