@@ -1,5 +1,5 @@
 import { readFile, rm } from 'node:fs/promises';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { loreFields, notes } from '#shared/channels/lore';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
@@ -126,6 +126,18 @@ test('Enter and Tab work in the name of a new note or entry before the rest of i
   await page.keyboard.press('Tab');
   await page.keyboard.type('rower');
   await eventually(async () => expect(await entries()).toMatchObject([{ name: 'Mara', tags: ['rower'] }]));
+});
+
+test('words typed after a click into a new note are not lost, also if its text is not rendered yet', async () => {
+  await openNovel('Note Book');
+  await page.emulateCPUThrottling(4);
+  onTestFinished(() => page.emulateCPUThrottling(1));
+  await page.locator('[aria-label="Create new note"]').click();
+  await page.keyboard.type('Ideas');
+  const name = (await (await page.$(field('Note name')))!.boundingBox())!;
+  await page.mouse.click(name.x + 100, name.y + 140);
+  await page.keyboard.type('Boats.');
+  expect(await page.$eval('[role=dialog] .ProseMirror', (text) => text.textContent)).toBe('Boats.');
 });
 
 test('a name typed right after creating a note is not lost, and a double click creates only one note', async () => {

@@ -73,6 +73,28 @@ test('letters typed right after creating a novel or a scene are not lost', async
   await page.locator('button ::-p-text(Salt)').wait();
 });
 
+test('the outline of a new scene moves no button when it appears, and a click on it before that is not lost', async () => {
+  await openNovel(paragraphs('Low tide.'));
+  await page.emulateCPUThrottling(4);
+  endings.push(() => page.emulateCPUThrottling(1));
+  const newScene = '.add-buttons button ::-p-text(New Scene)';
+  await page.locator(newScene).click();
+  await page.keyboard.type('High tide.');
+  const distance = () =>
+    page.$eval('.scene:focus-within', (scene) => {
+      const buttons = document.querySelector('.add-buttons')!;
+      return Math.round(buttons.getBoundingClientRect().top - scene.getBoundingClientRect().top);
+    });
+  const before = await distance();
+  const column = (await (await page.$('.scene:focus-within .outline-column'))!.boundingBox())!;
+  await page.mouse.click(column.x + 60, column.y + 75);
+  await page.keyboard.type('The ferry waits.');
+  expect(await page.$eval('.outline-column .ProseMirror', (text) => text.textContent)).toBe(
+    'The ferry waits.',
+  );
+  expect(await distance()).toBe(before);
+});
+
 test('text typed right after the title of a new novel begins its first scene, even if the page renders slowly', async () => {
   await page.evaluate(() => {
     location.hash = '#/novels';

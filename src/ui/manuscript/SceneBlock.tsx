@@ -1,7 +1,8 @@
-import { memo, type RefObject, useDeferredValue, useLayoutEffect, useRef, useState } from 'react';
+import { memo, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { StructureMode } from '#shared/records/novels';
 import { texts } from '../i18n';
 import { AppErrorBoundary } from '../kit/frame/AppErrorBoundary';
+import { DeferredContent } from '../kit/frame/DeferredContent';
 import { distanceFromScreen } from '../novel/distance-from-screen';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
 import type { StructureScene } from '../novel/novel-structure';
@@ -35,8 +36,6 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
   const isWrittenIn = sceneTexts.isCreatedHere(scene.id) || isWriterIn(scene.id);
   const isRendered = useQueuedRender(place, stored !== undefined, scene.id, isWrittenIn);
   const isNear = useHasBeenNear(place, isRendered);
-  // The writer's first letters in a new scene come before its outline.
-  const hasOutline = useDeferredValue(true, !isWrittenIn);
   const height = useExpectedHeight([scene]);
   return (
     <section
@@ -54,7 +53,11 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
           </div>
           {isOutlineOpen && (
             <div className="outline-column">
-              {isNear && hasOutline && <SceneOutlinePanel {...props} />}
+              {isNear && (
+                <DeferredContent height={128} isDeferred={isWrittenIn}>
+                  <SceneOutlinePanel {...props} />
+                </DeferredContent>
+              )}
               {!isNear && scene.summary && (
                 <UnseenSummary sceneId={scene.id} summary={scene.summary} place={place} />
               )}

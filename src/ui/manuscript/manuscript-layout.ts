@@ -16,6 +16,8 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
   // Longer lines would be hard to read.
   '.main-column > *': { maxWidth: 912, mx: 'auto' },
   '.outline-column': { flex: '0 0 25%', minWidth: 190 },
+  // The outline of a new scene comes a moment later. Its room is there before, so that it does not move the buttons below.
+  '.scene .outline-column': { minHeight: 180 },
 
   // The browser skips parts that are far from the screen. The part with the caret gets no exception: it would vanish
   // for some frames when the caret leaves it.
@@ -110,6 +112,7 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
   '@container (max-width: 640px)': {
     '.scene-text .ProseMirror, .scene-subtitle, .chapter-heading': { px: 3 },
     '.outline-column': { flex: 'none', minWidth: 0 },
+    '.scene .outline-column': { minHeight: 128 },
     '.row.scene': { flexDirection: 'column', gap: 0 },
     '.scene .outline-panel': { position: 'static', px: 3 },
   },
