@@ -1,4 +1,5 @@
 import * as channels from '#shared/channels/index';
+import { groupBy } from '../records/collections';
 import type { RecordChange } from '../records/watch-records';
 import type { SpellcheckService } from '../textcheck/spellcheck-service';
 import type { Broadcast } from './broadcast';
@@ -50,7 +51,8 @@ export class StoryChangeEvents {
     const { broadcast } = this.listeners;
     const changes = this.pending;
     this.pending = [];
-    for (const group of groupChanges(changes)) {
+    const groups = groupBy(changes, ({ record, novelId, seriesId }) => [record, novelId, seriesId].join());
+    for (const group of groups.values()) {
       const { record, novelId, seriesId } = group[0]!;
       const summary = summarize(group);
       switch (record) {
@@ -80,18 +82,6 @@ export class StoryChangeEvents {
       }
     }
   }
-}
-
-/** Groups changes by record type and by novel or series. */
-function groupChanges(changes: RecordChange[]): RecordChange[][] {
-  const groups = new Map<string, RecordChange[]>();
-  for (const change of changes) {
-    const key = [change.record, change.novelId, change.seriesId].join();
-    const group = groups.get(key);
-    if (group) group.push(change);
-    else groups.set(key, [change]);
-  }
-  return [...groups.values()];
 }
 
 /** Actions by importance. If a record has several changes, the last one in this list is sent. */

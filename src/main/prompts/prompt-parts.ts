@@ -17,7 +17,7 @@ import {
   PromptModelPatch,
 } from '#shared/records/prompts';
 import { listPage, readRow } from '../records/listing';
-import { type Grouped, given } from '../records/patches';
+import { given } from '../records/patches';
 import type { Database } from '../storage/database';
 import { promptInputsTable, promptMessagesTable, promptModelsTable } from '../storage/schema';
 import type { PromptsModel, PromptWriteOptions } from './prompts';
@@ -37,7 +37,11 @@ interface Kind<Part> {
  * The inputs, messages or models of prompts, which are edited one by one. For undo, each edit is a change of the whole
  * prompt.
  */
-abstract class PromptParts<Part extends { id: string; promptId: string }, Payload, Patch extends object> {
+abstract class PromptParts<
+  Part extends { id: string; promptId: string },
+  Payload,
+  Patch extends { __undoGroupId?: string | null },
+> {
   constructor(
     protected readonly db: Database,
     private readonly prompts: PromptsModel,
@@ -80,7 +84,7 @@ abstract class PromptParts<Part extends { id: string; promptId: string }, Payloa
     );
   }
 
-  update(id: string, patch: Grouped<Patch>, options: PromptWriteOptions = {}): Part {
+  update(id: string, patch: Patch, options: PromptWriteOptions = {}): Part {
     const stored = this.find(id);
     const edits = this.editsOf(patch, stored);
     if (!edits) return stored;

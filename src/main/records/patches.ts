@@ -1,12 +1,3 @@
-import type { MutationOptions } from '#shared/records/common';
-
-/** A patch from a page, which may name the undo group of its change. */
-export type Grouped<Patch> = Patch & { __undoGroupId?: string | null };
-
-export function groupOf(patch: Grouped<object>, options: MutationOptions): string | null | undefined {
-  return patch.__undoGroupId !== undefined ? patch.__undoGroupId : options.undoGroupId;
-}
-
 /** Whether a patch changes any value of the stored row. Undefined fields are ignored. */
 export function changesAnything(fields: object, stored: object): boolean {
   const now = stored as Record<string, unknown>;

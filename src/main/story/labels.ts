@@ -2,8 +2,9 @@ import { asc, eq } from 'drizzle-orm';
 import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Label, LabelInput, LabelPatch } from '#shared/records/labels';
+import { moveToFront } from '../records/collections';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
-import { changesAnything, type Grouped, groupOf } from '../records/patches';
+import { changesAnything } from '../records/patches';
 import type { Connection, Database } from '../storage/database';
 import { labelsTable, novelsToLabels, scenesLabelsTable } from '../storage/schema';
 import { mergingWithin, recordChange } from './undo/record-change';
@@ -59,8 +60,8 @@ export class LabelsModel {
     });
   }
 
-  update(id: string, patch: Grouped<LabelPatch>, options: MutationOptions = {}): Label {
-    const fields = LabelPatch.parse(patch);
+  update(id: string, patch: LabelPatch, options: MutationOptions = {}): Label {
+    const { __undoGroupId, ...fields } = LabelPatch.parse(patch);
     return this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id);
       if (!before) throw new GoneError('Label to update not found');
@@ -74,7 +75,7 @@ export class LabelsModel {
         before,
         after,
         description: this.buildUpdateDescription(before, after),
-        groupId: groupOf(patch, options),
+        groupId: __undoGroupId ?? options.undoGroupId,
       } as const;
       recordChange(this.undoLog, options, change, mergingWithin(2000));
       return Label.parse(label);
@@ -116,8 +117,7 @@ export class LabelsModel {
         .orderBy(asc(labelsTable.position), asc(labelsTable.id))
         .all();
       const present = labels.map(({ id }) => id);
-      const named = orderedIds.filter((id) => present.includes(id));
-      const order = [...new Set([...named, ...present])];
+      const order = moveToFront(present, orderedIds);
       if (order.join() === present.join()) return;
       for (const [position, id] of order.entries()) {
         tx.update(labelsTable).set({ position }).where(eq(labelsTable.id, id)).run();

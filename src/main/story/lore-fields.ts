@@ -2,6 +2,7 @@ import { and, eq } from 'drizzle-orm';
 import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { LoreField, LoreFieldInput, LoreFieldPatch } from '#shared/records/lore';
+import { moveToFront } from '../records/collections';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { changesAnything } from '../records/patches';
 import type { Connection, Database } from '../storage/database';
@@ -125,8 +126,7 @@ export class LoreFieldsModel {
       const field = findWithOptions(tx, fieldId);
       if (!field) return;
       const present = idsOf(field.selectOptions.filter(({ state }) => state === 'active'));
-      const named = optionIds.filter((id) => present.includes(id));
-      const order = [...new Set([...named, ...present])];
+      const order = moveToFront(present, optionIds);
       if (order.join() === present.join()) return;
       const updatedAt = new Date().toISOString();
       for (const [position, id] of order.entries()) {

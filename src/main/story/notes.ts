@@ -7,7 +7,7 @@ import type { UndoActionType } from '#shared/records/undo';
 import { dateOfChange } from '../records/dates';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { mergeWithStored } from '../records/merge-documents';
-import { groupOf, same } from '../records/patches';
+import { same } from '../records/patches';
 import type { Connection, Database } from '../storage/database';
 import { generateUniqueString, notesTable } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
@@ -79,7 +79,7 @@ export class NotesModel {
 
   update(id: string, patch: NotePatch, options: MutationOptions = {}): Note {
     const {
-      __undoGroupId: _,
+      __undoGroupId,
       __known: known,
       __isAhead: isAhead,
       __stepped,
@@ -105,7 +105,7 @@ export class NotesModel {
         .returning()
         .get();
       requireText(note, fields.content);
-      const grouped = { ...options, undoGroupId: groupOf(patch, options) };
+      const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
       const { favourite } = fields;
       if (note.name !== before.name || isChangeOfReply(options, { favourite }, before)) {
         this.record(grouped, note, 'note.rename', { name: before.name }, { name: note.name });

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { undoGroup } from './common';
 
 /** The colours of labels and manuscript sections, in the order of the pickers. */
 export const LABEL_COLORS = [
@@ -36,8 +37,8 @@ export const LabelInput = z.object({
 });
 export type LabelInput = z.input<typeof LabelInput>;
 
-export const LabelPatch = z.object(fields).partial();
-export type LabelPatch = z.infer<typeof LabelPatch> & { __undoGroupId?: string | null };
+export const LabelPatch = z.object({ ...fields, ...undoGroup }).partial();
+export type LabelPatch = z.infer<typeof LabelPatch>;
 
 export const Label = z.object({ ...LabelInput.shape, id: z.string() });
 export type Label = z.infer<typeof Label>;

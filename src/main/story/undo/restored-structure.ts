@@ -1,6 +1,6 @@
 import { eq } from 'drizzle-orm';
 import type { EntityState } from '#shared/records/common';
-import { groupBy } from '../../records/grouping';
+import { groupBy } from '../../records/collections';
 import type { Database } from '../../storage/database';
 import { chapterLevel, type Level, nextPosition, sceneLevel } from '../positions';
 import { placeForChapter, placeForScene } from '../structure';

@@ -1,5 +1,5 @@
+import { groupBy } from '../../records/collections';
 import { dateOfChange } from '../../records/dates';
-import { groupBy } from '../../records/grouping';
 import { mergeColumns } from '../../records/merge-documents';
 import type { Database } from '../../storage/database';
 import { parentColumns, withoutStaleMoves } from './restored-structure';

@@ -1,6 +1,6 @@
 import type { EditorDocument } from '#shared/documents/index';
 import type { UndoHistoryEntry, UndoState } from '#shared/records/undo';
-import { groupBy } from '../../records/grouping';
+import { groupBy } from '../../records/collections';
 import { mergeIntoText } from '../../records/merge-documents';
 import type { SceneRevisionsModel } from '../scene-revisions';
 import type { UndoLog } from './undo-log';

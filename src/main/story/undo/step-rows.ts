@@ -1,4 +1,4 @@
-import { groupBy } from '../../records/grouping';
+import { groupBy } from '../../records/collections';
 import type { Database } from '../../storage/database';
 import { aroundTransactions } from '../../storage/transactions';
 import { choose, invert, join, type RowChange, rearrangedPart } from './row-changes';

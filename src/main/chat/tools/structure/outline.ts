@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { proseForAi } from '#shared/kept-from-ai';
 import type { Scene } from '#shared/records/structure';
 import { cutAt } from '#shared/text-occurrences';
-import { groupBy } from '../../../records/grouping';
+import { groupBy } from '../../../records/collections';
 import { inSlices } from '../../../slices';
 import { textToParagraphDoc } from '../texts';
 import { readingTool, type ToolCall } from '../tool';

@@ -7,3 +7,8 @@ export function groupBy<Item>(items: Item[], keyOf: (item: Item) => string): Map
   }
   return groups;
 }
+
+/** Moves the wanted ids to the front, in their order. Unknown ones are ignored. */
+export function moveToFront(ids: string[], wanted: string[]): string[] {
+  return [...new Set([...wanted.filter((id) => ids.includes(id)), ...ids])];
+}
