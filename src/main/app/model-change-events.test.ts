@@ -5,7 +5,7 @@ import { LlmProvidersModel } from '../llm/connections';
 import { ModelAvailabilityModel, ModelOverridesModel } from '../llm/stored-models';
 import { PromptsModel } from '../prompts/prompts';
 import { watchRecords } from '../records/watch-records';
-import { UndoLog } from '../story/undo/undo-log';
+import { UndoHistoryModel } from '../story/undo/undo-log';
 import { broadcastModelChanges } from './model-change-events';
 
 test('changes of connections, models and prompts are sent to all windows, and the chat selects another model if its own is gone', async () => {
@@ -20,7 +20,7 @@ test('changes of connections, models and prompts are sent to all windows, and th
   const connections = new LlmProvidersModel(db, plain);
   const availability = new ModelAvailabilityModel(db);
   const overrides = new ModelOverridesModel(db);
-  const prompts = new PromptsModel(db, new UndoLog(db));
+  const prompts = new PromptsModel(db, new UndoHistoryModel(db));
   const chatSelection = new ChatSessionSelectionStore(db, {
     llmProvidersModel: connections,
     modelAvailabilityModel: availability,

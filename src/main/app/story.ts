@@ -31,8 +31,8 @@ import { NovelSearchIndexService } from '../story/search/novel-index';
 import { SeriesModel } from '../story/series';
 import { SceneTextKeeper } from '../story/text-keeper';
 import { SceneEditorSync } from '../story/undo/scene-editor-sync';
-import { UndoLog } from '../story/undo/undo-log';
-import { UndoService } from '../story/undo/undo-service';
+import { UndoHistoryModel } from '../story/undo/undo-log';
+import { UndoHistoryService } from '../story/undo/undo-service';
 import { NovelViewPositionsModel } from '../story/view-positions';
 
 /** All services for the story. */
@@ -40,7 +40,7 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
   const novelSearchIndex = new NovelSearchIndexService(db);
   const entitySearchIndex = new EntitySearchIndexService(db);
   const mentions = new LoreMentionService(db);
-  const undoLog = new UndoLog(db);
+  const undoLog = new UndoHistoryModel(db);
   const novelPreferences = new NovelPreferencesModel(db);
   const prompts = new PromptsModel(db, undoLog);
 
@@ -100,7 +100,7 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
     ignoredGrammar: new IgnoredGrammarOccurrencesModel(db),
     prompts,
     undoLog,
-    undoHistory: new UndoService(db, {
+    undoHistory: new UndoHistoryService(db, {
       undoLog,
       mentions,
       entitySearchIndex,

@@ -10,13 +10,13 @@ import {
   promptLibraryTable,
   promptsTable,
 } from '../storage/schema';
-import { UndoLog } from '../story/undo/undo-log';
+import { UndoHistoryModel } from '../story/undo/undo-log';
 import { PromptLibraryModel } from './prompt-library';
 import { PromptInputsModel, PromptMessagesModel, PromptModelsModel } from './prompt-parts';
 import { PromptsModel } from './prompts';
 
 let handles: ReturnType<typeof createTestDatabase>;
-let undo: UndoLog;
+let undo: UndoHistoryModel;
 let prompts: PromptsModel;
 let inputs: PromptInputsModel;
 let messages: PromptMessagesModel;
@@ -25,7 +25,7 @@ let models: PromptModelsModel;
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date('2026-03-01T10:00:00.000Z') });
   handles = createTestDatabase();
-  undo = new UndoLog(handles.db);
+  undo = new UndoHistoryModel(handles.db);
   prompts = new PromptsModel(handles.db, undo);
   inputs = new PromptInputsModel(handles.db, prompts);
   messages = new PromptMessagesModel(handles.db, prompts);

@@ -8,7 +8,7 @@ import type { Database, Transaction } from '../storage/database';
 import { logger } from '../storage/logging';
 import { promptLibraryTable, promptsTable } from '../storage/schema';
 import { mergingWithin, recordChange } from '../story/undo/record-change';
-import type { UndoDraft, UndoLog, UndoRecordOptions } from '../story/undo/undo-log';
+import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from '../story/undo/undo-log';
 import { componentTemplate, findComponent, findComponents, missingNames } from './components';
 import { decodePrompt, encodePrompt, toImportedPrompt } from './import-export';
 import { findMissingContext } from './missing-context';
@@ -36,7 +36,7 @@ export interface PromptWriteOptions extends Pick<MutationOptions, 'skipUndo' | '
 export class PromptsModel {
   constructor(
     private readonly db: Database,
-    private readonly undoLog: UndoLog,
+    private readonly undoLog: UndoHistoryModel,
   ) {}
 
   list(params: ListParams = {}): ListResult<Prompt> {

@@ -27,7 +27,7 @@ import {
 } from './structure';
 import { readAct } from './structure-rows';
 import { isChangeOfReply, mergingWithin, recordChange } from './undo/record-change';
-import type { UndoLog } from './undo/undo-log';
+import type { UndoHistoryModel } from './undo/undo-log';
 
 const { id, title, position, createdAt, updatedAt } = actsTable;
 const listRules: ListRules = {
@@ -38,7 +38,7 @@ const listRules: ListRules = {
 };
 
 interface Collaborators {
-  undoLog: UndoLog;
+  undoLog: UndoHistoryModel;
   searchIndex: NovelSearchIndexService;
   mentions: LoreMentionService;
 }

@@ -13,7 +13,7 @@ import type { NovelSearchIndexService } from './search/novel-index';
 import { forgetViewPositions, novelIdOfAct, scenesOfChapters, visibleSceneIds } from './structure';
 import { readChapter } from './structure-rows';
 import { isChangeOfReply, mergingWithin, recordChange } from './undo/record-change';
-import type { UndoLog } from './undo/undo-log';
+import type { UndoHistoryModel } from './undo/undo-log';
 
 const { id, title, position, createdAt, updatedAt } = chaptersTable;
 const listRules: ListRules = {
@@ -24,7 +24,7 @@ const listRules: ListRules = {
 };
 
 interface Collaborators {
-  undoLog: UndoLog;
+  undoLog: UndoHistoryModel;
   searchIndex: NovelSearchIndexService;
   mentions: LoreMentionService;
 }

@@ -9,7 +9,7 @@ import {
   loreEntriesToLoreFields as valuesTable,
 } from '../storage/schema';
 import { optionOrder } from './lore-field-options';
-import { loreFilterFor, matchesLoreFilter } from './lore-owners';
+import { type LoreFilter, loreFilterFor, matchesLoreFilter } from './lore-owners';
 
 type EntryRow = Omit<typeof loreEntriesTable.$inferSelect, 'name' | 'notes'>;
 
@@ -42,13 +42,13 @@ export function readCodexForAi(
   novelId: string,
   { isNsfw = false, allowedEntryIds }: Audience = {},
 ): CodexForAi {
-  const owners = loreFilterFor(connection, novelId);
-  const fields = readFields(connection, owners).filter((field) => !isFieldKeptFromAi(field, isNsfw));
+  const owned = loreFilterFor(connection, novelId);
+  const fields = readFields(connection, owned).filter((field) => !isFieldKeptFromAi(field, isNsfw));
   const { notes: _, ...columns } = getTableColumns(loreEntriesTable);
   const rows = connection
     .select(columns)
     .from(loreEntriesTable)
-    .where(matchesLoreFilter(loreEntriesTable, owners))
+    .where(matchesLoreFilter(loreEntriesTable, owned))
     .orderBy(asc(loreEntriesTable.createdAt), sql`rowid`)
     .all();
   const entries = new Map<string, CodexEntry>();
@@ -58,7 +58,7 @@ export function readCodexForAi(
     entries.set(entry.id, { ...entry, name: entry.name ?? '', description, fields: {}, detailIds: [] });
   }
   const known = new Set(fields.map(({ id }) => id));
-  for (const { loreEntryId, loreFieldId, content } of readDetails(connection, owners)) {
+  for (const { loreEntryId, loreFieldId, content } of readDetails(connection, owned)) {
     const entry = entries.get(loreEntryId);
     if (!entry || !content) continue;
     entry.detailIds.push(loreFieldId);
@@ -67,25 +67,20 @@ export function readCodexForAi(
   return { entries: [...entries.values()], fields };
 }
 
-interface Owners {
-  novelId: string;
-  seriesId?: string;
-}
-
-function readFields(connection: Connection, owners: Owners) {
+function readFields(connection: Connection, owned: LoreFilter) {
   return connection.query.loreFieldsTable
     .findMany({
-      where: and(eq(loreFieldsTable.state, 'active'), matchesLoreFilter(loreFieldsTable, owners)),
+      where: and(eq(loreFieldsTable.state, 'active'), matchesLoreFilter(loreFieldsTable, owned)),
       with: { selectOptions: { where: eq(optionsTable.state, 'active'), orderBy: optionOrder } },
     })
     .sync();
 }
 
-function readDetails(connection: Connection, owners: Owners) {
+function readDetails(connection: Connection, owned: LoreFilter) {
   return connection
     .select(getTableColumns(valuesTable))
     .from(valuesTable)
     .innerJoin(loreEntriesTable, eq(loreEntriesTable.id, valuesTable.loreEntryId))
-    .where(matchesLoreFilter(loreEntriesTable, owners))
+    .where(matchesLoreFilter(loreEntriesTable, owned))
     .all();
 }

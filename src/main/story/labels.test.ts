@@ -5,17 +5,17 @@ import { buildStory } from '../app/story';
 import { novelsToLabels, scenesLabelsTable, scenesTable } from '../storage/schema';
 import { LabelsModel } from './labels';
 import { ScenesToLabelsModel, ScenesToLoreEntriesModel } from './scene-links';
-import { UndoLog } from './undo/undo-log';
+import { UndoHistoryModel } from './undo/undo-log';
 
 let handles: ReturnType<typeof createTestDatabase>;
-let undo: UndoLog;
+let undo: UndoHistoryModel;
 let labels: LabelsModel;
 let links: ScenesToLabelsModel;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date('2026-03-01T10:00:00.000Z') });
   handles = createTestDatabase();
-  undo = new UndoLog(handles.db);
+  undo = new UndoHistoryModel(handles.db);
   labels = new LabelsModel(handles.db, undo);
   links = new ScenesToLabelsModel(handles.db, undo);
   insertSmallNovel(handles.db, { dawn: '', dusk: '' });

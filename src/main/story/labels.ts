@@ -8,7 +8,7 @@ import { changesAnything } from '../records/patches';
 import type { Connection, Database } from '../storage/database';
 import { labelsTable, novelsToLabels, scenesLabelsTable } from '../storage/schema';
 import { mergingWithin, recordChange } from './undo/record-change';
-import type { UndoLog } from './undo/undo-log';
+import type { UndoHistoryModel } from './undo/undo-log';
 
 /** A label with all links that are deleted with it. */
 interface LabelSnapshot {
@@ -31,7 +31,7 @@ const listRules: ListRules = {
 export class LabelsModel {
   constructor(
     private readonly db: Database,
-    private readonly undoLog: UndoLog,
+    private readonly undoLog: UndoHistoryModel,
   ) {}
 
   list(params: ListParams = {}): ListResult<Label> {

@@ -25,7 +25,7 @@ import { type LoreFilter, matchesLoreFilter } from './lore-owners';
 import type { EntitySearchIndexService } from './search/entity-index';
 import { recordEditorStep } from './undo/editor-steps';
 import { mergingWithin, recordChange } from './undo/record-change';
-import type { UndoLog } from './undo/undo-log';
+import type { UndoHistoryModel } from './undo/undo-log';
 
 /** A lore entry as it is stored in the undo history. */
 type LoreEntrySnapshot = typeof loreEntriesTable.$inferSelect & {
@@ -54,7 +54,7 @@ const fieldValues = {
 } as const;
 
 interface Collaborators {
-  undoLog: UndoLog;
+  undoLog: UndoHistoryModel;
   mentions: LoreMentionService;
   searchIndex: EntitySearchIndexService;
 }

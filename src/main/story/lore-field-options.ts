@@ -12,7 +12,7 @@ import { changesAnything } from '../records/patches';
 import type { Connection, Database } from '../storage/database';
 import { loreFieldsTable, loreFieldSelectOptionsTable as optionsTable } from '../storage/schema';
 import { mergingWithin, recordChange } from './undo/record-change';
-import type { UndoLog } from './undo/undo-log';
+import type { UndoHistoryModel } from './undo/undo-log';
 
 export type OptionRow = typeof optionsTable.$inferSelect;
 
@@ -30,7 +30,7 @@ export const optionOrder = [asc(optionsTable.position), asc(optionsTable.created
 export class LoreFieldSelectOptionsModel {
   constructor(
     private readonly db: Database,
-    private readonly undoLog: UndoLog,
+    private readonly undoLog: UndoHistoryModel,
   ) {}
 
   list(params: ListParams<{ loreFieldId?: string }> = {}): ListResult<LoreFieldSelectOption> {

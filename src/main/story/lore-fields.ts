@@ -11,7 +11,7 @@ import { type OptionRow, optionOrder } from './lore-field-options';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
 import type { EntitySearchIndexService } from './search/entity-index';
 import { mergingWithin, recordChange } from './undo/record-change';
-import type { UndoLog } from './undo/undo-log';
+import type { UndoHistoryModel } from './undo/undo-log';
 
 type FieldRow = typeof loreFieldsTable.$inferSelect;
 
@@ -37,7 +37,7 @@ const listRules: ListRules = {
 const offered = { where: eq(optionsTable.state, 'active'), orderBy: optionOrder };
 
 interface Collaborators {
-  undoLog: UndoLog;
+  undoLog: UndoHistoryModel;
   searchIndex: EntitySearchIndexService;
 }
 

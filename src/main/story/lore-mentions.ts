@@ -17,7 +17,7 @@ import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { loreEntriesTable, loreMatchesTable, notesTable, unfinishedSearchesTable } from '../storage/schema';
 import { SourceMatches } from './lore-matches';
-import { type LoreOwner, loreFilterFor, matchesLoreFilter, novelsUsing } from './lore-owners';
+import { type LoreOwner, loreFilterFor, matchesLoreFilter, novelsWithLoreOf } from './lore-owners';
 import { sceneTextReader } from './scene-text-reader';
 import { sceneIdsOfNovel } from './structure';
 
@@ -129,7 +129,7 @@ export class LoreMentionService {
   private async searchNovels(): Promise<void> {
     await nextTurn();
     this.search = undefined;
-    const novels = this.renamed.splice(0).flatMap((owned) => novelsUsing(this.db, owned));
+    const novels = this.renamed.splice(0).flatMap((owned) => novelsWithLoreOf(this.db, owned));
     await Promise.all([...new Set(novels)].map((novelId) => this.rescanNovel(novelId)));
   }
 

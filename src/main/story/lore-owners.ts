@@ -44,7 +44,7 @@ export function loreFilterFor(
 }
 
 /** The novels that can use lore of this owner. */
-export function novelsUsing(connection: Connection, { novelId, seriesId }: LoreOwner): string[] {
+export function novelsWithLoreOf(connection: Connection, { novelId, seriesId }: LoreOwner): string[] {
   const ofSeries = seriesId
     ? connection
         .select({ id: novelsTable.id })

@@ -1,6 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { docToPlainText, richTextToPlainText } from '#shared/documents/index';
 import type { LorePassage } from '#shared/records/lore-matches';
+import { groupBy } from '../records/collections';
 import { inSlices } from '../slices';
 import type { Database } from '../storage/database';
 import { loreEntriesTable, notesTable } from '../storage/schema';
@@ -29,11 +30,8 @@ export class LorePassages {
 
   /** Sorted by source and position. Mentions in deleted texts are left out. */
   async read(loreEntryId: string): Promise<LorePassage[]> {
-    const bySource = new Map<string, StoredLoreMatch[]>();
-    for (const match of this.matches.listAll(loreEntryId).data) {
-      const key = `${match.sourceType} ${match.sourceId}`;
-      bySource.set(key, [...(bySource.get(key) ?? []), match]);
-    }
+    const mentions = this.matches.listAll(loreEntryId).data;
+    const bySource = groupBy(mentions, ({ sourceType, sourceId }) => `${sourceType} ${sourceId}`);
     const passages: LorePassage[] = [];
     await inSlices(bySource.values(), (matches) => {
       const source = this.sourceOf(matches[0]!);

@@ -8,12 +8,12 @@ import type { LoreEntriesModel } from './lore-entries';
 import type { LoreFieldSelectOptionsModel } from './lore-field-options';
 import type { LoreFieldsModel } from './lore-fields';
 import { LoreGroupsModel } from './lore-groups';
-import type { UndoLog } from './undo/undo-log';
-import type { UndoService } from './undo/undo-service';
+import type { UndoHistoryModel } from './undo/undo-log';
+import type { UndoHistoryService } from './undo/undo-service';
 
 let handles: ReturnType<typeof createTestDatabase>;
-let undo: UndoLog;
-let undoHistory: UndoService;
+let undo: UndoHistoryModel;
+let undoHistory: UndoHistoryService;
 let entries: LoreEntriesModel;
 let fields: LoreFieldsModel;
 let options: LoreFieldSelectOptionsModel;

@@ -4,12 +4,12 @@ import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
 import { buildStory } from '../app/story';
 import { loreMatchesTable } from '../storage/schema';
 import type { NotesModel } from './notes';
-import type { UndoLog } from './undo/undo-log';
-import type { UndoService } from './undo/undo-service';
+import type { UndoHistoryModel } from './undo/undo-log';
+import type { UndoHistoryService } from './undo/undo-service';
 
 let handles: ReturnType<typeof createTestDatabase>;
-let undo: UndoLog;
-let undoHistory: UndoService;
+let undo: UndoHistoryModel;
+let undoHistory: UndoHistoryService;
 let notes: NotesModel;
 
 beforeEach(() => {

@@ -14,7 +14,7 @@ import type { LoreMentionService } from './lore-mentions';
 import type { EntitySearchIndexService } from './search/entity-index';
 import { recordEditorStep } from './undo/editor-steps';
 import { isChangeOfReply, mergingWithin, recordChange } from './undo/record-change';
-import type { UndoDraft, UndoLog } from './undo/undo-log';
+import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
 type NoteRow = typeof notesTable.$inferSelect;
 
@@ -33,7 +33,7 @@ const listRules: ListRules = {
 const active = eq(notesTable.state, 'active');
 
 interface Collaborators {
-  undoLog: UndoLog;
+  undoLog: UndoHistoryModel;
   mentions: LoreMentionService;
   searchIndex: EntitySearchIndexService;
 }

@@ -43,7 +43,7 @@ import {
   insertFirstChapter,
 } from './structure-mode';
 import { recordChange } from './undo/record-change';
-import type { UndoLog } from './undo/undo-log';
+import type { UndoHistoryModel } from './undo/undo-log';
 
 const log = logger.child('STORY');
 
@@ -56,7 +56,7 @@ const listRules: ListRules = {
 };
 
 interface Collaborators {
-  undoLog: UndoLog;
+  undoLog: UndoHistoryModel;
   novelRevisions: NovelRevisionsModel;
   preferences: NovelPreferencesModel;
 }

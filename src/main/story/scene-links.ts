@@ -5,7 +5,7 @@ import type { Connection, Database } from '../storage/database';
 import { labelsTable, loreEntriesTable, scenesLabelsTable, scenesToLoreEntries } from '../storage/schema';
 import { novelIdOfScene } from './structure';
 import { recordChange } from './undo/record-change';
-import type { UndoLog } from './undo/undo-log';
+import type { UndoHistoryModel } from './undo/undo-log';
 
 type Stored<Link> = Link & { id: string };
 
@@ -30,7 +30,7 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
   constructor(
     private readonly db: Database,
     private readonly kind: LinkKind<Link>,
-    private readonly undoLog: UndoLog,
+    private readonly undoLog: UndoHistoryModel,
   ) {}
 
   /** Returns the link with the id `sceneId:otherId`, which `remove` expects. */
@@ -104,13 +104,13 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
 }
 
 export class ScenesToLabelsModel extends SceneLinksModel<SceneLabelLink> {
-  constructor(db: Database, undoLog: UndoLog) {
+  constructor(db: Database, undoLog: UndoHistoryModel) {
     super(db, labelLinks, undoLog);
   }
 }
 
 export class ScenesToLoreEntriesModel extends SceneLinksModel<SceneLoreLink> {
-  constructor(db: Database, undoLog: UndoLog) {
+  constructor(db: Database, undoLog: UndoHistoryModel) {
     super(db, loreLinks, undoLog);
   }
 }

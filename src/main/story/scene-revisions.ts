@@ -26,7 +26,7 @@ import type { NovelRevisionsModel } from './novel-revisions';
 import { novelIdOfChapter } from './structure';
 import { moveToState, recordEditorStep } from './undo/editor-steps';
 import { recordChange } from './undo/record-change';
-import type { UndoDraft, UndoLog } from './undo/undo-log';
+import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
 const log = logger.child('STORY');
 
@@ -39,7 +39,7 @@ const listRules: ListRules = {
 };
 
 interface Collaborators {
-  undoLog: UndoLog;
+  undoLog: UndoHistoryModel;
   novelRevisions: NovelRevisionsModel;
 }
 

@@ -27,7 +27,7 @@ import { novelIdOfChapter, storyOrder, visibleScene } from './structure';
 import type { SceneTextKeeper } from './text-keeper';
 import { recordEditorStep } from './undo/editor-steps';
 import { isChangeOfReply, mergingWithin, recordChange } from './undo/record-change';
-import type { UndoDraft, UndoLog } from './undo/undo-log';
+import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
 const log = logger.child('SCENES_MODEL');
 
@@ -46,7 +46,7 @@ type Pov = Scene['pov'];
 export type SceneRow = typeof scenesTable.$inferSelect;
 
 interface Collaborators {
-  undoLog: UndoLog;
+  undoLog: UndoHistoryModel;
   searchIndex: NovelSearchIndexService;
   mentions: LoreMentionService;
   textKeeper: SceneTextKeeper;

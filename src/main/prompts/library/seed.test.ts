@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../../test/support/database';
 import { DeferredLogger } from '../../storage/logging';
 import { promptLibraryMessagesTable, promptsTable } from '../../storage/schema';
-import { UndoLog } from '../../story/undo/undo-log';
+import { UndoHistoryModel } from '../../story/undo/undo-log';
 import { PromptLibraryModel } from '../prompt-library';
 import { PromptsModel } from '../prompts';
 import { findPromptLibrary, loadPromptLibraryFiles, type PromptLibraryFiles } from './files';
@@ -43,7 +43,7 @@ test('a new database gets the library, and the writer copies of the automatic pr
   seedPromptLibrary(db, bundled);
   const [copy] = proseCopies();
   expect(copy).toMatchObject({ name: 'General Prose Generation', libraryPromptVersion: 1 });
-  const { inputs, messages, models } = new PromptsModel(db, new UndoLog(db)).getOne(copy!.id)!;
+  const { inputs, messages, models } = new PromptsModel(db, new UndoHistoryModel(db)).getOne(copy!.id)!;
   expect(messages?.map(({ role }) => role)).toEqual(['system', 'user']);
   expect(models).toEqual([]);
   // The beats of the sample novel use these inputs and options.
@@ -69,7 +69,7 @@ test('a prompt that the writer has deleted does not come back with a new version
   seedPromptLibrary(db, bundled);
   expect(proseCopies()).toMatchObject([{ libraryPromptVersion: 1 }]);
 
-  new PromptsModel(db, new UndoLog(db)).remove(proseCopies()[0]!.id);
+  new PromptsModel(db, new UndoHistoryModel(db)).remove(proseCopies()[0]!.id);
   seedPromptLibrary(db, bundled);
   expect(logged).toHaveBeenLastCalledWith('[seedPromptLibrary] Prompt library up-to-date; skipping seed.');
   seedPromptLibrary(db, changed({ version: 2, name: 'Prose' }));
@@ -86,7 +86,7 @@ test('lost parts of the library are brought back', () => {
 
 test('a prompt that was removed from the library stays for its copies, and nobody gets new ones', () => {
   seedPromptLibrary(db, bundled);
-  new PromptsModel(db, new UndoLog(db)).remove(proseCopies()[0]!.id);
+  new PromptsModel(db, new UndoHistoryModel(db)).remove(proseCopies()[0]!.id);
   seedPromptLibrary(db, withoutProse);
   expect(new PromptLibraryModel(db).getOne(prose)).toMatchObject({ messages: [], inputs: [] });
   expect(proseCopies()).toEqual([]);

@@ -2,13 +2,17 @@ import type { UndoHistoryEntry, UndoState } from '#shared/records/undo';
 import { same } from '../../records/patches';
 import { invert, type RowChange } from './row-changes';
 import type { UndoScope } from './undo-list';
-import type { UndoDraft, UndoLog } from './undo-log';
+import type { UndoDraft, UndoHistoryModel } from './undo-log';
 
 // Text editors have an undo of their own, which goes back key by key. The functions here make the history follow it:
 // they mark its entries as undone or redone, and split an entry where the writer stops in the middle of it.
 
 /** Records that an undo or redo of the editor has changed a text. */
-export function recordEditorStep(undoLog: UndoLog, change: UndoDraft, direction: 'undo' | 'redo'): void {
+export function recordEditorStep(
+  undoLog: UndoHistoryModel,
+  change: UndoDraft,
+  direction: 'undo' | 'redo',
+): void {
   const state = (change.after ?? null) as UndoState;
   if (moveToState(undoLog, change, state)) return;
   const { done, undone } = undoLog.getAdjacent(change);
@@ -25,7 +29,7 @@ export function recordEditorStep(undoLog: UndoLog, change: UndoDraft, direction:
 /**
  * Marks entries as undone or redone up to the given state. Returns false when the history does not contain the state.
  */
-export function moveToState(undoLog: UndoLog, scope: UndoScope, state: UndoState): boolean {
+export function moveToState(undoLog: UndoHistoryModel, scope: UndoScope, state: UndoState): boolean {
   const { done, undone } = undoLog.listAround(scope);
   const lastToUndo = done.findIndex(({ before }) => matches(before, state));
   const lastToRedo = undone.findIndex(({ after }) => matches(after, state));
@@ -36,7 +40,7 @@ export function moveToState(undoLog: UndoLog, scope: UndoScope, state: UndoState
 }
 
 /** Ends the entry at a state in its middle. The rest of it becomes an undone entry, which is redone next. */
-function splitEntry(undoLog: UndoLog, entry: UndoHistoryEntry, state: UndoState): void {
+function splitEntry(undoLog: UndoHistoryModel, entry: UndoHistoryEntry, state: UndoState): void {
   const { first, rest } = undoLog.rows.split(entry.id, entry.undoneAt !== null);
   undoLog.update(entry.id, { afterJson: state, undoneAt: null, invalidatedAt: null });
   undoLog.rows.set(entry.id, first);
@@ -45,7 +49,7 @@ function splitEntry(undoLog: UndoLog, entry: UndoHistoryEntry, state: UndoState)
 
 /** Adds an entry that is already undone. With a date, it takes the place of a change made at that time. */
 function recordUndone(
-  undoLog: UndoLog,
+  undoLog: UndoHistoryModel,
   draft: UndoDraft,
   rows: RowChange[],
   createdAt?: string | null,

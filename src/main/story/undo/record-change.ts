@@ -1,10 +1,10 @@
 import type { MutationOptions } from '#shared/records/common';
 import { changesAnything } from '../../records/patches';
-import type { UndoDraft, UndoLog, UndoRecordOptions } from './undo-log';
+import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from './undo-log';
 
 /** Records a change for undo, unless it is itself part of an undo or redo. */
 export function recordChange(
-  undoLog: UndoLog,
+  undoLog: UndoHistoryModel,
   { skipUndo, source, undoGroupId, historyNovelId }: MutationOptions,
   draft: UndoDraft,
   merging?: UndoRecordOptions,

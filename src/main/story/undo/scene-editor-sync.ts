@@ -3,7 +3,7 @@ import type { SceneRevisionSyncRequest, UndoHistoryEntry } from '#shared/records
 import { logger } from '../../storage/logging';
 import { revisionContent } from '../../storage/scene-text';
 import { type SceneRevisionsModel, textScope } from '../scene-revisions';
-import type { UndoLog } from './undo-log';
+import type { UndoHistoryModel } from './undo-log';
 
 const log = logger.child('UNDO_HISTORY_SERVICE');
 
@@ -21,7 +21,7 @@ export class SceneEditorSync {
   private readonly directions = new Map<string, Direction | null>();
 
   constructor(
-    private readonly undoLog: UndoLog,
+    private readonly undoLog: UndoHistoryModel,
     private readonly revisions: SceneRevisionsModel,
   ) {}
 

@@ -3,7 +3,7 @@ import type { UndoHistoryEntry, UndoState } from '#shared/records/undo';
 import { groupBy } from '../../records/collections';
 import { mergeIntoText } from '../../records/merge-documents';
 import type { SceneRevisionsModel } from '../scene-revisions';
-import type { UndoLog } from './undo-log';
+import type { UndoHistoryModel } from './undo-log';
 
 /** How the history entries of a document store its text. */
 interface TextStorage {
@@ -18,7 +18,7 @@ interface TextStorage {
  */
 export class AuthorSeparator {
   constructor(
-    private readonly undoLog: UndoLog,
+    private readonly undoLog: UndoHistoryModel,
     private readonly revisions: SceneRevisionsModel,
   ) {}
 

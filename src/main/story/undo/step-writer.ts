@@ -16,7 +16,7 @@ import { repairStructure } from './restored-structure';
 import { idOf, invert, join, type RowChange, rearrangedPart } from './row-changes';
 import { RowRestorer } from './row-restorer';
 import type { Step } from './step-rows';
-import type { UndoLog } from './undo-log';
+import type { UndoHistoryModel } from './undo-log';
 
 type Direction = 'undo' | 'redo';
 
@@ -34,7 +34,7 @@ export class StepWriter {
 
   constructor(
     private readonly db: Database,
-    private readonly undoLog: UndoLog,
+    private readonly undoLog: UndoHistoryModel,
     private readonly services: StoryServices,
   ) {
     this.rows = undoLog.rows;

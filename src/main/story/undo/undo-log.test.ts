@@ -1,15 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../../test/support/database';
 import { actsTable, labelsTable, novelsTable, scenesTable, undoHistoryTable } from '../../storage/schema';
-import { type UndoDraft, UndoLog, type UndoRecordOptions } from './undo-log';
+import { type UndoDraft, UndoHistoryModel, type UndoRecordOptions } from './undo-log';
 
 let handles: ReturnType<typeof createTestDatabase>;
-let log: UndoLog;
+let log: UndoHistoryModel;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date('2026-03-01T10:00:00.000Z') });
   handles = createTestDatabase();
-  log = new UndoLog(handles.db);
+  log = new UndoHistoryModel(handles.db);
 });
 
 afterEach(() => {

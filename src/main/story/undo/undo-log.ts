@@ -41,9 +41,9 @@ export interface UndoRecordOptions {
 
 /**
  * The stored history of all changes that can be undone. A service records its change in the transaction that makes it.
- * `UndoService` decides which entries are undone together.
+ * `UndoHistoryService` decides which entries are undone together.
  */
-export class UndoLog extends UndoList {
+export class UndoHistoryModel extends UndoList {
   /** The database rows that each entry has changed. */
   readonly rows: StepRows;
   /** Called before a change of the writer is recorded, so that the text typed until then precedes it in the history. */

@@ -11,16 +11,16 @@ import { containersOf } from '../structure';
 import type { SceneEditorSync } from './scene-editor-sync';
 import { AuthorSeparator } from './separate-authors';
 import { StepWriter, type StoryServices } from './step-writer';
-import type { UndoLog } from './undo-log';
+import type { UndoHistoryModel } from './undo-log';
 
 interface Collaborators extends StoryServices {
-  undoLog: UndoLog;
+  undoLog: UndoHistoryModel;
   editorSync: SceneEditorSync;
 }
 
 /** Undoes and redoes changes of the story. Decides which entries of the history belong together. */
-export class UndoService {
-  private readonly undoLog: UndoLog;
+export class UndoHistoryService {
+  private readonly undoLog: UndoHistoryModel;
   private readonly writer: StepWriter;
   private readonly authors: AuthorSeparator;
   /** Whether texts that a crash has left out of the history were added to it. */
