@@ -13,10 +13,11 @@ const asideOf = (path: string) => `${path}-wal-aside`;
 
 /**
  * The size at which a new log begins. SQLite's automatic checkpoint is off, because it would begin a log without a
- * number.
+ * number. A checkpoint holds the main loop longer the longer the log is, and a reply that writes many scenes adds 12 MB
+ * a second. So the size is small and looked at often.
  */
-const MAX_LOG_BYTES = 4_000_000;
-const CHECK_INTERVAL_MS = 1000;
+const MAX_LOG_BYTES = 2_000_000;
+const CHECK_INTERVAL_MS = 100;
 
 /** Takes over the checkpoints of a newly opened database until it is closed. Later errors go to `warn`. */
 export function manageLog(sqlite: Sqlite.Database, warn: (error: unknown) => void): void {
