@@ -1,3 +1,5 @@
+import { groupBy } from '../../../records/collections';
+
 type Vocabulary = ReadonlySet<string>;
 
 export function vocabularyOf(text: string): Vocabulary {
@@ -60,10 +62,24 @@ export function matchBlocks<Before extends WithVocabulary, After extends WithVoc
   return pairs;
 }
 
+/**
+ * The share of common words for each pair of blocks. Finding the blocks of each word first is much quicker than
+ * comparing the pairs one by one.
+ */
+function similaritiesOf(before: WithVocabulary[], after: WithVocabulary[]): number[][] {
+  const words = after.flatMap(({ vocabulary }, at) => [...vocabulary].map((word) => ({ word, at })));
+  const blocksWith = groupBy(words, ({ word }) => word);
+  return before.map(({ vocabulary }) => {
+    const counts = after.map(() => 0);
+    for (const word of vocabulary) for (const { at } of blocksWith.get(word) ?? []) counts[at]! += 1;
+    return counts.map((count, at) => count / (Math.max(vocabulary.size, after[at]!.vocabulary.size) || 1));
+  });
+}
+
 /** The indexes of the similar blocks, chosen so that they share the most words and keep their order. */
 function findSimilar(before: WithVocabulary[], after: WithVocabulary[]): [number, number][] {
   if (before.length * after.length > MAX_COMPARISONS) return [];
-  const similarities = before.map((one) => after.map((other) => sharedWords([one, other]).ofLonger));
+  const similarities = similaritiesOf(before, after);
   const best = Array.from({ length: before.length + 1 }, () => new Float64Array(after.length + 1));
   const paired = (i: number, j: number) => {
     const own = similarities[i]![j]!;
