@@ -38,6 +38,8 @@ type Row = typeof novelRevisionsTable.$inferSelect;
 
 /** The revisions of novels. Each stores the structure of the novel and the ids of its scenes' current revisions. */
 export class NovelRevisionsModel {
+  private readonly hashes = new StoredTextHashes();
+
   constructor(private readonly db: Database) {}
 
   list(params: ListParams<{ novelId?: string }> = {}): ListResult<NovelRevision> {
@@ -109,7 +111,7 @@ export class NovelRevisionsModel {
     const source = wanted ?? kind;
     return this.db.transaction((tx) => {
       const structureJson = readStructure(tx, novelId);
-      const sceneRevisionMap = mapSceneRevisions(tx, structureJson, { novelId, source });
+      const sceneRevisionMap = mapSceneRevisions(tx, structureJson, this.hashes, { novelId, source });
       const newest = this.newest(tx, novelId);
       const isUnchanged =
         same(newest?.structureJson, structureJson) && same(newest?.sceneRevisionMap, sceneRevisionMap);
@@ -184,6 +186,7 @@ function readStructure(connection: Connection, novelId: string): NovelStructureS
 function mapSceneRevisions(
   connection: Connection,
   { acts }: NovelStructureSnapshot,
+  storedHashes: StoredTextHashes,
   origin: { novelId: string; source: NovelRevisionSource },
 ): SceneRevisionMap {
   const sceneIds = acts
@@ -191,7 +194,7 @@ function mapSceneRevisions(
     .flatMap((chapter) => chapter.scenes)
     .map((scene) => scene.id);
   const newestRevision = newestSceneRevision(connection);
-  const hashes = storedHashes(connection, sceneIds);
+  const hashes = storedHashes.read(connection, sceneIds);
   const revisionWith = prepareFinding(connection);
   const store = prepareStoring(connection);
   const revisionOf = (sceneId: string): string => {
@@ -240,15 +243,26 @@ function prepareStoring(connection: Connection) {
 
 /**
  * The hashes of the stored texts. They are computed from the stored JSON, since parsing all documents would take too
- * long.
+ * long, and only for scenes that have changed since the last revision.
  */
-function storedHashes(connection: Connection, sceneIds: string[]): Map<string, string> {
-  const rows = connection
-    .select({ id: scenesTable.id, json: sql<Buffer | null>`CAST(${scenesTable.content} AS BLOB)` })
-    .from(scenesTable)
-    .where(inArray(scenesTable.id, sceneIds))
-    .all();
-  return new Map(rows.map(({ id, json }) => [id, storedContentHash(json)]));
+class StoredTextHashes {
+  private readonly known = new Map<string, { version: string; hash: string }>();
+
+  read(connection: Connection, sceneIds: string[]): Map<string, string> {
+    const { id, content, updatedAt } = scenesTable;
+    // The date alone is not enough: pending text is accepted without a new one.
+    const version = sql<string>`concat(${updatedAt}, ' ', octet_length(${content}))`;
+    const scenes = connection.select({ id, version }).from(scenesTable).where(inArray(id, sceneIds)).all();
+    const text = connection
+      .select({ json: sql<Buffer | null>`CAST(${content} AS BLOB)` })
+      .from(scenesTable)
+      .where(eq(id, sql.placeholder('id')))
+      .prepare();
+    for (const { id, version } of scenes)
+      if (this.known.get(id)?.version !== version)
+        this.known.set(id, { version, hash: storedContentHash(text.get({ id })!.json) });
+    return new Map(scenes.map(({ id }) => [id, this.known.get(id)!.hash]));
+  }
 }
 
 function textOf(connection: Connection, revisionId: string): string | undefined {

@@ -64,6 +64,20 @@ it('records a text for undo even if a revision of the novel has stored it before
   ]);
 });
 
+it('keeps the text that a tool has accepted and replaced in a revision of the novel', () => {
+  const { novelRevisions, sceneRevisions, scenes, sceneId, novel, write } = world;
+  write('One');
+  const pending = text('Rain', [{ type: 'aiInteraction' }]).content;
+  const content = { type: 'doc', content: [...text('One').content, ...pending] };
+  scenes.update(sceneId, { content, __basedOn: scenes.getOne(sceneId)!.updatedAt });
+  novelRevisions.createAuto({ novelId: novel.id });
+  scenes.update(sceneId, { content: text('Two') }, { source: 'chat_tool', undoGroupId: 'reply' });
+  const kept = novelRevisions
+    .list({ filter: { novelId: novel.id } })
+    .data.map(({ sceneRevisionMap }) => sceneRevisions.getOne(sceneRevisionMap![sceneId]!)!.contentText);
+  expect(kept.slice(0, 3)).toEqual(['Two', 'One\n\nRain', 'One']);
+});
+
 it('records a text for undo that was undone and is written again', async () => {
   const { undo, undoHistory, sceneId, write } = world;
   write('One');
