@@ -28,12 +28,6 @@ interface StreamOptions<Payload, Pieces> extends AiJobStartOptions<Payload> {
   callbacks: AiStreamCallbacks<Pieces>;
 }
 
-export interface AiJobHandle {
-  jobId: string;
-  /** Stops all callbacks. The job itself goes on. */
-  cleanup: () => void;
-}
-
 const labelsOf = ({
   source,
   modelSelectionForQueue,
@@ -82,21 +76,6 @@ function runStream<Told extends Callbacks>(
   });
 }
 
-/** Wraps callbacks so that they can be turned off. */
-function detachable<Callbacks extends object>(callbacks: Callbacks) {
-  let isDetached = false;
-  const quiet = Object.fromEntries(
-    Object.entries(callbacks).map(([name, callback]) => [
-      name,
-      (...pieces: unknown[]) => !isDetached && callback(...pieces),
-    ]),
-  ) as Callbacks;
-  const detach = () => {
-    isDetached = true;
-  };
-  return { callbacks: quiet, detach };
-}
-
 type EndCallbacks = Pick<AiStreamCallbacks<TextPieces>, 'onComplete' | 'onError' | 'onCancel'>;
 
 const toEndHandler =
@@ -114,16 +93,15 @@ interface TextOptions<Payload> extends StreamOptions<Payload, TextPieces> {
   waitForReady?: () => Promise<unknown>;
 }
 
-/** Starts a job that writes prose or rewrites a passage. */
+/** Starts a job that writes prose or rewrites a passage, and returns its id. */
 function startTextJob<Payload>(
   type: AiJobInput['type'],
   ask: (payload: Payload, callbacks: PageCallbacks<TextPieces>, options: { callId: string }) => () => void,
   abort: (call: { callId: string }) => void,
   options: TextOptions<Payload>,
-): AiJobHandle {
-  const { callId = crypto.randomUUID(), payload, waitForReady } = options;
-  const { callbacks, detach } = detachable(options.callbacks);
-  const jobId = enqueueAiJob({
+): string {
+  const { callId = crypto.randomUUID(), payload, callbacks, waitForReady } = options;
+  return enqueueAiJob({
     ...labelsOf(options),
     id: callId,
     type,
@@ -135,7 +113,6 @@ function startTextJob<Payload>(
     },
     onEnd: toEndHandler(callbacks),
   });
-  return { jobId, cleanup: detach };
 }
 
 export const startSceneBeatJob = (options: TextOptions<ProseGenerationRequest>) =>
@@ -181,10 +158,10 @@ interface ChatOptions extends StreamOptions<ChatSendRequest, AnswerPieces> {
   };
 }
 
-export function startChatReplyJob(options: ChatOptions): AiJobHandle {
-  const { payload } = options;
+/** Starts a job that answers a question of a chat, and returns its id. */
+export function startChatReplyJob(options: ChatOptions): string {
+  const { payload, callbacks } = options;
   const { conversationId } = payload;
-  const { callbacks, detach } = detachable(options.callbacks);
   const start = (request: ChatSendRequest): string => {
     let ended: AnswerPieces['complete'];
     callbacks.onRequest?.(request);
@@ -206,7 +183,7 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
       },
     });
   };
-  return { jobId: start(payload), cleanup: detach };
+  return start(payload);
 }
 
 /**

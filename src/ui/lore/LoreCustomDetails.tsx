@@ -29,17 +29,17 @@ export function LoreCustomDetails() {
   const change = (change: Parameters<typeof save>[0]) =>
     save(change).catch((error: Error) => reportFailure(error.message));
   const add = (changedFields: Record<string, LoreFieldValueContent>) => {
-    const said = Object.entries(changedFields).map(([loreFieldId, content]) => ({
+    const added = Object.entries(changedFields).map(([loreFieldId, content]) => ({
       id: newId(),
       loreFieldId,
       loreField: details.find(({ id }) => id === loreFieldId)!,
       content,
     }));
     const { loreEntriesToLoreFields: known = [] } = entry;
-    const show = withFields<LoreEntry>(entry.id, { loreEntriesToLoreFields: [...known, ...said] });
+    const show = withFields<LoreEntry>(entry.id, { loreEntriesToLoreFields: [...known, ...added] });
     const send = () => changeEntries(show, () => change({ changedFields }));
     // A single empty detail gets the focus, because the writer will fill it in next.
-    if (said.length === 1 && !said[0]!.content) drawAndFocus(fieldOf(said[0]!.loreFieldId), send);
+    if (added.length === 1 && !added[0]!.content) drawAndFocus(fieldOf(added[0]!.loreFieldId), send);
     else send();
   };
   return (

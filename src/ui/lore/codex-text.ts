@@ -17,7 +17,7 @@ type Translate = (key: string, options?: object) => string;
 export function codexText({ title, entries, types, details }: Codex, translate: Translate): string {
   const nameOf = ({ name }: LoreEntry) => name?.trim() || translate('lore.unnamedEntry');
 
-  const said = (detail: LoreField, content: DetailContent) => {
+  const textOfDetail = (detail: LoreField, content: DetailContent) => {
     if (detail.type === 'text') return richTextToMarkdown(textIn(content));
     if (detail.type === 'dropdown')
       return detail.selectOptions?.find(({ id }) => id === choiceIn(content))?.label ?? '';
@@ -40,7 +40,7 @@ export function codexText({ title, entries, types, details }: Codex, translate: 
       ...named('aliases', entry.aliases),
       ...named('tags', entry.tags),
       ...[richTextToMarkdown(entry.description)].filter(Boolean),
-      ...details.flatMap((detail) => section(detail.name, said(detail, contents.get(detail.id)))),
+      ...details.flatMap((detail) => section(detail.name, textOfDetail(detail, contents.get(detail.id)))),
       ...section(translate('lore.researchTab.notes'), entry.notes),
     ];
   };

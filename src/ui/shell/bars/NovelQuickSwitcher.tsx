@@ -112,7 +112,7 @@ const hysteresis = 12;
 function useOneLine(element: RefObject<HTMLElement | null>, size: 'default' | 'compact') {
   const [isOneLine, setIsOneLine] = useState(true);
   useEffect(() => {
-    if (!element.current || !('ResizeObserver' in window)) return;
+    if (!element.current) return;
     const observer = new ResizeObserver(([entry]) => {
       const width = entry?.borderBoxSize[0]?.inlineSize ?? 0;
       setIsOneLine((is) => (is ? width > oneLineFrom[size] - hysteresis : width >= oneLineFrom[size]));

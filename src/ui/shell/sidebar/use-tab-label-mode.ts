@@ -18,7 +18,7 @@ export function useTabLabelMode(stripRef: RefObject<HTMLElement | null>, isOpen:
 
   useLayoutEffect(() => {
     const element = stripRef.current;
-    if (!isOpen || !element || !('ResizeObserver' in window)) return;
+    if (!isOpen || !element) return;
     const labelsOf = (tried: LabelMode) =>
       tabs.map(({ labels }) => {
         const label = labels[tried];
