@@ -1,6 +1,6 @@
 import { Box, type SxProps, type Theme } from '@mui/material';
 import { useEventCallback } from '@mui/material/utils';
-import { useDeferredValue, useMemo } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { LABEL_COLORS } from '#shared/records/labels';
 import type { LoreEntryOutline } from '#shared/records/lore';
@@ -24,6 +24,11 @@ interface LoreEntryGroupedListProps {
 const nobody: readonly string[] = [];
 /** The estimated height of a card that has not been drawn yet, in pixels. */
 const ESTIMATED_CARD_HEIGHT = 76;
+/** The height of a card that shows only a name, in pixels. */
+const LEAST_CARD_HEIGHT = 50;
+const CARDS_PER_STEP = 60;
+/** The longest wait for a pause of the page, in milliseconds. */
+const LONGEST_WAIT = 200;
 const groups = [...loreEntryTypes, 'archived'] as const;
 
 /** The entries grouped by type, each group with its title. Archived entries come last. */
@@ -45,8 +50,14 @@ export function LoreEntryGroupedList({
   }, [entries]);
   const ids = useMemo(() => grouped.flatMap(({ members }) => members.map(({ id }) => id)), [grouped]);
   const { list, stopOf } = useArrowKeyList(ids, activeEntryId);
-  // The first cards are drawn at once, and the others a moment later.
-  const drawn = useDeferredValue(ids.length, 40);
+  // The cards in view are drawn at once. The others follow when the page has appeared, also if it was prerendered.
+  const [drawn, setDrawn] = useState(() => Math.ceil(window.innerHeight / LEAST_CARD_HEIGHT));
+  useEffect(() => {
+    if (drawn >= ids.length) return;
+    const drawMore = () => setDrawn(drawn + CARDS_PER_STEP);
+    const next = requestIdleCallback(drawMore, { timeout: LONGEST_WAIT });
+    return () => cancelIdleCallback(next);
+  }, [drawn, ids.length]);
   const isDrawn = useMemo(() => new Set(ids.slice(0, drawn)), [ids, drawn]);
   const select = useEventCallback(onSelectEntry);
   const pin = useEventCallback((entry: LoreEntryOutline) => onPinEntry?.(entry));
