@@ -145,6 +145,15 @@ describe('the position in a long manuscript', () => {
     expect(await page.evaluate(sceneInView)).toBe(await scene.jsonValue());
   });
 
+  test('has the whole codex beside it although the page opens with the first cards', async () => {
+    const page = await open('all');
+    await page.waitForFunction(
+      (count) => document.querySelectorAll('.lore-card').length === count,
+      {},
+      longNovel.loreEntries,
+    );
+  });
+
   test('can change without loading the codex again', async () => {
     const page = await open('all');
     await isRead(page);
