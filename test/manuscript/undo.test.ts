@@ -235,3 +235,19 @@ test('text that was typed and undone leaves no step in the history', async () =>
   const { data } = (await call('undoHistory.list', { novelId })) as { data: UndoHistoryEntry[] };
   expect(data.map(({ actionType }) => actionType)).not.toContain('scene.content.revision');
 });
+
+test('an undo pressed right after deleting a scene concerns that deletion, not an earlier change', async () => {
+  await openNovel(paragraphs('Low tide.'), paragraphs('High tide.'));
+  await page.locator('.scene:last-of-type .scene-menus button').click();
+  await page.locator('[role=menuitem] ::-p-text(Delete)').click();
+  await page.waitForSelector('[role=dialog] button ::-p-text(Delete)');
+  await page.evaluate(() => {
+    const buttons = [...document.querySelectorAll<HTMLElement>('[role=dialog] button')];
+    buttons.find(({ textContent }) => textContent.startsWith('Delete'))!.click();
+    // In the same task, as on a busy machine, where a key comes before all timers.
+    const undo = { key: 'z', code: 'KeyZ', ctrlKey: true, bubbles: true, cancelable: true };
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', undo));
+  });
+  await page.locator('[role=menuitem]:focus ::-p-text(Deleted scene)').click();
+  await eventually(async () => expect(await page.$$('.scene')).toHaveLength(2));
+});

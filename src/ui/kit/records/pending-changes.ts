@@ -91,18 +91,21 @@ export function useChange<Read>(...[name, of]: Records) {
 
 /**
  * The `change` function for deletions. The record leaves the page before the program is asked, so that its editors have
- * sent their last words. An undo restores what is stored.
+ * sent their last words, which an undo restores. It is asked before the next key, which may be that undo.
  */
 export function useDeletion<Read>(...[name, of]: Records) {
   const changeRecords = useChange<Read>(name, of);
   const { saveNow } = useSavingRegister();
   return useCallback(
     <Answer>(show: Change<Read>, request: () => Promise<Answer>) =>
-      changeRecords(show, async () => {
-        await new Promise((drawn) => setTimeout(drawn));
-        saveNow();
-        return request();
-      }),
+      drawAtOnce(() =>
+        changeRecords(show, async () => {
+          // Continues as soon as `drawAtOnce` has returned, and before the next key.
+          await undefined;
+          saveNow();
+          return request();
+        }),
+      ),
     [changeRecords, saveNow],
   );
 }
