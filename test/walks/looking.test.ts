@@ -162,7 +162,9 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
     const press = async () => {
       trail.push('presses a button in a bar');
       const { isWriting } = await page.evaluate(look);
-      await page.click(pick(['#sidebar-tab-0', '#sidebar-tab-1', '[data-testid=context-bar-word-count]']));
+      const buttons = ['#sidebar-tab-0', '#sidebar-tab-1', '[data-testid=context-bar-word-count]'];
+      // The words of a long novel are counted a moment after it has opened.
+      await page.locator(pick(buttons)).click();
       // A click on a button of a bar keeps the caret in the text.
       expect((await page.evaluate(look)).isWriting, way()).toBe(isWriting);
     };
