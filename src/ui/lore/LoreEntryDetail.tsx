@@ -1,5 +1,5 @@
 import { Alert, Box, InputBase, Tab, Tabs } from '@mui/material';
-import { type ComponentType, useEffect, useRef, useState } from 'react';
+import { type ComponentType, memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { messageOf } from '../kit/errors';
 import { TagsInput } from '../kit/fields/TagsInput';
@@ -36,26 +36,34 @@ function EntryEditor({ activeEntryId, onClose }: LoreEntryDetailProps) {
     if (isGone) onClose();
   });
   const entry = record ?? draft;
-  const open = entry && { entry, isDraft: !record, ...writer };
+  const isDraft = !record;
+  const open = useMemo(() => entry && { entry, isDraft, ...writer }, [entry, isDraft, writer]);
   if (error && !record) return <Alert severity="error">{messageOf(error)}</Alert>;
   if (!open) return <LoadingIndicator />;
   return (
     <OpenEntryContext value={open}>
-      <div data-lore-entry={open.entry.id}>
-        <Box sx={{ p: 2, pb: 0 }}>
-          <TypeField />
-          <NameField />
-        </Box>
-        <DeferredContent height={599}>
-          <Box sx={{ px: 2 }}>
-            <TagsField />
-          </Box>
-          <EntryTabs menu={<EntryOptionsMenu onClose={onClose} />} />
-        </DeferredContent>
-      </div>
+      <EntryFields id={activeEntryId} onClose={onClose} />
     </OpenEntryContext>
   );
 }
+
+/** The fields of the open entry. They do not render when a save is sent or answered, unless the entry changes. */
+const EntryFields = memo(function EntryFields({ id, onClose }: { id: string; onClose: () => void }) {
+  return (
+    <div data-lore-entry={id}>
+      <Box sx={{ p: 2, pb: 0 }}>
+        <TypeField />
+        <NameField />
+      </Box>
+      <DeferredContent height={599}>
+        <Box sx={{ px: 2 }}>
+          <TagsField />
+        </Box>
+        <EntryTabs menu={<EntryOptionsMenu onClose={onClose} />} />
+      </DeferredContent>
+    </div>
+  );
+});
 
 function TypeField() {
   const type = useEntryField('type');

@@ -1,4 +1,4 @@
-import { createContext, useContext } from 'react';
+import { createContext, useContext, useMemo } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { loreEntries } from '#shared/channels/lore';
 import type { UnsentRequest } from '#shared/channels/unsent-requests';
@@ -59,47 +59,49 @@ export function useEntrySaving(id: string, saved: (save: Promise<LoreEntry>) => 
   const novelId = useOpenNovelId()!;
   const notify = useNotify();
   const changeEntries = useChange<LoreEntry[]>('loreEntries');
-  const create = async (draft: Draft, change: EntryChange) => {
-    const entry = { ...draft.entry, ...shownIn(change), novelId };
-    draft.isSent = true;
-    try {
-      const request = () => bridge.loreEntries.create(inputOf(draft, novelId, change));
-      const creating = changeEntries(withNew<LoreEntry>(entry), request).then(({ data }) => data);
-      await saved(creating);
-      drafts.delete(id);
-      notify('lore.entryDetail.createSuccess', { type: 'info', autoHideDuration: 2000 });
-      return await creating;
-    } catch (error) {
-      // The next attempt of the field creates the entry again.
-      draft.isSent = false;
-      throw error;
-    }
-  };
-  const update = async (patch: LoreEntryPatch) => {
-    const { data } = await bridge.loreEntries.update(id, patch);
-    if (data) return data;
-    const message = 'Lore entry to update not found';
-    // A draft is still there if its creation was refused, and can be created again. Otherwise the entry was deleted.
-    throw drafts.has(id) ? new Error(message) : new GoneError(message);
-  };
-  return {
-    /** Saves a change and returns the updated entry. */
-    async save(change: EntryChange, how?: TextSave): Promise<LoreEntry> {
-      const draft = drafts.get(id);
-      if (draft && !draft.isSent) return create(draft, change);
-      const show = withFields<LoreEntry>(id, shownIn(change));
-      const updating = changeEntries(show, () => update({ ...change, ...how }));
-      await saved(updating);
-      return updating;
-    },
-    /** The request that would save the change. The program sends it if the page closes or crashes before. */
-    unsent(change: EntryChange, how: TextSave): UnsentRequest {
-      const draft = drafts.get(id);
-      return draft && !draft.isSent
-        ? requestOf(loreEntries.create, inputOf(draft, novelId, change))
-        : requestOf(loreEntries.update, id, { ...change, ...how });
-    },
-  };
+  return useMemo(() => {
+    const create = async (draft: Draft, change: EntryChange) => {
+      const entry = { ...draft.entry, ...shownIn(change), novelId };
+      draft.isSent = true;
+      try {
+        const request = () => bridge.loreEntries.create(inputOf(draft, novelId, change));
+        const creating = changeEntries(withNew<LoreEntry>(entry), request).then(({ data }) => data);
+        await saved(creating);
+        drafts.delete(id);
+        notify('lore.entryDetail.createSuccess', { type: 'info', autoHideDuration: 2000 });
+        return await creating;
+      } catch (error) {
+        // The next attempt of the field creates the entry again.
+        draft.isSent = false;
+        throw error;
+      }
+    };
+    const update = async (patch: LoreEntryPatch) => {
+      const { data } = await bridge.loreEntries.update(id, patch);
+      if (data) return data;
+      const message = 'Lore entry to update not found';
+      // A draft is still there if its creation was refused, and can be created again. Otherwise the entry was deleted.
+      throw drafts.has(id) ? new Error(message) : new GoneError(message);
+    };
+    return {
+      /** Saves a change and returns the updated entry. */
+      async save(change: EntryChange, how?: TextSave): Promise<LoreEntry> {
+        const draft = drafts.get(id);
+        if (draft && !draft.isSent) return create(draft, change);
+        const show = withFields<LoreEntry>(id, shownIn(change));
+        const updating = changeEntries(show, () => update({ ...change, ...how }));
+        await saved(updating);
+        return updating;
+      },
+      /** The request that would save the change. The program sends it if the page closes or crashes before. */
+      unsent(change: EntryChange, how: TextSave): UnsentRequest {
+        const draft = drafts.get(id);
+        return draft && !draft.isSent
+          ? requestOf(loreEntries.create, inputOf(draft, novelId, change))
+          : requestOf(loreEntries.update, id, { ...change, ...how });
+      },
+    };
+  }, [id, novelId, notify, changeEntries, saved]);
 }
 
 type Writer = ReturnType<typeof useEntrySaving>;

@@ -1,11 +1,12 @@
 import { Alert, Box, CircularProgress, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
+import { useQuery } from '@tanstack/react-query';
 import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { useLocation, useNavigationType } from 'react-router';
 import { useFormatSettings } from '../editor/format-settings';
 import { messageOf } from '../kit/errors';
 import { LoadFailure, NovelNotFound } from '../kit/notices/Notices';
-import { useLoreOfNovel } from '../novel/lore-of-novel';
+import { loreQuery } from '../novel/lore-of-novel';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { type NovelStructure, scenesOf } from '../novel/novel-structure';
 import { RenderQueue, RenderQueueContext } from '../novel/render-queue';
@@ -74,7 +75,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const { error } = useSceneTexts(firstScene);
   // The page waits for the first scene and its lore. Their height is unknown before, and everything below would jump.
   const isTextKnown = useStoredText(firstScene) !== undefined;
-  const lore = useLoreOfNovel(structure.id);
+  const lore = useQuery(loreQuery(structure.id));
   const isMeasured = (isTextKnown && !lore.isLoading) || !firstScene || error !== null;
   const hasArrived = useArrival();
   const { settings } = useFormatSettings();

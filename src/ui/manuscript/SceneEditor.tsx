@@ -3,7 +3,7 @@ import { useTranslate } from 'react-admin';
 import { FancyEditor, joinEditorProps } from '../editor/FancyEditor';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import type { StructureScene } from '../novel/novel-structure';
-import { useQueuedValue } from '../novel/render-queue';
+import { useQueuedSource, useQueuedValue } from '../novel/render-queue';
 import { useSceneSurroundings } from '../novel/SceneSurroundings';
 import type { SceneContent } from '../novel/scene-texts';
 import { sceneEditorProps, sceneParts } from './added-parts';
@@ -33,7 +33,7 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, plac
   const undoActions = useOptionalUndoActions();
   useSearchedText({ sceneId: scene.id, kind: 'editor' }, editor);
   useSceneCaret(scene.id, editor);
-  const loreEntries = useQueuedValue(place, surroundings.loreEntries);
+  const loreEntries = useQueuedSource(place, surroundings.loreEntries);
   const searchHighlights = useQueuedValue(place, useSearchHighlights(scene.id, 'editor'));
   const { editorUi, ...added } = joinEditorProps(sceneEditorProps.map((hook) => hook(scene)));
   return (

@@ -1,3 +1,4 @@
+import { useMemo } from 'react';
 import { useTranslate } from 'react-admin';
 import { notes } from '#shared/channels/lore';
 import type { Note } from '#shared/records/notes';
@@ -40,7 +41,9 @@ export function NoteBodyEditor({ note, saved }: OpenNoteProps) {
     onFailure: reportFailure,
   });
   const { editor } = sync;
-  const target = { type: 'note', id } as const;
+  const target = useMemo(() => ({ type: 'note', id }) as const, [id]);
+  // A new element would have the whole toolbar render with each save.
+  const tools = useMemo(() => <FieldTools editor={editor} target={target} />, [editor, target]);
   return (
     <>
       <SteadyEditor
@@ -50,7 +53,7 @@ export function NoteBodyEditor({ note, saved }: OpenNoteProps) {
         editorId={id}
         loreEntries={loreEntries}
         placeholder={translate('notes.detail.editorPlaceholder')}
-        toolbarSlot={<FieldTools editor={editor} target={target} />}
+        toolbarSlot={tools}
       />
       <Rewriting editor={editor} target={target} label={name || translate('notes.unnamed')} />
     </>

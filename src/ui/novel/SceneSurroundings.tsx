@@ -1,12 +1,13 @@
-import { createContext, type ReactNode, useContext, useMemo } from 'react';
+import { createContext, type ReactNode, useContext, useLayoutEffect, useMemo, useState } from 'react';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
 import { useMarkedLore } from './lore-of-novel';
+import { QueuedSource } from './render-queue';
 
 interface SceneSurroundings {
   novelId: string;
-  loreEntries: readonly LoreEntryOutline[];
+  loreEntries: QueuedSource<readonly LoreEntryOutline[]>;
   spellcheckSettings: SpellcheckSettings | null;
 }
 
@@ -14,7 +15,9 @@ const SceneSurroundingsContext = createContext<SceneSurroundings | null>(null);
 
 /** Provides all scenes of a novel with its lore and the settings of the writing checks, which are read only once. */
 export function SceneSurroundingsProvider({ novelId, children }: { novelId: string; children: ReactNode }) {
-  const loreEntries = useMarkedLore(novelId);
+  const marked = useMarkedLore(novelId);
+  const [loreEntries] = useState(() => new QueuedSource(marked));
+  useLayoutEffect(() => loreEntries.set(marked), [loreEntries, marked]);
   const spellcheckSettings = useNovelPreferences(novelId).preferences?.spellcheckSettings ?? null;
   const value = useMemo(
     () => ({ novelId, loreEntries, spellcheckSettings }),

@@ -1,5 +1,6 @@
 import { createContext, type RefObject, useContext, useEffect, useLayoutEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { Signal } from '#shared/signal';
 import { distanceFromScreen } from './distance-from-screen';
 
 type Work = () => void;
@@ -99,5 +100,43 @@ export function useQueuedValue<Value>(place: RefObject<Element | null>, value: V
   useEffect(() => {
     if (taken !== value && place.current) return queue.request(place.current, () => setTaken(() => value));
   }, [queue, place, taken, value]);
+  return taken;
+}
+
+/** A value for all parts of a long page. They take a new one with `useQueuedSource`, so that none renders before its turn. */
+export class QueuedSource<Value> {
+  private readonly changed = new Signal();
+  readonly subscribe = this.changed.subscribe;
+
+  constructor(private value: Value) {}
+
+  readonly read = () => this.value;
+
+  set(value: Value) {
+    if (value === this.value) return;
+    this.value = value;
+    this.changed.emit();
+  }
+}
+
+/** Like `useQueuedValue`, for a value that is the same in all parts of the page. */
+export function useQueuedSource<Value>(place: RefObject<Element | null>, source: QueuedSource<Value>): Value {
+  const queue = useContext(RenderQueueContext);
+  const [taken, setTaken] = useState(source.read);
+  useEffect(() => {
+    let cancel = () => {};
+    const request = () => {
+      cancel();
+      if (source.read() !== taken && place.current)
+        cancel = queue.request(place.current, () => setTaken(source.read));
+    };
+    // The value may have changed between the render and this effect.
+    request();
+    const unsubscribe = source.subscribe(request);
+    return () => {
+      unsubscribe();
+      cancel();
+    };
+  }, [queue, place, source, taken]);
   return taken;
 }

@@ -3,7 +3,7 @@ import FormatListBulleted from '@mui/icons-material/FormatListBulleted';
 import FormatListNumbered from '@mui/icons-material/FormatListNumbered';
 import { Box, IconButton, Tooltip, Typography } from '@mui/material';
 import type { Editor } from '@tiptap/core';
-import type { ReactNode } from 'react';
+import { memo, type ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 import { FormatToggle, HistoryButtons, MarkToggle } from '../FormatButtons';
 import { HighlightColorPicker } from '../HighlightColorPicker';
@@ -22,7 +22,7 @@ interface SteadyEditorToolbarProps {
 }
 
 /** The toolbar of a rich-text field. Clicks leave the caret where it is, and Escape returns to the text. */
-export function SteadyEditorToolbar({
+export const SteadyEditorToolbar = memo(function SteadyEditorToolbar({
   editor,
   toolbarSlot,
   disabled = false,
@@ -102,4 +102,4 @@ export function SteadyEditorToolbar({
       {toolbarSlot}
     </Box>
   );
-}
+});

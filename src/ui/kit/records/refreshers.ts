@@ -72,7 +72,7 @@ const longLists = {
 function useRefresh() {
   const client = useQueryClient();
   return useCallback(
-    (changed: keyof typeof longLists | 'mentions') => {
+    (changed: keyof typeof longLists) => {
       const kept = Object.entries(longLists).flatMap(([kind, lists]) => (kind === changed ? [] : lists));
       return readAgain(client, { predicate: ({ queryKey }) => !kept.includes(String(queryKey[0])) });
     },
@@ -93,19 +93,29 @@ function useRefreshElsewhere() {
   );
 }
 
+/**
+ * The queries that depend on which texts mention an entry. After a change of a name, the program reports new mentions
+ * many times in a row. Reading more each time would delay the writer's keys.
+ */
+const mentionQueries = ['loreMatches', 'promptPreview'];
+
 /** Reads lore again when it changes. An event without a novel is about lore of a series, which any novel may show. */
 export function LoreChangeRefresher() {
   const novelId = useOpenNovelId();
+  const client = useQueryClient();
   const refresh = useRefresh();
   const refreshElsewhere = useRefreshElsewhere();
   useEffect(
     () =>
       bridge.loreEvents.onChange(({ novelId: changedId, entity }) => {
         const isShown = novelId && (!changedId || changedId === novelId);
-        if (isShown) trackReading(refresh(entity === 'lore_match' ? 'mentions' : 'lore'));
-        else if (entity !== 'lore_match') refreshElsewhere('lore');
+        if (entity === 'lore_match') {
+          if (isShown)
+            readAgain(client, { predicate: ({ queryKey }) => mentionQueries.includes(String(queryKey[0])) });
+        } else if (isShown) trackReading(refresh('lore'));
+        else refreshElsewhere('lore');
       }),
-    [novelId, refresh, refreshElsewhere],
+    [novelId, client, refresh, refreshElsewhere],
   );
   return null;
 }

@@ -63,8 +63,10 @@ function useFreshLists({ refreshHistory }: UndoRedo) {
     const unsubscribe = saving.subscribe(() => {
       if (saving.globalStatus === 'saved') refresh();
     });
-    const news = [bridge.loreEvents, bridge.noteEvents, bridge.novelStructureEvents, bridge.prompts];
+    const news = [bridge.noteEvents, bridge.novelStructureEvents, bridge.prompts];
     const ends = news.map((events) => events.onChange(refresh));
+    // Mentions are no part of the history, and the program reports them many times in a row.
+    ends.push(bridge.loreEvents.onChange(({ entity }) => entity !== 'lore_match' && refresh()));
     return () => {
       unsubscribe();
       for (const end of ends) end();

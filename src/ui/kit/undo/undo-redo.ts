@@ -12,6 +12,7 @@ import { untilComposed } from '../keys/composition';
 import { selectDefaultName } from '../keys/focus-new-field';
 import { afterKeys, isComposing, nextTask } from '../keys/key-queue';
 import { isText } from '../keys/writing-place';
+import { isSameValue } from '../records/same-value';
 import { announce } from '../window-events';
 import { type Direction, directionOf } from './direction';
 import { focusedSceneId, isInFocus, isInPage, isSeenBesideText, undoesItself } from './focus-scope';
@@ -143,10 +144,11 @@ export class UndoRedo {
     const newest = await this.readHistory(1);
     if (!newest) return;
     const { undoEntries, redoEntries } = this.state;
-    this.set({
+    const lists = {
       undoEntries: withNewest(newest.undo, undoEntries),
       redoEntries: withNewest(newest.redo, redoEntries),
-    });
+    };
+    if (!isSameValue(lists, { undoEntries, redoEntries })) this.set(lists);
   };
 
   private readonly readWholeHistory = async () => {

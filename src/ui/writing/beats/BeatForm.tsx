@@ -1,6 +1,6 @@
 import WarningAmber from '@mui/icons-material/WarningAmber';
 import { Alert, Box, Button, Tooltip } from '@mui/material';
-import { useMemo, useRef } from 'react';
+import { useMemo, useRef, useSyncExternalStore } from 'react';
 import { useTranslate } from 'react-admin';
 import { messageOf } from '../../kit/errors';
 import { announce } from '../../kit/window-events';
@@ -92,7 +92,8 @@ function Warnings({ beat }: { beat: Beat }) {
   const { scene, inputs, entered } = beat;
   const translate = useTranslate();
   const novel = useOpenNovel();
-  const { loreEntries } = useSceneSurroundings();
+  const lore = useSceneSurroundings().loreEntries;
+  const loreEntries = useSyncExternalStore(lore.subscribe, lore.read);
   const hasPointOfView = Boolean(scene?.pov?.type || novel?.pov?.type);
   const { values } = entered;
   const warnings = useMemo(
