@@ -9,8 +9,8 @@ import type { BrowserProcess } from './browser-process';
 import { type Size, type StartedBrowser, windowArguments } from './browser-start';
 import type { DevToolsConnection } from './devtools-connection';
 import { findBrowser } from './find-browser';
-import { Parcels } from './large-messages';
 import { LocalStorageFlush } from './local-storage-flush';
+import { MessageFiles } from './message-files';
 import { bridgeSource, type HostServices, type Page, type PageHandler } from './page-connection';
 import { type DocumentAnswer, ORIGIN, servePages } from './page-server';
 import { askForPath, askWhereToSave, type PathAsker, type SaveQuestion } from './save-dialog';
@@ -61,7 +61,7 @@ export class Desktop {
     this.browser = process;
     this.host = {
       handler: options.handler,
-      parcels: new Parcels(join(profileFolder, 'Parcels')),
+      messageFiles: new MessageFiles(join(profileFolder, 'Parcels')),
       localStorage: new LocalStorageFlush(profileFolder),
       browser: this.browser.connection.browser,
     };

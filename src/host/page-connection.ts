@@ -1,7 +1,7 @@
 import { Signal } from '#shared/signal';
 import type { Session } from './devtools-connection';
-import type { Parcel, Parcels } from './large-messages';
 import type { LocalStorageFlush } from './local-storage-flush';
+import type { MessageFile, MessageFiles } from './message-files';
 
 /** Global names in a page by which the program and the bridge script find each other. */
 const BINDING = 'tamberlynLine';
@@ -33,7 +33,7 @@ interface Message {
 /** The parts of the host that all pages share. */
 export interface HostServices {
   handler: PageHandler;
-  parcels: Parcels;
+  messageFiles: MessageFiles;
   localStorage: LocalStorageFlush;
   browser: Session;
 }
@@ -110,8 +110,8 @@ export class FramePage implements Page {
 
   receive(text: string) {
     const { channel, payload, id } = JSON.parse(text) as Message;
-    if (channel === 'host:unpacked') this.endParcel(String(payload), true);
-    else if (channel === 'host:unreadable') this.endParcel(String(payload), false);
+    if (channel === 'host:unpacked') this.endFile(String(payload), true);
+    else if (channel === 'host:unreadable') this.endFile(String(payload), false);
     else if (channel.startsWith(HOST_CHANNEL))
       this.hostMessages.emit({ name: channel.slice(HOST_CHANNEL.length), payload });
     else if (id === undefined) this.host.handler.handleMessage(channel, payload, this);
@@ -135,8 +135,8 @@ export class FramePage implements Page {
   private deliver(context: number | null, message: object) {
     const json = JSON.stringify(message);
     if (context === null || context !== this.context) return;
-    const parcel = json.length > FILE_MESSAGE_LENGTH && this.inbox ? this.host.parcels.pack(json) : null;
-    if (parcel) this.sendParcel(parcel, json);
+    const file = json.length > FILE_MESSAGE_LENGTH && this.inbox ? this.host.messageFiles.write(json) : null;
+    if (file) this.sendFile(file, json);
     else this.sendDirectly(json);
   }
 
@@ -148,16 +148,16 @@ export class FramePage implements Page {
     this.evaluate(`${RECEIVER}(JSON.parse(${JSON.stringify(json)}));0`);
   }
 
-  private sendParcel({ name, path }: Parcel, json: string) {
+  private sendFile({ name, path }: MessageFile, json: string) {
     this.unconfirmed.set(name, json);
     const sent = this.session.send('DOM.setFileInputFiles', { objectId: this.inbox, files: [path] });
-    sent.catch(() => this.endParcel(name, false));
+    sent.catch(() => this.endFile(name, false));
   }
 
-  private endParcel(name: string, hasArrived: boolean) {
+  private endFile(name: string, hasArrived: boolean) {
     const json = this.unconfirmed.get(name);
     this.unconfirmed.delete(name);
-    this.host.parcels.remove(name);
+    this.host.messageFiles.remove(name);
     if (json && !hasArrived) this.sendDirectly(json);
   }
 

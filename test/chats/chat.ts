@@ -71,7 +71,7 @@ export const regenerate = async (answer: string) => {
 
 export const editedReply = '[role=textbox][aria-label="Editing assistant reply"]';
 
-export const afterAMoment = () => new Promise((resolve) => setTimeout(resolve, 700));
+export const shortDelay = () => new Promise((resolve) => setTimeout(resolve, 700));
 
 /** Holds back the next answer on a channel. The returned function sends it, and resolves when the page has it. */
 export const holdFirstAnswer = (held: string) => {

@@ -4,7 +4,6 @@ import { delayRequest } from '../support/delayed-requests';
 import { eventually, holdsText, patience } from '../support/waiting';
 import {
   ANSWER,
-  afterAMoment,
   ask,
   beginChat,
   distanceToEnd,
@@ -18,6 +17,7 @@ import {
   pressText,
   program,
   regenerate,
+  shortDelay,
   storedMessages,
   topOf,
   untilMessages,
@@ -122,7 +122,7 @@ test('the button for the previous answer keeps the focus even if the list of ans
   await beginChat('The first answer.');
   await regenerate('The second answer.');
   await page.focus('[data-step="-1"]');
-  delayRequest(program, chat.listBranchSlots.channel, afterAMoment);
+  delayRequest(program, chat.listBranchSlots.channel, shortDelay);
   await page.keyboard.press('Enter');
   await page.waitForFunction(() => document.body.textContent.includes('The first answer.'));
   expect(await page.evaluate(() => document.activeElement?.getAttribute('data-step'))).toBe('-1');
@@ -139,7 +139,7 @@ test('a finished reply is announced to screen readers, and the next question can
 });
 
 test('the editor of a new reply contains its whole text even if the stored messages load late', async () => {
-  const line = delayRequest(program, chat.listMessages.channel, afterAMoment);
+  const line = delayRequest(program, chat.listMessages.channel, shortDelay);
   await beginChat('The first answer.');
   await press('Edit this reply');
   await page.keyboard.type(' Or was it?');

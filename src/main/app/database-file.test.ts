@@ -37,7 +37,7 @@ it('the database is checked for damage when the file was replaced', async () => 
   await expect(prepareDatabase(folder)).rejects.toThrow(/novels is damaged and stays as it is/);
 });
 
-it('is waited for once when another program holds it', async () => {
+it('the wait for another program that holds the database happens only once', async () => {
   const other = new Sqlite(file);
   try {
     for (const isClosed of [true, false]) {

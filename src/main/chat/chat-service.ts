@@ -17,7 +17,7 @@ import type {
 import type { ListResult } from '#shared/records/common';
 import type { LlmProvidersModel } from '../llm/connections';
 import type { LlmService } from '../llm/generation';
-import { given } from '../records/patches';
+import { definedFields } from '../records/patches';
 import type { Database } from '../storage/database';
 import type { EntitySearchIndexService } from '../story/search/entity-index';
 import { ChatAttachmentRenderer } from './attachment-renderer';
@@ -120,7 +120,7 @@ export class ChatService {
     const conversation = this.findConversation(conversationId);
     this.checkBranch(conversationId, patch.activeBranchId);
     const { kind, characterLoreEntryId, promptId, title, userRenamed, ...rest } = patch;
-    const changes = given(isCharacterConversation(conversation) ? rest : patch);
+    const changes = definedFields(isCharacterConversation(conversation) ? rest : patch);
     if (!changes) return conversation;
     const updated = this.options.conversationsModel.update(conversationId, changes);
     this.indexAndNotify(updated);

@@ -1,6 +1,6 @@
 import type { ChatMessage, ChatMessageMetadata, ChatToolInvocationInput } from '#shared/records/chat';
 import type { TokenUsage, ToolChunk } from '#shared/records/generation';
-import { given } from '../records/patches';
+import { definedFields } from '../records/patches';
 import { logger } from '../storage/logging';
 import { buildGenerationUsageSnapshot } from './generation-info';
 import { ABORTED, isRunning } from './list-tool-invocations';
@@ -96,7 +96,7 @@ export class ChatReply {
     const { isUnfinished, ...metadata } = this.describe(contextLength);
     this.stores.messagesModel.update(this.messageId, {
       content: this.text,
-      metadataJson: isFinished ? (given(metadata) ?? null) : { ...metadata, isUnfinished },
+      metadataJson: isFinished ? (definedFields(metadata) ?? null) : { ...metadata, isUnfinished },
     });
   }
 

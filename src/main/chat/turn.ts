@@ -3,7 +3,7 @@ import type { ChatConversation } from '#shared/records/chat';
 import type { TokenUsage, ToolChunk } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
 import type { GenerationCallbacks, LlmService, ToolProvider } from '../llm/generation';
-import { given } from '../records/patches';
+import { definedFields } from '../records/patches';
 import { logger } from '../storage/logging';
 import type { ChatForks } from './forks';
 import { resolveContextLengthForModel } from './generation-info';
@@ -115,7 +115,7 @@ export class ChatTurn {
       role: 'assistant',
       content: '',
       metadataJson: {
-        ...given({
+        ...definedFields({
           generationInfo,
           regeneration: isRegeneration ? { sourceAssistantMessageId, sourceUserMessageId } : undefined,
         }),

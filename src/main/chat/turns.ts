@@ -1,6 +1,6 @@
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatConversation } from '#shared/records/chat';
-import { given } from '../records/patches';
+import { definedFields } from '../records/patches';
 import { type AskedQuestion, storeAttachments } from './prepare-run';
 import { storeQuestion } from './store-question';
 import { readBranchTree } from './stores';
@@ -93,7 +93,7 @@ export class ChatTurns {
     promptId: string | null,
   ): ChatConversation {
     const { id, kind } = conversation;
-    const choice = given({
+    const choice = definedFields({
       promptId:
         kind === 'standard' && promptId !== conversation.promptId ? (promptId ?? undefined) : undefined,
       providerConnectionId: modelConfig?.connectionId,

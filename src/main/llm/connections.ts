@@ -13,12 +13,12 @@ import {
 } from '#shared/records/models';
 import { Signal } from '#shared/signal';
 import { readRow } from '../records/listing';
-import { given } from '../records/patches';
+import { definedFields } from '../records/patches';
 import type { Connection, Database } from '../storage/database';
 import { llmProvidersTable } from '../storage/schema';
 import { splitAddress } from './connecting/addresses';
 import { findUnreadable, keepSecrets, openSecrets, sealSecrets, withoutSecrets } from './connecting/secrets';
-import { filled, hasProviderSettingsChanged, mergeSettings } from './connecting/settings';
+import { hasProviderSettingsChanged, mergeSettings, withoutBlanks } from './connecting/settings';
 import type { Access } from './services/client';
 
 type Row = typeof llmProvidersTable.$inferSelect;
@@ -112,9 +112,9 @@ export class LlmProvidersModel {
       if (!stored) throw notFound(id);
       const merged = sealed && mergeSettings(stored.providerKey, keepSecrets(sealed, stored.settings));
       const isOtherService = merged && hasProviderSettingsChanged(stored.settings, merged);
-      const edits = given({
+      const edits = definedFields({
         ...(isOtherService && { modelsCache: null, lastTestedAt: null, lastStatus: 'disconnected' as const }),
-        ...given({ ...fields, ...formValues(fields) }),
+        ...definedFields({ ...fields, ...formValues(fields) }),
         name: name === undefined ? name : name.trim() || providerDefinitions[stored.providerKey].defaultName,
         settings: merged,
       });
@@ -204,7 +204,7 @@ export class LlmProvidersModel {
   private read(row: Row): ProviderConnection {
     const { apiKey } = row.settings;
     const hasApiKey = apiKey !== undefined && !this.locked.includes(apiKey);
-    const settings = withoutSecrets(filled(row.settings));
+    const settings = withoutSecrets(withoutBlanks(row.settings));
     return readRow(ProviderConnection, 'provider connection', { ...row, settings, hasApiKey });
   }
 }
@@ -212,5 +212,5 @@ export class LlmProvidersModel {
 /** The values of the connection's form that have columns of their own. */
 function formValues({ host, port, url }: Pick<ProviderConnectionPatch, 'host' | 'port' | 'url'>) {
   const stored = (text?: string) => (text === undefined ? text : splitAddress(text.trim()).address || null);
-  return given({ host: stored(host), port: stored(port), url: stored(url) });
+  return definedFields({ host: stored(host), port: stored(port), url: stored(url) });
 }

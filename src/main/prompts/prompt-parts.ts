@@ -17,7 +17,7 @@ import {
   PromptModelPatch,
 } from '#shared/records/prompts';
 import { listPage, readRow } from '../records/listing';
-import { given } from '../records/patches';
+import { definedFields } from '../records/patches';
 import type { Database } from '../storage/database';
 import { promptInputsTable, promptMessagesTable, promptModelsTable } from '../storage/schema';
 import type { PromptsModel, PromptWriteOptions } from './prompts';
@@ -163,7 +163,7 @@ export class PromptInputsModel extends PromptParts<PromptInput, PromptInputPaylo
   /** Keeps the input's key when only the name changes, since templates refer to the key. */
   protected editsOf(patch: PromptInputPatch, stored: PromptInput) {
     const { __undoGroupId, ...fields } = PromptInputPatch.parse(patch);
-    const edits = given(fields);
+    const edits = definedFields(fields);
     if (!edits) return undefined;
     const keyed = edits.key === undefined ? stored : { ...stored, ...edits };
     return { ...edits, key: inputKeyOf(keyed) || null };
@@ -197,7 +197,7 @@ export class PromptMessagesModel extends PromptParts<
 
   protected editsOf(patch: PromptMessagePatch) {
     const { __undoGroupId, ...fields } = PromptMessagePatch.parse(patch);
-    return given(fields);
+    return definedFields(fields);
   }
 
   protected notFound(): Error {
@@ -241,7 +241,7 @@ export class PromptModelsModel extends PromptParts<PromptModel, PromptModelInput
 
   protected editsOf(patch: PromptModelPatch) {
     const { __undoGroupId, name, ...fields } = PromptModelPatch.parse(patch);
-    const edits = given({ ...fields, name: name?.trim() });
+    const edits = definedFields({ ...fields, name: name?.trim() });
     return edits && { ...edits, ...this.stamp() };
   }
 

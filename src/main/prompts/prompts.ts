@@ -3,7 +3,7 @@ import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Prompt, type PromptNeed, PromptPatch, PromptPayload } from '#shared/records/prompts';
 import { byAlphabet, type ListRules, listPage } from '../records/listing';
-import { given } from '../records/patches';
+import { definedFields } from '../records/patches';
 import type { Database, Transaction } from '../storage/database';
 import { logger } from '../storage/logging';
 import { promptLibraryTable, promptsTable } from '../storage/schema';
@@ -78,7 +78,7 @@ export class PromptsModel {
 
   update(promptId: string, patch: PromptPatch, options: PromptWriteOptions = {}): Prompt {
     const { __undoGroupId, ...fields } = PromptPatch.parse(patch);
-    const edits = given(fields);
+    const edits = definedFields(fields);
     return this.change(promptId, { ...options, groupId: __undoGroupId ?? options.groupId }, (tx) => {
       if (edits) {
         const updatedAt = new Date().toISOString();

@@ -9,7 +9,7 @@ export function same(one: unknown, other: unknown): boolean {
 }
 
 /** The defined fields of a patch, or undefined if there are none. */
-export function given<Fields extends object>(fields: Fields): Fields | undefined {
+export function definedFields<Fields extends object>(fields: Fields): Fields | undefined {
   const entries = Object.entries(fields).filter(([, value]) => value !== undefined);
   return entries.length > 0 ? (Object.fromEntries(entries) as Fields) : undefined;
 }

@@ -9,11 +9,11 @@ const log = logger.child('DB');
 /** Creates a first revision for every visible scene without one. */
 export function backfillSceneRevisions(db: Database): void {
   // The query uses only indexes, so that a start does not read any texts.
-  const versions = db.select({ sceneId: sceneRevisionsTable.sceneId }).from(sceneRevisionsTable);
+  const revisions = db.select({ sceneId: sceneRevisionsTable.sceneId }).from(sceneRevisionsTable);
   const withoutVersion = db
     .select({ id: scenesTable.id })
     .from(scenesTable)
-    .where(notInArray(scenesTable.id, versions));
+    .where(notInArray(scenesTable.id, revisions));
   try {
     const count = db.transaction((tx) => {
       const scenes = tx

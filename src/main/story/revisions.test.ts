@@ -129,7 +129,7 @@ it('stores each text once and records each change for undo', () => {
   expect(() => sceneRevisions.create({ sceneId: 'none' })).toThrow('Scene not found for revision');
 });
 
-it('makes one step and one version of a change that comes in parts, and keeps what was typed between them', async () => {
+it('stores a change in several parts as one undo step and one revision, without the words typed in between', async () => {
   const { undoHistory, novelRevisions, sceneRevisions, scenes, sceneId, novel, write } = world;
   write('old, old');
   const apply = (words: string, __undoGroupId: string, earlier?: [undoGroupId: string, before: string]) => {
@@ -138,13 +138,13 @@ it('makes one step and one version of a change that comes in parts, and keeps wh
     const content = text(words);
     return sceneRevisions.create({ sceneId, content, source: 'ai', __undoGroupId, __continues });
   };
-  const versions = () => sceneRevisions.list({ filter: { sceneId } }).data.map((each) => each.contentText);
+  const revisions = () => sceneRevisions.list({ filter: { sceneId } }).data.map((each) => each.contentText);
   const present = () =>
     sceneRevisions.create({ sceneId, content: scenes.getOne(sceneId)!.content }).contentText;
   const snapshots = novelRevisions.history(novel.id).length;
   apply('new, old', 'first');
   apply('new, typed, new', 'second', ['first', 'old, typed, old']);
-  expect(versions()).toEqual(['new, typed, new', 'old, typed, old', 'old, old']);
+  expect(revisions()).toEqual(['new, typed, new', 'old, typed, old', 'old, old']);
   expect(novelRevisions.history(novel.id)).toHaveLength(snapshots + 1);
 
   await undoHistory.undo();
@@ -164,7 +164,7 @@ it('makes one step and one version of a change that comes in parts, and keeps wh
   expect(present()).toBe('new, typed, new');
 });
 
-it('makes one version of a change that comes in parts, also when the writer has paused between them', () => {
+it('stores a change in several parts as one revision, even if typed words got their own in between', () => {
   const { novelRevisions, sceneRevisions, scenes, sceneId, novel, write } = world;
   write('old, old');
   const apply = (words: string, __undoGroupId: string, __continues?: object) => {
@@ -176,8 +176,8 @@ it('makes one version of a change that comes in parts, also when the writer has 
   apply('new, old', 'first');
   write('new, typed, old');
   apply('new, typed, new', 'second', { undoGroupId: 'first', textBefore: text('old, typed, old') });
-  const versions = sceneRevisions.list({ filter: { sceneId } }).data;
-  expect(versions.map(({ source, contentText }) => `${source}: ${contentText}`)).toEqual([
+  const revisions = sceneRevisions.list({ filter: { sceneId } }).data;
+  expect(revisions.map(({ source, contentText }) => `${source}: ${contentText}`)).toEqual([
     'ai: new, typed, new',
     'auto: old, typed, old',
     'auto: new, typed, old',
@@ -186,7 +186,7 @@ it('makes one version of a change that comes in parts, also when the writer has 
   expect(novelRevisions.history(novel.id)).toHaveLength(snapshots + 2);
 });
 
-it('makes no step of the ids that an editor gives to a text', async () => {
+it('records no undo step when an editor adds ids to a text', async () => {
   const { undo, undoHistory, sceneRevisions, scenes, sceneId, write } = world;
   const named = (words: string) => ({
     type: 'doc',
@@ -210,7 +210,7 @@ it('makes no step of the ids that an editor gives to a text', async () => {
   }
 });
 
-it('takes the text that undo has put back for the present one', async () => {
+it('compares a new text with the one that undo has restored', async () => {
   const { undo, undoHistory, write, count } = world;
   const first = write('One');
   write('Two');

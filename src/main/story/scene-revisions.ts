@@ -43,7 +43,7 @@ interface Collaborators {
   novelRevisions: NovelRevisionsModel;
 }
 
-type VersionOptions = MutationOptions & Pick<UndoDraft, 'isLate'>;
+type RevisionOptions = MutationOptions & Pick<UndoDraft, 'isLate'>;
 
 /** The stored revisions of scene texts, which are also the steps in which a text is undone. */
 export class SceneRevisionsModel {
@@ -83,7 +83,7 @@ export class SceneRevisionsModel {
   }
 
   /** Stores a revision, or returns the current one if the text is the same. */
-  create(payload: SceneRevisionCreateInput, options: VersionOptions = {}): SceneRevision {
+  create(payload: SceneRevisionCreateInput, options: RevisionOptions = {}): SceneRevision {
     const { __continues: continued, ...input } = SceneRevisionCreateInput.parse(payload);
     const groupId = input.__undoGroupId ?? options.undoGroupId;
     this.typed.delete(input.sceneId);
@@ -100,7 +100,7 @@ export class SceneRevisionsModel {
   private add(
     { sceneId, content, source = 'auto' }: SceneRevisionCreateInput,
     groupId: string | null | undefined,
-    options: VersionOptions,
+    options: RevisionOptions,
   ): { revision: SceneRevision; isNew: boolean } {
     const document = revisionContent(content as EditorDocument | null | undefined);
     return this.db.transaction((tx) => {
@@ -295,7 +295,7 @@ export class SceneRevisionsModel {
   keepAllCurrent(): void {
     const { sceneId, createdAt } = sceneRevisionsTable;
     const checked = this.db.select({ keptAt: keptTextsTable.keptAt }).from(keptTextsTable).get();
-    const lastVersion = this.db
+    const lastRevision = this.db
       .select({ createdAt: max(createdAt) })
       .from(sceneRevisionsTable)
       .where(eq(sceneId, scenesTable.id));
@@ -303,7 +303,7 @@ export class SceneRevisionsModel {
     const written = this.db
       .select({ id })
       .from(scenesTable)
-      .where(and(gt(updatedAt, checked?.keptAt ?? ''), gt(updatedAt, lastVersion)))
+      .where(and(gt(updatedAt, checked?.keptAt ?? ''), gt(updatedAt, lastRevision)))
       .orderBy(updatedAt)
       .all();
     const keptAt = new Date().toISOString();

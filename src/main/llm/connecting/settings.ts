@@ -5,14 +5,14 @@ import { ADDRESSES, comparableAddress } from './addresses';
 type Settings = Record<string, string>;
 
 /** Trimmed settings without blank ones. */
-export function filled(settings: Settings): Settings {
+export function withoutBlanks(settings: Settings): Settings {
   const said = Object.entries(settings).filter(([, value]) => typeof value === 'string' && value.trim());
   return Object.fromEntries(said.map(([key, value]) => [key, value.trim()]));
 }
 
 /** Fills blank settings with the provider's defaults. */
 export function mergeSettings(providerKey: ProviderKey, settings: Settings): Settings {
-  return { ...filled(providerDefinitions[providerKey].defaultSettings), ...filled(settings) };
+  return { ...withoutBlanks(providerDefinitions[providerKey].defaultSettings), ...withoutBlanks(settings) };
 }
 
 /** Whether the change may lead to another service. The chosen model and the spelling of an address do not matter. */

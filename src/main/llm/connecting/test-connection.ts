@@ -2,7 +2,7 @@ import { providerDefinitions } from '#shared/models/providers';
 import { describeMissingSetting, targetOf } from '#shared/models/settings';
 import { isEmptyModelTraits, resolveModelTraits } from '#shared/models/traits';
 import type { ProviderConnection, ProviderModel } from '#shared/records/models';
-import { given } from '../../records/patches';
+import { definedFields } from '../../records/patches';
 import { logger } from '../../storage/logging';
 import type { LlmProvidersModel } from '../connections';
 import { toUserFacingError } from '../errors/messages';
@@ -101,7 +101,7 @@ function describe(listed: ListedModel[], { providerKey, modelsCache }: ProviderC
     const capabilities = { ...known, ...model.capabilities };
     const traits = resolveModelTraits({ candidates: [model.id, model.name, ...alsoKnownAs], capabilities });
     return {
-      ...given({ maxContextLength, runtimeContextLength }),
+      ...definedFields({ maxContextLength, runtimeContextLength }),
       ...model,
       ...(Object.keys(capabilities).length > 0 && { capabilities }),
       ...(!isEmptyModelTraits(traits) && { traits }),

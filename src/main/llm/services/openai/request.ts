@@ -1,6 +1,6 @@
 import type { ResponseCreateParamsBase } from 'openai/resources/responses/responses';
 import type { LlmMessage } from '#shared/records/generation';
-import { given } from '../../../records/patches';
+import { definedFields } from '../../../records/patches';
 import type { CompletionOpts } from '../../generation';
 import type { Run } from '../client';
 import { maxTokensOf } from '../max-tokens';
@@ -20,11 +20,11 @@ export function buildRequest(run: Run): ResponseCreateParamsBase {
     max_output_tokens: maxTokensOf(run),
     // Reasoning models refuse a temperature.
     ...(reasons
-      ? { reasoning: { summary: 'auto', effort: effortOf(opts), ...given(reasoning) } }
+      ? { reasoning: { summary: 'auto', effort: effortOf(opts), ...definedFields(reasoning) } }
       : { temperature, top_p }),
     ...(verbosity && { text: { verbosity } }),
     ...(tools && { tools: tools.schemas.map(describeTool), tool_choice: mapToolChoice(opts.toolChoice) }),
-    ...given(wishes),
+    ...definedFields(wishes),
   };
 }
 
@@ -55,5 +55,5 @@ export function isReasoningSummaryUnsupported(error: unknown): boolean {
 
 export function withoutSummary(request: ResponseCreateParamsBase): ResponseCreateParamsBase {
   const { summary: _, ...reasoning } = request.reasoning ?? {};
-  return { ...request, reasoning: given(reasoning) };
+  return { ...request, reasoning: definedFields(reasoning) };
 }

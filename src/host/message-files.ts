@@ -2,7 +2,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
-export interface Parcel {
+export interface MessageFile {
   name: string;
   path: string;
 }
@@ -11,7 +11,7 @@ export interface Parcel {
  * Files that carry large messages to a page. For a whole manuscript that is five times as fast as the pipe to the
  * browser, which stays free meanwhile.
  */
-export class Parcels {
+export class MessageFiles {
   private readonly folder: string;
   private sent = 0;
 
@@ -22,7 +22,7 @@ export class Parcels {
   }
 
   /** Writes a message into a file, which stays until the page has read it; null when it cannot be written. */
-  pack(content: string): Parcel | null {
+  write(content: string): MessageFile | null {
     this.sent += 1;
     const name = String(this.sent);
     const path = join(this.folder, name);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Bridge, chat, novels, series } from '#shared/channels/index';
 import type { Series } from '#shared/records/series';
-import { Parcels } from '../src/host/large-messages';
+import { MessageFiles } from '../src/host/message-files';
 import { startProgram } from './support/program';
 import { eventually } from './support/waiting';
 
@@ -55,13 +55,13 @@ test('deeply nested answers arrive, and so do long ones whose file cannot be wri
       for (let inner: unknown = data; Array.isArray(inner); [inner] = inner) depth += 1;
       return { depth, total };
     });
-  const pack = vi.spyOn(Parcels.prototype, 'pack');
-  for (const parcel of [null, { name: 'gone', path: join(running.dataDir, 'gone') }]) {
-    pack.mockReturnValueOnce(parcel);
+  const writeFile = vi.spyOn(MessageFiles.prototype, 'write');
+  for (const file of [null, { name: 'gone', path: join(running.dataDir, 'gone') }]) {
+    writeFile.mockReturnValueOnce(file);
     expect(await ask()).toEqual({ depth: 3000, total: 2000 });
   }
-  expect(pack).toHaveBeenCalledTimes(2);
-  pack.mockRestore();
+  expect(writeFile).toHaveBeenCalledTimes(2);
+  writeFile.mockRestore();
 });
 
 test('an error in the handling of a message does not affect other requests', async () => {
