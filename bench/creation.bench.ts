@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Page } from 'puppeteer-core';
+import type { KeyInput, Page } from 'puppeteer-core';
 import { longNovel, storeLongNovel } from '../test/support/long-novel';
 import { startProgram } from '../test/support/program';
 import type { Measurement } from './measurements';
@@ -36,12 +36,22 @@ export async function measureCreation(): Promise<Measurement[]> {
     for (const [name, buttons] of Object.entries(ways)) {
       if (tabs[name]) await page.locator(`aside [role=tab][aria-label="${tabs[name]}"]`).click();
       const times: number[] = [];
-      for (let round = 0; round < rounds; round += 1) times.push(await create(page, buttons));
+      const nextKeys: number[] = [];
+      for (let round = 0; round < rounds; round += 1) {
+        times.push(await create(page, buttons));
+        if (name === 'New in the codex') nextKeys.push(await longestKey(page));
+      }
       measurements.push({
         name: `click on ${name} until a letter stands there`,
         takes: median(times),
         limit: 50,
       });
+      if (nextKeys.length)
+        measurements.push({
+          name: 'longest key of the name of a new codex entry',
+          takes: median(nextKeys),
+          limit: 50,
+        });
     }
     return measurements;
   } finally {
@@ -60,6 +70,30 @@ async function create(page: Page, buttons: string[]): Promise<number> {
   await page.mouse.down();
   await Promise.all([page.mouse.up(), page.keyboard.press('x')]);
   return letter.evaluate(({ drawn }) => drawn);
+}
+
+/** Types on for longer than a save can wait. Returns the longest time from a key until the next frame. */
+async function longestKey(page: Page): Promise<number> {
+  const keys = await page.evaluateHandle(timeKeys);
+  for (const letter of 'marthalenora of the long weir') {
+    await page.keyboard.press(letter as KeyInput);
+    await wait(80);
+  }
+  return keys.evaluate(({ longest }) => longest);
+}
+
+/** Runs in the page. */
+function timeKeys(): { longest: number } {
+  const keys = { longest: 0 };
+  const onKey = ({ timeStamp }: Event) =>
+    requestAnimationFrame(() => {
+      const note = () => {
+        keys.longest = Math.max(keys.longest, performance.now() - timeStamp);
+      };
+      scheduler.postTask(note, { priority: 'user-blocking' });
+    });
+  addEventListener('keydown', onKey, { capture: true });
+  return keys;
 }
 
 /** Moves the pointer to a button. The parts around the button may still be rendering and move it away. */
