@@ -42,7 +42,10 @@ export function useChatPanel(props: ChatSidebarProps) {
   useEffect(() => {
     if (needsChoice) onSelectConversation(nextId);
   }, [needsChoice, nextId, onSelectConversation]);
-  if (isNew && activeConversationId) setNew(false);
+  // Another part of the page can open a chat while a new one is shown.
+  useEffect(() => {
+    if (activeConversationId) setNew(false);
+  }, [activeConversationId]);
   useEffect(() => onSelectBranch(branchId), [onSelectBranch, branchId]);
 
   const show = (id: string | null) => {
