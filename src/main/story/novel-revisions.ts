@@ -92,7 +92,8 @@ export class NovelRevisionsModel {
   }
 
   create(payload: NovelRevisionCreateInput): NovelRevision {
-    return this.store(NovelRevisionCreateInput.parse(payload), 'manual');
+    const input = NovelRevisionCreateInput.parse(payload);
+    return this.createSnapshot(input, { sourceDefault: 'manual', skipIfUnchanged: false });
   }
 
   /**
@@ -100,22 +101,28 @@ export class NovelRevisionsModel {
    * revision of the same change, which is replaced.
    */
   createAuto(payload: NovelRevisionCreateInput, inPlaceOf?: string): NovelRevision {
-    return this.store(NovelRevisionCreateInput.parse(payload), 'auto', inPlaceOf);
+    const input = NovelRevisionCreateInput.parse(payload);
+    return this.createSnapshot(input, { sourceDefault: 'auto', skipIfUnchanged: true, inPlaceOf });
   }
 
-  private store(
+  createSnapshot(
     { novelId, source: wanted, label }: NovelRevisionCreateInput,
-    kind: 'manual' | 'auto',
-    inPlaceOf?: string,
+    {
+      sourceDefault,
+      skipIfUnchanged,
+      inPlaceOf,
+    }: { sourceDefault: NovelRevisionSource; skipIfUnchanged: boolean; inPlaceOf?: string },
   ): NovelRevision {
-    const source = wanted ?? kind;
+    const source = wanted ?? sourceDefault;
     return this.db.transaction((tx) => {
       const structureJson = readStructure(tx, novelId);
       const sceneRevisionMap = mapSceneRevisions(tx, structureJson, this.hashes, { novelId, source });
       const newest = this.newest(tx, novelId);
       const isUnchanged =
-        same(newest?.structureJson, structureJson) && same(newest?.sceneRevisionMap, sceneRevisionMap);
-      if (newest && isUnchanged && kind === 'auto') return this.toRevision(newest);
+        newest &&
+        same(newest.structureJson, structureJson) &&
+        this.isSameSceneRevisionMap(newest.sceneRevisionMap, sceneRevisionMap);
+      if (skipIfUnchanged && isUnchanged) return this.toRevision(newest);
       if (inPlaceOf) {
         const { source, label } = novelRevisionsTable;
         const isOwn = and(eq(id, inPlaceOf), eq(source, 'auto'), sql`coalesce(trim(${label}), '') = ''`);
@@ -133,6 +140,14 @@ export class NovelRevisionsModel {
       };
       return this.toRevision(tx.insert(novelRevisionsTable).values(values).returning().get());
     });
+  }
+
+  isSameSceneRevisionMap(one: SceneRevisionMap = {}, other: SceneRevisionMap = {}): boolean {
+    const sceneIds = Object.keys(one);
+    return (
+      sceneIds.length === Object.keys(other).length &&
+      sceneIds.every((sceneId) => one[sceneId] === other[sceneId])
+    );
   }
 
   private toRevision({ structureJson, ...row }: Row): NovelRevision {

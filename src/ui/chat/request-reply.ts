@@ -27,7 +27,7 @@ export function requestReply(job: AiJobStartOptions<ChatSendRequest>): Promise<R
       completeChatStream(chat, asked);
       resolve(how);
     };
-    const jobId = startChatReplyJob({
+    const { jobId } = startChatReplyJob({
       ...job,
       callbacks: {
         onRequest: (request) => {

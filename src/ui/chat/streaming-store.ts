@@ -83,6 +83,11 @@ export function startChatStream(request: ChatSendRequest, question: ChatMessage 
   change({ conversationId }, () => ({ ...emptyStream, branchId, request, question, isStreaming: true }));
 }
 
+/** Sets the id of the message in which the reply is stored. */
+export function beginChatStreamMessage({ messageId, ...chat }: OfMessage): void {
+  change(chat, () => ({ streamingMessageId: messageId }));
+}
+
 export function appendChatStreamChunk({ messageId, text, ...chat }: OfMessage & { text: string }): void {
   const next = ({ streamingContent }: ChatStreamState) => ({
     streamingMessageId: messageId,

@@ -7,6 +7,7 @@ import type { ComponentType } from 'react';
 import { BeatView } from './BeatView';
 import { flagAttribute, jsonAttribute, textAttribute } from './block-attributes';
 import { blockView } from './block-view';
+import { generateId } from './generate-id';
 
 interface BeatOptions {
   /** The scene that the editor shows; the view finds it in `extension.options`. */
@@ -61,7 +62,7 @@ export const Beat = Node.create<BeatOptions>({
       setStoryBeat:
         () =>
         ({ commands, state }) =>
-          !isInside(state, this.name) && commands.wrapIn(this.name, { id: crypto.randomUUID() }),
+          !isInside(state, this.name) && commands.wrapIn(this.name, { id: generateId() }),
       toggleStoryBeat:
         () =>
         ({ commands, state }) =>
@@ -105,7 +106,7 @@ export const Beat = Node.create<BeatOptions>({
           const { tr } = state;
           const start = tr.delete(range.from, range.to).doc.resolve(range.from);
           const block = start.blockRange();
-          const wrapping = block && findWrapping(block, this.type, { id: crypto.randomUUID() });
+          const wrapping = block && findWrapping(block, this.type, { id: generateId() });
           if (!wrapping) return null;
           tr.wrap(block, wrapping);
         },
@@ -168,5 +169,5 @@ function beatFromLine(block: ProseMirrorNode, schema: Schema): ProseMirrorNode |
   const [, text] = (block.isTextblock && /^\s*\|\s(.*)$/s.exec(block.textContent)) || [];
   if (text === undefined) return;
   const paragraph = schema.node('paragraph', null, text ? schema.text(text) : undefined);
-  return schema.node('beat', { id: crypto.randomUUID() }, paragraph);
+  return schema.node('beat', { id: generateId() }, paragraph);
 }

@@ -1,6 +1,7 @@
 import { Extension } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state';
+import { generateId } from './generate-id';
 import { type DocumentRange, mergeRanges } from './transactions';
 
 /**
@@ -135,7 +136,7 @@ export function bringsIdentifiedBlocks(
 export const UniqueID = Extension.create<BlockIdOptions, BlockIdStorage>({
   name: 'uniqueID',
 
-  addOptions: () => ({ attributeName: 'id', types: [], generateID: () => crypto.randomUUID() }),
+  addOptions: () => ({ attributeName: 'id', types: [], generateID: generateId }),
 
   addStorage: () => ({ targetTypes: [] }),
 

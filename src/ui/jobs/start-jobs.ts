@@ -28,6 +28,12 @@ interface StreamOptions<Payload, Pieces> extends AiJobStartOptions<Payload> {
   callbacks: AiStreamCallbacks<Pieces>;
 }
 
+export interface AiJobHandle {
+  jobId: string;
+  /** Stops all callbacks. The job itself goes on. */
+  cleanup: () => void;
+}
+
 const labelsOf = ({
   source,
   modelSelectionForQueue,
@@ -76,6 +82,21 @@ function runStream<Told extends Callbacks>(
   });
 }
 
+/** Wraps callbacks so that they can be turned off. */
+function detachable<Callbacks extends object>(callbacks: Callbacks) {
+  let isDetached = false;
+  const quiet = Object.fromEntries(
+    Object.entries(callbacks).map(([name, callback]) => [
+      name,
+      (...pieces: unknown[]) => !isDetached && callback(...pieces),
+    ]),
+  ) as Callbacks;
+  const detach = () => {
+    isDetached = true;
+  };
+  return { callbacks: quiet, detach };
+}
+
 type EndCallbacks = Pick<AiStreamCallbacks<TextPieces>, 'onComplete' | 'onError' | 'onCancel'>;
 
 const toEndHandler =
@@ -93,15 +114,16 @@ interface TextOptions<Payload> extends StreamOptions<Payload, TextPieces> {
   waitForReady?: () => Promise<unknown>;
 }
 
-/** Starts a job that writes prose or rewrites a passage, and returns its id. */
+/** Starts a job that writes prose or rewrites a passage. */
 function startTextJob<Payload>(
   type: AiJobInput['type'],
   ask: (payload: Payload, callbacks: PageCallbacks<TextPieces>, options: { callId: string }) => () => void,
   abort: (call: { callId: string }) => void,
   options: TextOptions<Payload>,
-): string {
-  const { callId = crypto.randomUUID(), payload, callbacks, waitForReady } = options;
-  return enqueueAiJob({
+): AiJobHandle {
+  const { callId = crypto.randomUUID(), payload, waitForReady } = options;
+  const { callbacks, detach } = detachable(options.callbacks);
+  const jobId = enqueueAiJob({
     ...labelsOf(options),
     id: callId,
     type,
@@ -113,6 +135,7 @@ function startTextJob<Payload>(
     },
     onEnd: toEndHandler(callbacks),
   });
+  return { jobId, cleanup: detach };
 }
 
 export const startSceneBeatJob = (options: TextOptions<ProseGenerationRequest>) =>
@@ -158,10 +181,10 @@ interface ChatOptions extends StreamOptions<ChatSendRequest, AnswerPieces> {
   };
 }
 
-/** Starts a job that answers a question of a chat, and returns its id. */
-export function startChatReplyJob(options: ChatOptions): string {
-  const { payload, callbacks } = options;
+export function startChatReplyJob(options: ChatOptions): AiJobHandle {
+  const { payload } = options;
   const { conversationId } = payload;
+  const { callbacks, detach } = detachable(options.callbacks);
   const start = (request: ChatSendRequest): string => {
     let ended: AnswerPieces['complete'];
     callbacks.onRequest?.(request);
@@ -183,7 +206,7 @@ export function startChatReplyJob(options: ChatOptions): string {
       },
     });
   };
-  return start(payload);
+  return { jobId: start(payload), cleanup: detach };
 }
 
 /**

@@ -30,7 +30,7 @@ export function writeFromBeat({ editor, spellcheckSettings, onFailed, ...job }: 
     label: texts.translate('ai.generationControls.processing'),
     read: proseReader(spellcheckSettings),
     ask(callId, callbacks) {
-      const jobId = startSceneBeatJob({ ...job, callId, callbacks });
+      const { jobId } = startSceneBeatJob({ ...job, callId, callbacks });
       return () => void cancelAiJob(jobId);
     },
     onAccepted: announceAcceptedText(sceneId, 'beat_apply'),

@@ -65,7 +65,7 @@ export function rewrite(order: RewriteOptions): TextRun {
       ? proseReader(order.spellcheckSettings, sourceText)
       : (text) => markdownTextToDoc(text).content,
     ask(callId, callbacks) {
-      const jobId = startSceneRewriteJob({
+      const { jobId } = startSceneRewriteJob({
         callId,
         callbacks,
         payload,
