@@ -23,7 +23,7 @@ let program: Awaited<ReturnType<typeof startProgram>>;
 const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-checks-'));
 const start = async () => {
   program = await startProgram({ scripted: false, dataDir: folder });
-  await program.page.setViewport({ width: 1300, height: 800 });
+  await program.page.setViewport({ width: 1300, height: 1000 });
   await program.page.waitForFunction(() => location.hash.startsWith('#/novels'));
 };
 beforeAll(start);
