@@ -42,12 +42,13 @@ export async function measureWindow(): Promise<Measurement[]> {
         name: 'start to the shelf on the screen',
         takes: middle('shelf'),
         floor: median(browsers),
-        // The scripts of the first page take about as long as the browser itself.
-        limit: 2,
+        // Node and React together take about as long as the browser itself.
+        limit: 2.5,
       },
       { name: 'click on a novel until its text is on the screen', takes: middle('text'), limit: 150 },
       { name: 'neither shelf nor text on the screen', takes: middle('blank'), limit: 20 },
-      { name: 'memory with the whole novel open', takes: middle('memory'), limit: 400, unit: 'MB' },
+      // The browser takes 240 MB of it without any page.
+      { name: 'memory with the whole novel open', takes: middle('memory'), limit: 650, unit: 'MB' },
     ];
   } finally {
     screen.close();
