@@ -27,8 +27,7 @@ export async function measureStart(): Promise<Measurement[]> {
       starts.push(await startProgram(folder));
     }
     const name = 'start to the first usable screen';
-    // Node takes 150 ms until the program is loaded, React 200 ms until it has drawn the page.
-    return [{ name, takes: median(starts), floor: median(blanks), limit: 3 }];
+    return [{ name, takes: median(starts), floor: median(blanks), limit: 2 }];
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }

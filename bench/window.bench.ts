@@ -48,7 +48,7 @@ export async function measureWindow(): Promise<Measurement[]> {
       { name: 'click on a novel until its text is on the screen', takes: middle('text'), limit: 150 },
       { name: 'neither shelf nor text on the screen', takes: middle('blank'), limit: 20 },
       // The browser takes 240 MB of it without any page.
-      { name: 'memory with the whole novel open', takes: middle('memory'), limit: 650, unit: 'MB' },
+      { name: 'memory with the whole novel open', takes: middle('memory'), limit: 620, unit: 'MB' },
     ];
   } finally {
     screen.close();
