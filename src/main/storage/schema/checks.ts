@@ -2,13 +2,11 @@ import { sqliteTable, text, unique } from 'drizzle-orm/sqlite-core';
 import type { IgnoredGrammarOccurrence } from '#shared/records/ignored-grammar';
 import type { GrammarFinding, TextCheckLevel, WordSuggestion } from '#shared/records/textcheck';
 import { idColumn, jsonArrayColumn, jsonObjectColumn, timeColumn, timestamps } from './columns';
-import { novelsTable, scenesTable } from './story';
+import { novelColumn, sceneColumn } from './story';
 
 /** The last check of a scene. It is valid while both hashes match. */
 export const sceneTextChecksTable = sqliteTable('scene_text_checks', {
-  sceneId: text('scene_id')
-    .primaryKey()
-    .references(() => scenesTable.id, { onDelete: 'cascade' }),
+  sceneId: sceneColumn().primaryKey(),
   novelId: text('novel_id').notNull(),
   contentHash: text('content_hash').notNull(),
   configHash: text('config_hash').notNull(),
@@ -24,12 +22,8 @@ export const ignoredGrammarOccurrencesTable = sqliteTable(
   'ignored_grammar_occurrences',
   {
     id: idColumn(),
-    novelId: text('novel_id')
-      .notNull()
-      .references(() => novelsTable.id, { onDelete: 'cascade' }),
-    sceneId: text('scene_id')
-      .notNull()
-      .references(() => scenesTable.id, { onDelete: 'cascade' }),
+    novelId: novelColumn(),
+    sceneId: sceneColumn(),
     surface: text('surface').$type<IgnoredGrammarOccurrence['surface']>().notNull(),
     ruleId: text('rule_id').notNull(),
     matchedText: text('matched_text').notNull(),

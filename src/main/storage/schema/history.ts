@@ -9,13 +9,11 @@ import type {
 } from '#shared/records/revisions';
 import type { UndoActionType, UndoEntityType } from '#shared/records/undo';
 import { flagColumn, idColumn, jsonObjectColumn, jsonOrNullColumn, timeColumn, timestamps } from './columns';
-import { novelsTable, scenesTable } from './story';
+import { novelColumn, novelsTable, sceneColumn, scenesTable } from './story';
 
 export const sceneRevisionsTable = sqliteTable('scene_revisions', {
   id: idColumn(),
-  sceneId: text('scene_id')
-    .notNull()
-    .references(() => scenesTable.id, { onDelete: 'cascade' }),
+  sceneId: sceneColumn(),
   novelId: text('novel_id').references(() => novelsTable.id, { onDelete: 'cascade' }),
   source: text('source').$type<SceneRevisionSource>().notNull().default('auto'),
   contentJson: jsonOrNullColumn<EditorDocument>('content_json'),
@@ -32,9 +30,7 @@ export const keptTextsTable = sqliteTable('kept_texts', {
 
 export const novelRevisionsTable = sqliteTable('novel_revisions', {
   id: idColumn(),
-  novelId: text('novel_id')
-    .notNull()
-    .references(() => novelsTable.id, { onDelete: 'cascade' }),
+  novelId: novelColumn(),
   source: text('source').$type<NovelRevisionSource>().notNull().default('manual'),
   label: text('label'),
   structureJson: jsonOrNullColumn<NovelStructureSnapshot>('structure_json').notNull(),
@@ -44,9 +40,7 @@ export const novelRevisionsTable = sqliteTable('novel_revisions', {
 
 /** The settings columns hold JSON text, which the preferences service parses. */
 export const novelPreferencesTable = sqliteTable('novel_preferences', {
-  novelId: text('novel_id')
-    .primaryKey()
-    .references(() => novelsTable.id, { onDelete: 'cascade' }),
+  novelId: novelColumn().primaryKey(),
   rememberViewPosition: flagColumn('remember_view_position').notNull().default(true),
   outlineSidebarOpen: flagColumn('outline_sidebar_open').notNull().default(true),
   formatSettings: text('format_settings'),
@@ -62,9 +56,7 @@ export const novelViewPositionsTable = sqliteTable(
   'novel_view_positions',
   {
     id: idColumn(),
-    novelId: text('novel_id')
-      .notNull()
-      .references(() => novelsTable.id, { onDelete: 'cascade' }),
+    novelId: novelColumn(),
     entryType: text('entry_type').$type<ViewPositionEntryType>().notNull(),
     entryId: text('entry_id').notNull(),
     sceneId: text('scene_id').references(() => scenesTable.id, { onDelete: 'set null' }),

@@ -14,7 +14,7 @@ import {
   stateColumn,
   timestamps,
 } from './columns';
-import { novelsTable, scenesTable, seriesTable } from './story';
+import { novelsTable, sceneColumn, scenesTable, seriesTable } from './story';
 
 /** Lore belongs to a novel or is shared by a series. */
 const owner = () => ({
@@ -105,9 +105,7 @@ export const loreEntriesRelations = sqliteTable(
 export const scenesToLoreEntries = sqliteTable(
   'scenes_to_lore_entries',
   {
-    sceneId: text('scene_id')
-      .notNull()
-      .references(() => scenesTable.id, { onDelete: 'cascade' }),
+    sceneId: sceneColumn(),
     loreEntryId: text('lore_entry_id')
       .notNull()
       .references(() => loreEntriesTable.id),

@@ -1,4 +1,4 @@
-import { relations } from 'drizzle-orm';
+import { type AnyColumn, relations } from 'drizzle-orm';
 import {
   chatBranchesTable,
   chatConversationsTable,
@@ -47,6 +47,12 @@ import {
   seriesTable,
 } from './story';
 
+/** Relates rows by a column that holds the id of the other row. */
+const by = <Column extends AnyColumn, Id extends AnyColumn>(column: Column, id: Id) => ({
+  fields: [column] as [Column],
+  references: [id] as [Id],
+});
+
 // Series, novels and structure
 
 export const seriesRelations = relations(seriesTable, ({ many }) => ({
@@ -57,7 +63,7 @@ export const seriesRelations = relations(seriesTable, ({ many }) => ({
 }));
 
 export const novelsRelations = relations(novelsTable, ({ one, many }) => ({
-  series: one(seriesTable, { fields: [novelsTable.seriesId], references: [seriesTable.id] }),
+  series: one(seriesTable, by(novelsTable.seriesId, seriesTable.id)),
   novelsToLabels: many(novelsToLabels),
   acts: many(actsTable),
   loreGroups: many(loreGroupsTable),
@@ -66,41 +72,32 @@ export const novelsRelations = relations(novelsTable, ({ one, many }) => ({
   notes: many(notesTable),
   chatConversations: many(chatConversationsTable),
   novelRevisions: many(novelRevisionsTable),
-  viewPosition: one(novelViewPositionsTable, {
-    fields: [novelsTable.id],
-    references: [novelViewPositionsTable.novelId],
-  }),
-  preferences: one(novelPreferencesTable, {
-    fields: [novelsTable.id],
-    references: [novelPreferencesTable.novelId],
-  }),
+  viewPosition: one(novelViewPositionsTable, by(novelsTable.id, novelViewPositionsTable.novelId)),
+  preferences: one(novelPreferencesTable, by(novelsTable.id, novelPreferencesTable.novelId)),
 }));
 
 export const actsRelations = relations(actsTable, ({ one, many }) => ({
-  novel: one(novelsTable, { fields: [actsTable.novelId], references: [novelsTable.id] }),
+  novel: one(novelsTable, by(actsTable.novelId, novelsTable.id)),
   chapters: many(chaptersTable),
 }));
 
 export const chaptersRelations = relations(chaptersTable, ({ one, many }) => ({
-  act: one(actsTable, { fields: [chaptersTable.actId], references: [actsTable.id] }),
+  act: one(actsTable, by(chaptersTable.actId, actsTable.id)),
   scenes: many(scenesTable),
 }));
 
 export const scenesRelations = relations(scenesTable, ({ one, many }) => ({
-  chapter: one(chaptersTable, { fields: [scenesTable.chapterId], references: [chaptersTable.id] }),
+  chapter: one(chaptersTable, by(scenesTable.chapterId, chaptersTable.id)),
   scenesLabels: many(scenesLabelsTable),
   scenesToLoreEntries: many(scenesToLoreEntries),
   loreMatches: many(loreMatchesTable),
   sceneRevisions: many(sceneRevisionsTable),
   ignoredGrammarOccurrences: many(ignoredGrammarOccurrencesTable),
-  textCheck: one(sceneTextChecksTable, {
-    fields: [scenesTable.id],
-    references: [sceneTextChecksTable.sceneId],
-  }),
+  textCheck: one(sceneTextChecksTable, by(scenesTable.id, sceneTextChecksTable.sceneId)),
 }));
 
 export const notesRelations = relations(notesTable, ({ one }) => ({
-  novel: one(novelsTable, { fields: [notesTable.novelId], references: [novelsTable.id] }),
+  novel: one(novelsTable, by(notesTable.novelId, novelsTable.id)),
 }));
 
 // Labels
@@ -111,25 +108,25 @@ export const labelsRelations = relations(labelsTable, ({ many }) => ({
 }));
 
 export const novelsToLabelsRelations = relations(novelsToLabels, ({ one }) => ({
-  novel: one(novelsTable, { fields: [novelsToLabels.novelId], references: [novelsTable.id] }),
-  label: one(labelsTable, { fields: [novelsToLabels.labelId], references: [labelsTable.id] }),
+  novel: one(novelsTable, by(novelsToLabels.novelId, novelsTable.id)),
+  label: one(labelsTable, by(novelsToLabels.labelId, labelsTable.id)),
 }));
 
 export const scenesLabelsRelations = relations(scenesLabelsTable, ({ one }) => ({
-  scene: one(scenesTable, { fields: [scenesLabelsTable.sceneId], references: [scenesTable.id] }),
-  label: one(labelsTable, { fields: [scenesLabelsTable.labelId], references: [labelsTable.id] }),
+  scene: one(scenesTable, by(scenesLabelsTable.sceneId, scenesTable.id)),
+  label: one(labelsTable, by(scenesLabelsTable.labelId, labelsTable.id)),
 }));
 
 // The codex
 
 export const loreGroupsRelations = relations(loreGroupsTable, ({ one }) => ({
-  novel: one(novelsTable, { fields: [loreGroupsTable.novelId], references: [novelsTable.id] }),
-  series: one(seriesTable, { fields: [loreGroupsTable.seriesId], references: [seriesTable.id] }),
+  novel: one(novelsTable, by(loreGroupsTable.novelId, novelsTable.id)),
+  series: one(seriesTable, by(loreGroupsTable.seriesId, seriesTable.id)),
 }));
 
 export const loreEntriesTableRelations = relations(loreEntriesTable, ({ one, many }) => ({
-  novel: one(novelsTable, { fields: [loreEntriesTable.novelId], references: [novelsTable.id] }),
-  series: one(seriesTable, { fields: [loreEntriesTable.seriesId], references: [seriesTable.id] }),
+  novel: one(novelsTable, by(loreEntriesTable.novelId, novelsTable.id)),
+  series: one(seriesTable, by(loreEntriesTable.seriesId, seriesTable.id)),
   loreEntriesToLoreFields: many(loreEntriesToLoreFields),
   scenesToLoreEntries: many(scenesToLoreEntries),
   loreEntriesRelations: many(loreEntriesRelations, { relationName: 'related' }),
@@ -137,90 +134,67 @@ export const loreEntriesTableRelations = relations(loreEntriesTable, ({ one, man
 }));
 
 export const loreFieldsRelations = relations(loreFieldsTable, ({ one, many }) => ({
-  novel: one(novelsTable, { fields: [loreFieldsTable.novelId], references: [novelsTable.id] }),
-  series: one(seriesTable, { fields: [loreFieldsTable.seriesId], references: [seriesTable.id] }),
+  novel: one(novelsTable, by(loreFieldsTable.novelId, novelsTable.id)),
+  series: one(seriesTable, by(loreFieldsTable.seriesId, seriesTable.id)),
   loreEntriesToLoreFields: many(loreEntriesToLoreFields),
   loreFieldsToOptions: many(loreFieldsToOptions),
   selectOptions: many(loreFieldSelectOptionsTable),
 }));
 
 export const loreFieldSelectOptionsRelations = relations(loreFieldSelectOptionsTable, ({ one, many }) => ({
-  loreField: one(loreFieldsTable, {
-    fields: [loreFieldSelectOptionsTable.loreFieldId],
-    references: [loreFieldsTable.id],
-  }),
+  loreField: one(loreFieldsTable, by(loreFieldSelectOptionsTable.loreFieldId, loreFieldsTable.id)),
   loreFieldsToOptions: many(loreFieldsToOptions),
 }));
 
 export const loreEntriesToLoreFieldsRelations = relations(loreEntriesToLoreFields, ({ one }) => ({
-  loreEntry: one(loreEntriesTable, {
-    fields: [loreEntriesToLoreFields.loreEntryId],
-    references: [loreEntriesTable.id],
-  }),
-  loreField: one(loreFieldsTable, {
-    fields: [loreEntriesToLoreFields.loreFieldId],
-    references: [loreFieldsTable.id],
-  }),
+  loreEntry: one(loreEntriesTable, by(loreEntriesToLoreFields.loreEntryId, loreEntriesTable.id)),
+  loreField: one(loreFieldsTable, by(loreEntriesToLoreFields.loreFieldId, loreFieldsTable.id)),
 }));
 
 export const loreEntriesRelationsRelations = relations(loreEntriesRelations, ({ one }) => ({
   loreEntry: one(loreEntriesTable, {
     relationName: 'related',
-    fields: [loreEntriesRelations.loreEntryId],
-    references: [loreEntriesTable.id],
+    ...by(loreEntriesRelations.loreEntryId, loreEntriesTable.id),
   }),
   relatedEntry: one(loreEntriesTable, {
     relationName: 'relatedTo',
-    fields: [loreEntriesRelations.relatedId],
-    references: [loreEntriesTable.id],
+    ...by(loreEntriesRelations.relatedId, loreEntriesTable.id),
   }),
 }));
 
 export const scenesToLoreEntriesRelations = relations(scenesToLoreEntries, ({ one }) => ({
-  scene: one(scenesTable, { fields: [scenesToLoreEntries.sceneId], references: [scenesTable.id] }),
-  loreEntry: one(loreEntriesTable, {
-    fields: [scenesToLoreEntries.loreEntryId],
-    references: [loreEntriesTable.id],
-  }),
+  scene: one(scenesTable, by(scenesToLoreEntries.sceneId, scenesTable.id)),
+  loreEntry: one(loreEntriesTable, by(scenesToLoreEntries.loreEntryId, loreEntriesTable.id)),
 }));
 
 export const loreFieldsToOptionsRelations = relations(loreFieldsToOptions, ({ one }) => ({
-  loreField: one(loreFieldsTable, {
-    fields: [loreFieldsToOptions.loreFieldId],
-    references: [loreFieldsTable.id],
-  }),
-  option: one(loreFieldSelectOptionsTable, {
-    fields: [loreFieldsToOptions.optionId],
-    references: [loreFieldSelectOptionsTable.id],
-  }),
+  loreField: one(loreFieldsTable, by(loreFieldsToOptions.loreFieldId, loreFieldsTable.id)),
+  option: one(loreFieldSelectOptionsTable, by(loreFieldsToOptions.optionId, loreFieldSelectOptionsTable.id)),
 }));
 
 export const loreMatchesRelations = relations(loreMatchesTable, ({ one }) => ({
-  scene: one(scenesTable, { fields: [loreMatchesTable.sceneId], references: [scenesTable.id] }),
-  loreEntry: one(loreEntriesTable, {
-    fields: [loreMatchesTable.loreEntryId],
-    references: [loreEntriesTable.id],
-  }),
+  scene: one(scenesTable, by(loreMatchesTable.sceneId, scenesTable.id)),
+  loreEntry: one(loreEntriesTable, by(loreMatchesTable.loreEntryId, loreEntriesTable.id)),
 }));
 
 // Revisions, preferences and positions
 
 export const sceneRevisionsRelations = relations(sceneRevisionsTable, ({ one }) => ({
-  scene: one(scenesTable, { fields: [sceneRevisionsTable.sceneId], references: [scenesTable.id] }),
-  novel: one(novelsTable, { fields: [sceneRevisionsTable.novelId], references: [novelsTable.id] }),
+  scene: one(scenesTable, by(sceneRevisionsTable.sceneId, scenesTable.id)),
+  novel: one(novelsTable, by(sceneRevisionsTable.novelId, novelsTable.id)),
 }));
 
 export const novelRevisionsRelations = relations(novelRevisionsTable, ({ one }) => ({
-  novel: one(novelsTable, { fields: [novelRevisionsTable.novelId], references: [novelsTable.id] }),
+  novel: one(novelsTable, by(novelRevisionsTable.novelId, novelsTable.id)),
 }));
 
 export const novelPreferencesRelations = relations(novelPreferencesTable, ({ one }) => ({
-  novel: one(novelsTable, { fields: [novelPreferencesTable.novelId], references: [novelsTable.id] }),
+  novel: one(novelsTable, by(novelPreferencesTable.novelId, novelsTable.id)),
 }));
 
 export const novelViewPositionsRelations = relations(novelViewPositionsTable, ({ one }) => ({
-  novel: one(novelsTable, { fields: [novelViewPositionsTable.novelId], references: [novelsTable.id] }),
-  scene: one(scenesTable, { fields: [novelViewPositionsTable.sceneId], references: [scenesTable.id] }),
+  novel: one(novelsTable, by(novelViewPositionsTable.novelId, novelsTable.id)),
+  scene: one(scenesTable, by(novelViewPositionsTable.sceneId, scenesTable.id)),
 }));
 
 // Prompts
@@ -234,29 +208,21 @@ export const promptLibraryRelations = relations(promptLibraryTable, ({ many }) =
 }));
 
 export const promptLibraryInputsRelations = relations(promptLibraryInputsTable, ({ one }) => ({
-  prompt: one(promptLibraryTable, {
-    fields: [promptLibraryInputsTable.promptLibraryId],
-    references: [promptLibraryTable.id],
-  }),
+  prompt: one(promptLibraryTable, by(promptLibraryInputsTable.promptLibraryId, promptLibraryTable.id)),
 }));
 
 export const promptLibraryMessagesRelations = relations(promptLibraryMessagesTable, ({ one }) => ({
-  prompt: one(promptLibraryTable, {
-    fields: [promptLibraryMessagesTable.promptLibraryId],
-    references: [promptLibraryTable.id],
-  }),
+  prompt: one(promptLibraryTable, by(promptLibraryMessagesTable.promptLibraryId, promptLibraryTable.id)),
 }));
 
 export const promptLibraryDependenciesRelations = relations(promptLibraryDependenciesTable, ({ one }) => ({
   prompt: one(promptLibraryTable, {
     relationName: 'promptDependencies',
-    fields: [promptLibraryDependenciesTable.promptLibraryId],
-    references: [promptLibraryTable.id],
+    ...by(promptLibraryDependenciesTable.promptLibraryId, promptLibraryTable.id),
   }),
   dependency: one(promptLibraryTable, {
     relationName: 'promptDependents',
-    fields: [promptLibraryDependenciesTable.dependencyPromptLibraryId],
-    references: [promptLibraryTable.id],
+    ...by(promptLibraryDependenciesTable.dependencyPromptLibraryId, promptLibraryTable.id),
   }),
 }));
 
@@ -264,101 +230,75 @@ export const promptsRelations = relations(promptsTable, ({ one, many }) => ({
   messages: many(promptMessagesTable),
   inputs: many(promptInputsTable),
   models: many(promptModelsTable),
-  libraryPrompt: one(promptLibraryTable, {
-    fields: [promptsTable.libraryPromptId],
-    references: [promptLibraryTable.id],
-  }),
+  libraryPrompt: one(promptLibraryTable, by(promptsTable.libraryPromptId, promptLibraryTable.id)),
 }));
 
 export const promptInputsRelations = relations(promptInputsTable, ({ one }) => ({
-  prompt: one(promptsTable, { fields: [promptInputsTable.promptId], references: [promptsTable.id] }),
+  prompt: one(promptsTable, by(promptInputsTable.promptId, promptsTable.id)),
 }));
 
 export const promptMessagesRelations = relations(promptMessagesTable, ({ one }) => ({
-  prompt: one(promptsTable, { fields: [promptMessagesTable.promptId], references: [promptsTable.id] }),
+  prompt: one(promptsTable, by(promptMessagesTable.promptId, promptsTable.id)),
 }));
 
 export const promptModelsRelations = relations(promptModelsTable, ({ one }) => ({
-  prompt: one(promptsTable, { fields: [promptModelsTable.promptId], references: [promptsTable.id] }),
-  connection: one(llmProvidersTable, {
-    fields: [promptModelsTable.connectionId],
-    references: [llmProvidersTable.id],
-  }),
+  prompt: one(promptsTable, by(promptModelsTable.promptId, promptsTable.id)),
+  connection: one(llmProvidersTable, by(promptModelsTable.connectionId, llmProvidersTable.id)),
 }));
 
 // The story chat
 
 export const chatConversationsRelations = relations(chatConversationsTable, ({ one, many }) => ({
-  novel: one(novelsTable, { fields: [chatConversationsTable.novelId], references: [novelsTable.id] }),
-  characterLoreEntry: one(loreEntriesTable, {
-    fields: [chatConversationsTable.characterLoreEntryId],
-    references: [loreEntriesTable.id],
-  }),
-  providerConnection: one(llmProvidersTable, {
-    fields: [chatConversationsTable.providerConnectionId],
-    references: [llmProvidersTable.id],
-  }),
+  novel: one(novelsTable, by(chatConversationsTable.novelId, novelsTable.id)),
+  characterLoreEntry: one(
+    loreEntriesTable,
+    by(chatConversationsTable.characterLoreEntryId, loreEntriesTable.id),
+  ),
+  providerConnection: one(
+    llmProvidersTable,
+    by(chatConversationsTable.providerConnectionId, llmProvidersTable.id),
+  ),
   branches: many(chatBranchesTable),
   messages: many(chatMessagesTable),
 }));
 
 export const chatBranchesRelations = relations(chatBranchesTable, ({ one, many }) => ({
-  conversation: one(chatConversationsTable, {
-    fields: [chatBranchesTable.conversationId],
-    references: [chatConversationsTable.id],
-  }),
-  parentBranch: one(chatBranchesTable, {
-    fields: [chatBranchesTable.parentBranchId],
-    references: [chatBranchesTable.id],
-  }),
+  conversation: one(chatConversationsTable, by(chatBranchesTable.conversationId, chatConversationsTable.id)),
+  parentBranch: one(chatBranchesTable, by(chatBranchesTable.parentBranchId, chatBranchesTable.id)),
   forkedFromMessage: one(chatMessagesTable, {
     relationName: 'forks',
-    fields: [chatBranchesTable.forkedFromMessageId],
-    references: [chatMessagesTable.id],
+    ...by(chatBranchesTable.forkedFromMessageId, chatMessagesTable.id),
   }),
   messages: many(chatMessagesTable, { relationName: 'branchMessages' }),
   toolInvocations: many(chatToolInvocationsTable),
 }));
 
 export const chatMessagesRelations = relations(chatMessagesTable, ({ one, many }) => ({
-  conversation: one(chatConversationsTable, {
-    fields: [chatMessagesTable.conversationId],
-    references: [chatConversationsTable.id],
-  }),
+  conversation: one(chatConversationsTable, by(chatMessagesTable.conversationId, chatConversationsTable.id)),
   branch: one(chatBranchesTable, {
     relationName: 'branchMessages',
-    fields: [chatMessagesTable.branchId],
-    references: [chatBranchesTable.id],
+    ...by(chatMessagesTable.branchId, chatBranchesTable.id),
   }),
   attachments: many(chatMessageAttachmentsTable),
   toolInvocations: many(chatToolInvocationsTable),
 }));
 
 export const chatMessageAttachmentsRelations = relations(chatMessageAttachmentsTable, ({ one }) => ({
-  message: one(chatMessagesTable, {
-    fields: [chatMessageAttachmentsTable.messageId],
-    references: [chatMessagesTable.id],
-  }),
+  message: one(chatMessagesTable, by(chatMessageAttachmentsTable.messageId, chatMessagesTable.id)),
 }));
 
 export const chatToolInvocationsRelations = relations(chatToolInvocationsTable, ({ one }) => ({
-  message: one(chatMessagesTable, {
-    fields: [chatToolInvocationsTable.messageId],
-    references: [chatMessagesTable.id],
-  }),
-  branch: one(chatBranchesTable, {
-    fields: [chatToolInvocationsTable.branchId],
-    references: [chatBranchesTable.id],
-  }),
+  message: one(chatMessagesTable, by(chatToolInvocationsTable.messageId, chatMessagesTable.id)),
+  branch: one(chatBranchesTable, by(chatToolInvocationsTable.branchId, chatBranchesTable.id)),
 }));
 
 // Writing checks
 
 export const sceneTextChecksRelations = relations(sceneTextChecksTable, ({ one }) => ({
-  scene: one(scenesTable, { fields: [sceneTextChecksTable.sceneId], references: [scenesTable.id] }),
+  scene: one(scenesTable, by(sceneTextChecksTable.sceneId, scenesTable.id)),
 }));
 
 export const ignoredGrammarOccurrencesRelations = relations(ignoredGrammarOccurrencesTable, ({ one }) => ({
-  scene: one(scenesTable, { fields: [ignoredGrammarOccurrencesTable.sceneId], references: [scenesTable.id] }),
-  novel: one(novelsTable, { fields: [ignoredGrammarOccurrencesTable.novelId], references: [novelsTable.id] }),
+  scene: one(scenesTable, by(ignoredGrammarOccurrencesTable.sceneId, scenesTable.id)),
+  novel: one(novelsTable, by(ignoredGrammarOccurrencesTable.novelId, novelsTable.id)),
 }));

@@ -8,7 +8,7 @@ import type {
 import { chatBranchesTable, chatConversationsTable, chatMessagesTable } from './chat';
 import { timeColumn } from './columns';
 import { loreFieldsTable } from './lore';
-import { novelsTable, scenesTable } from './story';
+import { novelColumn, novelsTable, sceneColumn } from './story';
 
 /** The state of a search index: a single row with the id 1. */
 const indexState = () => ({
@@ -23,12 +23,8 @@ export const novelSearchDocumentsTable = sqliteTable(
   'novel_search_documents',
   {
     id: integer('id').primaryKey({ autoIncrement: true }),
-    novelId: text('novel_id')
-      .notNull()
-      .references(() => novelsTable.id, { onDelete: 'cascade' }),
-    sceneId: text('scene_id')
-      .notNull()
-      .references(() => scenesTable.id, { onDelete: 'cascade' }),
+    novelId: novelColumn(),
+    sceneId: sceneColumn(),
     scope: text('scope').$type<NovelSearchScope>().notNull(),
     text: text('text').notNull(),
     contentHash: text('content_hash').notNull(),
@@ -41,9 +37,7 @@ export const novelSearchDocumentsTable = sqliteTable(
 export const unfinishedSearchesTable = sqliteTable(
   'unfinished_searches',
   {
-    novelId: text('novel_id')
-      .notNull()
-      .references(() => novelsTable.id, { onDelete: 'cascade' }),
+    novelId: novelColumn(),
     cause: text('cause').notNull(),
   },
   (table) => [primaryKey({ columns: [table.novelId, table.cause] })],

@@ -28,6 +28,12 @@ export const novelsTable = sqliteTable('novels', {
   ...timestamps(),
 });
 
+/** The novel of a row that is deleted with it. */
+export const novelColumn = () =>
+  text('novel_id')
+    .notNull()
+    .references(() => novelsTable.id, { onDelete: 'cascade' });
+
 export const actsTable = sqliteTable('acts', {
   id: idColumn(),
   state: stateColumn(),
@@ -67,6 +73,12 @@ export const scenesTable = sqliteTable('scenes', {
   ...timestamps(),
 });
 
+/** The scene of a row that is deleted with it. */
+export const sceneColumn = () =>
+  text('scene_id')
+    .notNull()
+    .references(() => scenesTable.id, { onDelete: 'cascade' });
+
 /** Labels are shared by all novels. */
 export const labelsTable = sqliteTable('labels', {
   id: idColumn(),
@@ -91,9 +103,7 @@ export const novelsToLabels = sqliteTable(
 export const scenesLabelsTable = sqliteTable(
   'scenes_labels',
   {
-    sceneId: text('scene_id')
-      .notNull()
-      .references(() => scenesTable.id, { onDelete: 'cascade' }),
+    sceneId: sceneColumn(),
     labelId: text('label_id')
       .notNull()
       .references(() => labelsTable.id),
