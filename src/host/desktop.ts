@@ -36,7 +36,6 @@ export interface DesktopOptions {
 
 /** The windows of the program, drawn by a Chromium-family browser that talks to it through a pipe. */
 export class Desktop {
-  private readonly options: DesktopOptions;
   private readonly bridgeSource: string;
   private readonly host: HostServices;
   private readonly backdrop: Backdrop;
@@ -53,8 +52,7 @@ export class Desktop {
   /** The browser has ended, and its windows with it. */
   readonly onEnded = this.ended.subscribe;
 
-  constructor(options: DesktopOptions) {
-    this.options = options;
+  constructor(private readonly options: DesktopOptions) {
     const { profileFolder, process } = options.browser;
     this.bridgeSource = bridgeSource(options.bridgeScript, options.bridgeEnvironment);
     this.backdrop = new Backdrop(profileFolder);

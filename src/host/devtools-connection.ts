@@ -23,7 +23,6 @@ const MESSAGE_END = 0;
 
 /** The connection to the browser's DevTools protocol: JSON through a pipe, each message closed by a zero byte. */
 export class DevToolsConnection {
-  private readonly writer: Writable;
   private readonly sessions = new Map<string | undefined, Session>();
   private readonly commands = new Map<number, Command>();
   private readonly messages = new Signal<BrowserMessage>();
@@ -32,8 +31,10 @@ export class DevToolsConnection {
   /** The session with the browser itself. */
   readonly browser: Session;
 
-  constructor(writer: Writable, reader: Readable) {
-    this.writer = writer;
+  constructor(
+    private readonly writer: Writable,
+    reader: Readable,
+  ) {
     this.browser = this.session(undefined);
     // When the browser ends, the pipe breaks. `close` handles that; without listeners the errors would end the program.
     writer.on('error', () => {});

@@ -32,15 +32,17 @@ export async function createLayerFrame(session: Session): Promise<LayerFrame> {
 
 /** A transparent page that lies exactly over the page of a window. */
 export class Layer extends FramePage {
-  private readonly place: LayerFrame;
   private readonly loaded = new Signal();
   private readonly pointerMoved = new Signal<Point>();
   readonly onPointerMove = this.pointerMoved.subscribe;
   readonly onLoaded = this.loaded.subscribe;
 
-  constructor(session: Session, host: HostServices, place: LayerFrame) {
+  constructor(
+    session: Session,
+    host: HostServices,
+    private readonly place: LayerFrame,
+  ) {
     super(session, host);
-    this.place = place;
     this.hostMessages.subscribe(({ name, payload }) => {
       if (name === 'loaded') this.loaded.emit();
       if (name === 'pointer') this.pointerMoved.emit(payload as Point);

@@ -12,11 +12,9 @@ export interface MessageFile {
  * browser, which stays free meanwhile.
  */
 export class MessageFiles {
-  private readonly folder: string;
   private sent = 0;
 
-  constructor(folder: string) {
-    this.folder = folder;
+  constructor(private readonly folder: string) {
     rmSync(folder, { recursive: true, force: true });
     mkdirSync(folder, { recursive: true, mode: 0o700 });
   }

@@ -49,8 +49,6 @@ const HOST_CHANNEL = 'host:';
  * apart.
  */
 export class FramePage implements Page {
-  protected readonly session: Session;
-  protected readonly host: HostServices;
   private readonly gone = new Signal();
   readonly onGone = this.gone.subscribe;
   private readonly left = new Signal();
@@ -69,10 +67,10 @@ export class FramePage implements Page {
    */
   private readonly unconfirmed = new Map<string, string>();
 
-  constructor(session: Session, host: HostServices) {
-    this.session = session;
-    this.host = host;
-  }
+  constructor(
+    protected readonly session: Session,
+    protected readonly host: HostServices,
+  ) {}
 
   /** Connects to the context of a newly loaded document. */
   async enter(context: number) {

@@ -14,13 +14,10 @@ const KEYRING_RETRY_MS = 60_000;
 
 /** Encrypts texts, such as API keys, so that they can be stored in a file or a table. */
 export class Secrets {
-  private readonly folder: string;
   private key: Promise<Buffer> | undefined;
 
   /** `folder` holds the key on a machine without a keyring. */
-  constructor(folder: string) {
-    this.folder = folder;
-  }
+  constructor(private readonly folder: string) {}
 
   async seal(text: string): Promise<string> {
     const nonce = randomBytes(NONCE_LENGTH);

@@ -46,16 +46,13 @@ const PROGRESS_INTERVAL_MS = 200;
 
 /** Fetches a newer release of the program and puts it in the place of the old one. */
 export class Updater {
-  private readonly options: UpdaterOptions;
   private readonly events = new Signal<UpdaterEvent>();
   readonly onEvent = this.events.subscribe;
   private feed: UpdateFeed | undefined;
   private download: AbortController | undefined;
   private downloaded: string | undefined;
 
-  constructor(options: UpdaterOptions) {
-    this.options = options;
-  }
+  constructor(private readonly options: UpdaterOptions) {}
 
   setFeed(feed: UpdateFeed) {
     this.feed = feed;

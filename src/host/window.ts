@@ -37,8 +37,6 @@ const RESIZE_PAUSE_MS = 250;
 const LONGEST_POINTER_DELAY_MS = 5000;
 
 export class DesktopWindow extends FramePage {
-  readonly id: string;
-  private readonly options: WindowOptions;
   private readonly layersByFrame = new Map<string, Layer>();
   private readonly closeAsked = new Signal();
   private readonly pointerMoved = new Signal<Point>();
@@ -62,11 +60,15 @@ export class DesktopWindow extends FramePage {
   /** True when the window fills the screen, false when it no longer does. */
   readonly onMaximizeChange = this.maximizeChanged.subscribe;
 
-  constructor(id: string, address: string, session: Session, options: WindowOptions, host: HostServices) {
+  constructor(
+    readonly id: string,
+    address: string,
+    session: Session,
+    private readonly options: WindowOptions,
+    host: HostServices,
+  ) {
     super(session, host);
-    this.id = id;
     this.loadedAddress = address;
-    this.options = options;
     this.title = options.title;
     this.hostMessages.subscribe(({ name, payload }) => {
       if (name === 'pointer') this.followPointer(payload as Point);

@@ -24,12 +24,9 @@ const IDLE: CloseState = {
 
 /** Closes the main window or quits the program only after the page has saved. */
 export class WindowCloseCoordinator {
-  private readonly actions: CloseActions;
   private state = { ...IDLE };
 
-  constructor(actions: CloseActions) {
-    this.actions = actions;
-  }
+  constructor(private readonly actions: CloseActions) {}
 
   getState(): CloseState {
     return { ...this.state };

@@ -15,15 +15,12 @@ export interface ShownConversation {
 
 /** Chats that are open in their own windows. */
 export class DetachedChats {
-  private readonly windows: ProgramWindows;
   private readonly detached = new Map<string, DesktopWindow>();
   private readonly openings = new Map<string, Promise<unknown>>();
   private readonly merging = new Set<string>();
   private readonly shownChats = new Map<Page, readonly string[]>();
 
-  constructor(windows: ProgramWindows) {
-    this.windows = windows;
-  }
+  constructor(private readonly windows: ProgramWindows) {}
 
   get detachedConversationIds(): string[] {
     return [...this.detached.keys()];

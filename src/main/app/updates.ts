@@ -25,7 +25,6 @@ interface UpdatesOptions {
 
 /** Announces and downloads new releases, on the platforms that the feed supports. */
 export class Updates {
-  private readonly options: UpdatesOptions;
   /** The URL of this platform's folder in the feed, and of the list of releases in it. */
   private readonly folder: string | null;
   private readonly feed: string | null;
@@ -33,9 +32,8 @@ export class Updates {
   private checkTimer: NodeJS.Timeout | undefined;
   status: UpdateStatus;
 
-  constructor(options: UpdatesOptions) {
+  constructor(private readonly options: UpdatesOptions) {
     const { baseUrl, platform, arch, version } = options;
-    this.options = options;
     this.folder = baseUrl && `${baseUrl}/${platform}/${arch}`;
     this.feed = this.folder && `${this.folder}/RELEASES.json`;
     this.status = {

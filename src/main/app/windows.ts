@@ -34,15 +34,13 @@ const CRASHED_ROUTE = '/stopped';
 const log = logger.child('MAIN');
 
 export class ProgramWindows {
-  private readonly options: WindowsOptions;
   private mainOpening: Promise<DesktopWindow> | undefined;
   private reopened: number[] = [];
   readonly closing: WindowCloseCoordinator;
   readonly broadcast: Broadcast;
   main: DesktopWindow | undefined;
 
-  constructor(options: WindowsOptions) {
-    this.options = options;
+  constructor(private readonly options: WindowsOptions) {
     this.broadcast = broadcastToAllWindows(() => options.desktop.pages);
     this.closing = new WindowCloseCoordinator({
       hasTargetWindow: () => options.isStarted() && Boolean(this.main?.isResponsive),

@@ -29,17 +29,15 @@ const notFound = (id: string) => new GoneError(`LLM provider connection ${id} no
 
 /** The writer's connections to the servers and services that run models. */
 export class LlmProvidersModel {
-  private readonly db: Database;
-  private readonly secrets: Pick<Secrets, 'seal' | 'open'>;
   /** Emits the id of a connection that was deleted or now leads to another service. */
   readonly serviceChanged = new Signal<string>();
   /** Encrypted keys that could not be decrypted at the last check. */
   private locked: string[] = [];
 
-  constructor(db: Database, secrets: Pick<Secrets, 'seal' | 'open'>) {
-    this.db = db;
-    this.secrets = secrets;
-  }
+  constructor(
+    private readonly db: Database,
+    private readonly secrets: Pick<Secrets, 'seal' | 'open'>,
+  ) {}
 
   /** All connections in the writer's order. */
   list(): ProviderConnection[] {

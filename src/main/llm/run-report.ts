@@ -12,10 +12,6 @@ export const MAX_ANSWER_LENGTH = 1_000_000;
 
 /** Passes the events of a service's client on to the caller of a run. */
 export class RunReport {
-  private readonly callbacks: GenerationCallbacks;
-  private readonly traits: ModelTraits;
-  private readonly onDetectedTraits: (traits: ModelTraits) => void;
-  private readonly signal: AbortSignal;
   private splitter: ReasoningSplitter | undefined;
   /** True once text was written or a tool has run. From then on the run cannot be repeated. */
   hasBegun = false;
@@ -30,15 +26,11 @@ export class RunReport {
   });
 
   constructor(
-    callbacks: GenerationCallbacks,
-    traits: ModelTraits,
-    onDetectedTraits: (traits: ModelTraits) => void,
-    signal: AbortSignal,
+    private readonly callbacks: GenerationCallbacks,
+    private readonly traits: ModelTraits,
+    private readonly onDetectedTraits: (traits: ModelTraits) => void,
+    private readonly signal: AbortSignal,
   ) {
-    this.callbacks = callbacks;
-    this.traits = traits;
-    this.onDetectedTraits = onDetectedTraits;
-    this.signal = signal;
     this.callbackFailed.catch(() => {});
   }
 

@@ -14,25 +14,13 @@ export interface ToolCall {
 
 /** The tools of one run. Calls run one after the other, and each is reported. */
 export class RunTools {
-  readonly schemas: ToolSchema[];
-  private readonly provider: ToolProvider;
-  private readonly report: RunReport;
-  private readonly signal: AbortSignal;
-  private readonly validate: Validation | undefined;
-
   private constructor(
-    schemas: ToolSchema[],
-    provider: ToolProvider,
-    report: RunReport,
-    signal: AbortSignal,
-    validate?: Validation,
-  ) {
-    this.schemas = schemas;
-    this.provider = provider;
-    this.report = report;
-    this.signal = signal;
-    this.validate = validate;
-  }
+    readonly schemas: ToolSchema[],
+    private readonly provider: ToolProvider,
+    private readonly report: RunReport,
+    private readonly signal: AbortSignal,
+    private readonly validate?: Validation,
+  ) {}
 
   /** Null when the provider has no tools. */
   static async open(

@@ -20,21 +20,14 @@ export interface RuntimeConfig extends Access {
 
 /** Chooses the connection and model of a run, and collects the model's traits. */
 export class RuntimeResolver {
-  private readonly connections: LlmProvidersModel;
-  private readonly overrides: ModelOverridesModel;
-  private readonly availability: ModelAvailabilityModel;
   /** Traits that runs have detected, by connection and model. */
   private readonly detectedTraits = new Map<string, ModelTraits>();
 
   constructor(
-    connections: LlmProvidersModel,
-    overrides: ModelOverridesModel,
-    availability: ModelAvailabilityModel,
-  ) {
-    this.connections = connections;
-    this.overrides = overrides;
-    this.availability = availability;
-  }
+    private readonly connections: LlmProvidersModel,
+    private readonly overrides: ModelOverridesModel,
+    private readonly availability: ModelAvailabilityModel,
+  ) {}
 
   async resolve(selection?: ModelConfig | null): Promise<RuntimeConfig> {
     await this.connections.checkKeys();

@@ -51,13 +51,10 @@ export function createLlmService(
 
 /** Sends messages to the servers and services that the writer has connected. */
 class ConnectedLlmService implements LlmService {
-  private readonly connections: LlmProvidersModel;
-  private readonly runtimes: RuntimeResolver;
-
-  constructor(connections: LlmProvidersModel, runtimes: RuntimeResolver) {
-    this.connections = connections;
-    this.runtimes = runtimes;
-  }
+  constructor(
+    private readonly connections: LlmProvidersModel,
+    private readonly runtimes: RuntimeResolver,
+  ) {}
 
   async generate(
     messages: LlmMessage[],

@@ -23,11 +23,7 @@ const log = logger.child('LLM_SERVICE');
  * by word.
  */
 export class MockLlmService implements LlmService {
-  private readonly connections: Pick<LlmProvidersModel, 'list'>;
-
-  constructor(connections: Pick<LlmProvidersModel, 'list'>) {
-    this.connections = connections;
-  }
+  constructor(private readonly connections: Pick<LlmProvidersModel, 'list'>) {}
 
   async generate(
     messages: LlmMessage[],

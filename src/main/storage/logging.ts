@@ -33,28 +33,8 @@ interface LogPlace {
   processKind?: string;
 }
 
-type LogMethod = (message: string, metadata?: unknown) => void;
-
-interface LogMethods {
-  trace: LogMethod;
-  debug: LogMethod;
-  info: LogMethod;
-  warn: LogMethod;
-  error: LogMethod;
-  fatal: LogMethod;
-}
-
-/** Logs to one category. */
-class AppLogger implements LogMethods {
-  private readonly category: string[];
-
-  constructor(category: string[]) {
-    this.category = category;
-  }
-
-  child(name: string | string[]): AppLogger {
-    return new AppLogger(this.category.concat(name));
-  }
+abstract class LogMethods {
+  abstract log(level: LogLevel, message: string, metadata?: unknown): void;
 
   trace(message: string, metadata?: unknown) {
     this.log('trace', message, metadata);
@@ -73,6 +53,17 @@ class AppLogger implements LogMethods {
   }
   fatal(message: string, metadata?: unknown) {
     this.log('fatal', message, metadata);
+  }
+}
+
+/** Logs to one category. */
+class AppLogger extends LogMethods {
+  constructor(private readonly category: string[]) {
+    super();
+  }
+
+  child(name: string | string[]): AppLogger {
+    return new AppLogger(this.category.concat(name));
   }
 
   log(level: LogLevel, message: string, metadata?: unknown) {
@@ -112,13 +103,12 @@ class LogQueue {
 }
 
 /** A logger that modules can create while they load. Once the log is set up, it writes at once. */
-export class DeferredLogger implements LogMethods {
-  private readonly start: LogQueue;
-  private readonly target: AppLogger;
-
-  constructor(start: LogQueue, target: AppLogger) {
-    this.start = start;
-    this.target = target;
+export class DeferredLogger extends LogMethods {
+  constructor(
+    private readonly start: LogQueue,
+    private readonly target: AppLogger,
+  ) {
+    super();
   }
 
   get ready(): Promise<AppLogger> {
@@ -129,23 +119,8 @@ export class DeferredLogger implements LogMethods {
     return new DeferredLogger(this.start, this.target.child(name));
   }
 
-  trace(message: string, metadata?: unknown) {
-    this.start.deliver(() => this.target.trace(message, metadata));
-  }
-  debug(message: string, metadata?: unknown) {
-    this.start.deliver(() => this.target.debug(message, metadata));
-  }
-  info(message: string, metadata?: unknown) {
-    this.start.deliver(() => this.target.info(message, metadata));
-  }
-  warn(message: string, metadata?: unknown) {
-    this.start.deliver(() => this.target.warn(message, metadata));
-  }
-  error(message: string, metadata?: unknown) {
-    this.start.deliver(() => this.target.error(message, metadata));
-  }
-  fatal(message: string, metadata?: unknown) {
-    this.start.deliver(() => this.target.fatal(message, metadata));
+  log(level: LogLevel, message: string, metadata?: unknown) {
+    this.start.deliver(() => this.target.log(level, message, metadata));
   }
 }
 

@@ -34,7 +34,6 @@ const toText = (value: unknown) => (typeof value === 'string' && value ? value :
  * events pass through it, except on floaters; their positions are stored here, so that no page must be asked.
  */
 export class FloaterOverlay {
-  private readonly windows: ProgramWindows;
   private layer: Layer | undefined;
   private opening: Promise<void> | undefined;
   private pointer: Point = { x: -1, y: -1, at: 0 };
@@ -50,9 +49,7 @@ export class FloaterOverlay {
   dialogueState = NO_DIALOGUE;
   pinnedSources: string[] = [];
 
-  constructor(windows: ProgramWindows) {
-    this.windows = windows;
-  }
+  constructor(private readonly windows: ProgramWindows) {}
 
   isOverlay(page: Page): boolean {
     return page === this.layer;

@@ -4,15 +4,13 @@ import { testConnection } from './test-connection';
 
 /** Tests connections. A second request for the same connection shares the running test. */
 export class LlmProviderConnectionTester {
-  private readonly connections: LlmProvidersModel;
-  private readonly onTested: (connectionId: string) => void;
   private readonly inFlight = new Map<string, Promise<ProviderConnection>>();
 
   /** `onTested` is called after every test, before its promise settles. */
-  constructor(connections: LlmProvidersModel, onTested: (connectionId: string) => void) {
-    this.connections = connections;
-    this.onTested = onTested;
-  }
+  constructor(
+    private readonly connections: LlmProvidersModel,
+    private readonly onTested: (connectionId: string) => void,
+  ) {}
 
   testConnection(id: string): Promise<ProviderConnection> {
     const running = this.inFlight.get(id);

@@ -9,18 +9,13 @@ const TIMES_MS = { initialDelay: 10_000, interval: 30 * 60_000 };
 
 /** Tests all enabled connections in the background, so that their status and lists of models are up to date. */
 export class LlmProviderHealthScheduler {
-  private readonly connections: Pick<LlmProvidersModel, 'list'>;
-  private readonly tester: Pick<LlmProviderConnectionTester, 'testConnection'>;
   private timer: NodeJS.Timeout | undefined;
   private isRunning = false;
 
   constructor(
-    connections: Pick<LlmProvidersModel, 'list'>,
-    tester: Pick<LlmProviderConnectionTester, 'testConnection'>,
-  ) {
-    this.connections = connections;
-    this.tester = tester;
-  }
+    private readonly connections: Pick<LlmProvidersModel, 'list'>,
+    private readonly tester: Pick<LlmProviderConnectionTester, 'testConnection'>,
+  ) {}
 
   /** `startedAt` is the start time of the program. The first check waits until the first window is drawn. */
   start(startedAt: number) {

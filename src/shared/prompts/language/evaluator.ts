@@ -46,13 +46,11 @@ type Evaluation<Result> = Generator<Promise<unknown>, Result, any>;
 
 /** Renders a syntax tree to text. Each render needs a new evaluator. */
 export class TemplateEvaluator {
-  private readonly options: RenderOptions;
   private readonly locals: Map<string, ReadyValue>;
   private readonly limits: RenderLimits;
   private context: TemplateContext = {};
 
-  constructor(options: RenderOptions = {}) {
-    this.options = options;
+  constructor(private readonly options: RenderOptions = {}) {
     this.locals = options._locals ?? new Map();
     this.limits = options.limits ?? new RenderLimits();
   }

@@ -30,13 +30,10 @@ export function describeItem(item: CallReport & { type: string }, place: number)
 
 /** Reports the tool calls in a stream. */
 export class ServerCalls {
-  private readonly report: RunReport;
   private count = 0;
   private current: { type: 'tool'; id: string; name: string } | undefined;
 
-  constructor(report: RunReport) {
-    this.report = report;
-  }
+  constructor(private readonly report: RunReport) {}
 
   handle(event: string, data: object | string) {
     const details: CallReport = typeof data === 'string' ? {} : data;
