@@ -67,7 +67,10 @@ test('every key in the code exists', () => {
   const actions = new Set(
     Object.values(sources).flatMap((source) => [...source.matchAll(/'([\w.]+)':/g)].map((match) => match[1])),
   );
-  const asked = new RegExp(`(?<!storageKey = )['"]((?:${families.join('|')})\\.[\\w.-]+)['"]`, 'g');
+  const asked = new RegExp(
+    `(?<!storageKey = |useTexts\\()['"]((?:${families.join('|')})\\.[\\w.-]+)['"]`,
+    'g',
+  );
   const keys = [...english.keys()];
   // The code may use a key without the suffix for its context or count.
   const known = new Set(
@@ -80,5 +83,19 @@ test('every key in the code exists', () => {
       .filter((key) => !known.has(key) && !actions.has(key))
       .map((key) => `${file}: ${key}`),
   );
+  expect(unknown).toEqual([]);
+});
+
+test('every name in a group of texts exists', () => {
+  const isText = (key: string) => english.has(key) || english.has(`${key}_other`);
+  const unknown = Object.entries(sources).flatMap(([file, source]) => {
+    const groups = [...source.matchAll(/useTexts\('([\w.]+)'\)/g)].map((match) => match[1]);
+    const names = groups.length
+      ? [...source.matchAll(/\btext\(\s*'([\w.]+)'/g)].map((match) => match[1])
+      : [];
+    return names
+      .filter((name) => !groups.some((group) => isText(`${group}.${name}`)))
+      .map((name) => `${file}: ${name}`);
+  });
   expect(unknown).toEqual([]);
 });

@@ -2,6 +2,7 @@ import { Button, Dialog, DialogActions, DialogContent, DialogTitle, TextField } 
 import { useEffect, useId, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { PathQuestion } from '#shared/records/windows';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 
 /** Asks for the path of a new file when the system has no dialog for that. */
@@ -23,7 +24,7 @@ interface QuestionProps {
 
 function Question({ question, onAnswer }: QuestionProps) {
   const translate = useTranslate();
-  const text = (name: string) => translate(`system.saveDialog.${name}`);
+  const text = useTexts('system.saveDialog');
   const titleId = useId();
   const [path, setPath] = useState(question.path);
   const isTaken = question.isTaken && path === question.path;

@@ -38,8 +38,8 @@ export function NovelCreate() {
   return (
     <Box onSubmitCapture={goOn} sx={{ maxWidth: 980, mx: 'auto' }}>
       <PageHeading
-        title={translate('novels.list.novelCreate.pageTitle', { context: 'action' })}
-        description={translate('novels.list.novelCreate.pageDescription', { context: 'novel' })}
+        title={translate('novels.list.novelCreate.pageTitle_action')}
+        description={translate('novels.list.novelCreate.pageDescription_novel')}
       />
       <CreateBase<Novel>
         resource="novels"
@@ -69,10 +69,10 @@ export function NovelCreateToolbar() {
   return (
     <Box sx={{ display: 'flex', justifyContent: 'space-between', mt: 3 }}>
       <Button {...useLink('/novels')} variant="outlined">
-        {translate('novels.list.novelCreate.backButton', { context: 'action_command' })}
+        {translate('novels.list.novelCreate.backButton_action_command')}
       </Button>
       <SaveButton
-        label={translate('novels.list.createNovel', { context: 'action_command' })}
+        label={translate('novels.list.createNovel_action_command')}
         icon={<AutoStories />}
         variant="contained"
       />

@@ -20,12 +20,12 @@ export function NovelForm() {
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', gap: 3 }}>
       <Typography variant="subtitle2" component="h2" color="text.secondary" sx={sectionHeading}>
-        {translate('novels.list.novelForm.bookDetails', { context: 'novel' })}
+        {translate('novels.list.novelForm.bookDetails_novel')}
       </Typography>
       <LabeledTextInput
         source="title"
         staticLabel={translate('novels.list.novelForm.titleLabel')}
-        placeholder={translate('novels.list.novelForm.newNovel', { context: 'action' })}
+        placeholder={translate('novels.list.novelForm.newNovel_action')}
         validate={isTitleRequired}
         autoFocus={isNewNovel}
         onBlur={({ target }) => {
@@ -36,7 +36,7 @@ export function NovelForm() {
       />
       <LabeledTextInput
         source="author"
-        staticLabel={translate('novels.list.novelForm.authorLabel', { context: 'novel' })}
+        staticLabel={translate('novels.list.novelForm.authorLabel_novel')}
         infoPopover={<AboutPenNames />}
         helperText={false}
         fullWidth
@@ -56,11 +56,9 @@ function AboutPenNames() {
   return (
     <>
       <Typography variant="subtitle1" component="h3" sx={{ fontWeight: 600 }}>
-        {translate('novels.list.novelForm.penName', { context: 'novel' })}
+        {translate('novels.list.novelForm.penName_novel')}
       </Typography>
-      <Typography variant="body2">
-        {translate('novels.list.novelForm.penNameHelper', { context: 'novel' })}
-      </Typography>
+      <Typography variant="body2">{translate('novels.list.novelForm.penNameHelper_novel')}</Typography>
     </>
   );
 }
@@ -81,13 +79,13 @@ function LanguageField() {
     return () => clearTimeout(timer);
   }, [language, firstChoice, setValue]);
 
-  const manage = translate('novels.list.novelForm.manageLanguages', { context: 'action_command' });
+  const manage = translate('novels.list.novelForm.manageLanguages_action_command');
   return (
     <Box>
       <LabeledSelectInput
         source="language"
         staticLabel={translate('novels.list.novelForm.languageLabel')}
-        helperDescription={translate('novels.list.novelForm.languageHelper', { context: 'title' })}
+        helperDescription={translate('novels.list.novelForm.languageHelper_title')}
         choices={choices}
         translateChoice={false}
         isPending={isPending}

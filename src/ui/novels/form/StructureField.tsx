@@ -10,6 +10,7 @@ import {
 import { useState } from 'react';
 import { required, useInput, useRecordContext, useTranslate } from 'react-admin';
 import type { Novel, StructureMode } from '#shared/records/novels';
+import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { StructureModePicker, structureModeNames } from './StructureModePicker';
 
@@ -32,9 +33,7 @@ export function StructureField() {
     <LabeledField
       source="structureMode"
       staticLabel={translate('novels.list.novelForm.structure.label')}
-      helperDescription={translate('novels.list.novelForm.structure.helper', {
-        context: 'action_instruction',
-      })}
+      helperDescription={translate('novels.list.novelForm.structure.helper_action_instruction')}
     >
       <StructureModePicker selectedMode={mode} onSelect={select} />
       {novel?.id && (
@@ -42,56 +41,46 @@ export function StructureField() {
           {translate('novels.settings.structure.warning')}
         </Alert>
       )}
-      <ConfirmDialog
-        current={mode}
-        mode={pendingMode}
-        onCancel={() => setPendingMode(null)}
-        onApply={(confirmed) => {
-          field.onChange(confirmed);
-          setPendingMode(null);
-        }}
-      />
+      {pendingMode && (
+        <ConfirmDialog
+          current={mode}
+          mode={pendingMode}
+          onCancel={() => setPendingMode(null)}
+          onApply={() => {
+            field.onChange(pendingMode);
+            setPendingMode(null);
+          }}
+        />
+      )}
     </LabeledField>
   );
 }
 
 function ConfirmDialog(props: {
   current: StructureMode;
-  mode: StructureMode | null;
+  mode: StructureMode;
   onCancel: () => void;
-  onApply: (mode: StructureMode) => void;
+  onApply: () => void;
 }) {
   const { current, mode, onCancel, onApply } = props;
   const translate = useTranslate();
-  const question = `novels.settings.structure.confirm.${mode ? structureModeNames[mode] : 'generic'}`;
-  const [titleContext, bodyContext] = mode ? ['novel_action_command', 'novel'] : [];
+  const text = useTexts('novels.settings.structure.confirm');
+  const name = structureModeNames[mode];
   const flattens = mode !== 'acts_chapters_scenes' && current !== 'scenes_only';
   const bringsChapters = mode === 'chapters_scenes' && !flattens;
   return (
-    <Dialog
-      open={mode !== null}
-      onClose={onCancel}
-      maxWidth="sm"
-      fullWidth
-      aria-labelledby="structure-question"
-    >
-      <DialogTitle id="structure-question">
-        {translate(`${question}.title`, { context: titleContext })}
-      </DialogTitle>
+    <Dialog open onClose={onCancel} maxWidth="sm" fullWidth aria-labelledby="structure-question">
+      <DialogTitle id="structure-question">{text(`${name}.title_novel_action_command`)}</DialogTitle>
       <DialogContent>
         <DialogContentText sx={{ mb: 2 }}>
-          {bringsChapters
-            ? translate('novels.settings.structure.confirm.generic.body')
-            : translate(`${question}.body`, { context: bodyContext })}
+          {text(bringsChapters ? 'generic.body' : `${name}.body_novel`)}
         </DialogContentText>
-        {flattens && (
-          <Alert severity="warning">{translate('novels.settings.structure.confirm.irreversible')}</Alert>
-        )}
+        {flattens && <Alert severity="warning">{text('irreversible')}</Alert>}
       </DialogContent>
       <DialogActions>
-        <Button onClick={onCancel}>{translate('ra.action.cancel', { context: 'action_command' })}</Button>
-        <Button variant="contained" color="warning" disabled={!mode} onClick={() => mode && onApply(mode)}>
-          {translate('novels.settings.structure.confirm.apply', { context: 'action_command' })}
+        <Button onClick={onCancel}>{translate('ra.action.cancel')}</Button>
+        <Button variant="contained" color="warning" onClick={onApply}>
+          {text('apply_action_command')}
         </Button>
       </DialogActions>
     </Dialog>

@@ -3,6 +3,7 @@ import { alpha } from '@mui/material/styles';
 import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 import { StructureMode } from '#shared/records/novels';
+import { useTexts } from '../../i18n/use-texts';
 
 interface PickerProps {
   selectedMode: StructureMode;
@@ -20,15 +21,9 @@ export const structureModeNames: Record<StructureMode, 'full' | 'chaptersOnly' |
 export const structureModeLabelKey = (mode: StructureMode) =>
   `novels.list.novelForm.structure.${structureModeNames[mode]}`;
 
-function usePreviewTexts() {
-  const translate = useTranslate();
-  return (name: string, options?: object) =>
-    translate(`novels.list.novelForm.structure.preview.${name}`, options);
-}
-
 /** Shows the three structure modes with a small drawing of each. */
 export function StructureModePicker({ selectedMode, onSelect, disabled }: PickerProps) {
-  const text = usePreviewTexts();
+  const text = useTexts('novels.list.novelForm.structure.preview');
   return (
     <Box>
       <Typography variant="caption" color="text.secondary" component="p" sx={{ ...capitals, mt: 2, mb: 1 }}>
@@ -64,7 +59,7 @@ interface CardProps extends Omit<PickerProps, 'selectedMode'> {
 
 export function StructureModeCard({ mode, isSelected, onSelect, disabled = false }: CardProps) {
   const translate = useTranslate();
-  const text = usePreviewTexts();
+  const text = useTexts('novels.list.novelForm.structure.preview');
   const isInert = disabled || !onSelect;
   return (
     <ButtonBase
@@ -103,14 +98,14 @@ export function StructureModeCard({ mode, isSelected, onSelect, disabled = false
         <Box component="span" sx={{ ...capitals, fontSize: '0.7rem', display: 'block' }}>
           {text('bestForLabel')}
         </Box>
-        {text(`bestFor.${structureModeNames[mode]}`, { context: 'novel_genitive' })}
+        {text(`bestFor.${structureModeNames[mode]}_novel_genitive`)}
       </Typography>
     </ButtonBase>
   );
 }
 
 function Preview({ mode }: { mode: StructureMode }) {
-  const text = usePreviewTexts();
+  const text = useTexts('novels.list.novelForm.structure.preview');
   switch (mode) {
     case 'acts_chapters_scenes':
       return (
@@ -130,7 +125,7 @@ function Preview({ mode }: { mode: StructureMode }) {
 }
 
 function TwoChapters() {
-  const text = usePreviewTexts();
+  const text = useTexts('novels.list.novelForm.structure.preview');
   return (
     <Box sx={{ display: 'grid', gridTemplateColumns: '1fr 1fr', alignItems: 'start', gap: 0.75 }}>
       {[2, 3].map((scenes, index) => (
@@ -143,7 +138,7 @@ function TwoChapters() {
 }
 
 function Scenes({ count }: { count: number }) {
-  const label = usePreviewTexts()('sampleScene');
+  const label = useTexts('novels.list.novelForm.structure.preview')('sampleScene');
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', gap: 0.5 }}>
       {Array.from({ length: count }, (_, index) => (

@@ -3,11 +3,11 @@ import { useMemo, useRef, useState } from 'react';
 import { useLocaleState } from 'react-admin';
 import { languages } from '#shared/channels/labels';
 import type { Language } from '#shared/records/languages';
+import { useTexts } from '../../i18n/use-texts';
 import { EditableRow } from '../../kit/lists/EditableRow';
 import { useAutosave } from '../../kit/saving/autosave';
 import { requestOf } from '../../kit/saving/unsent-requests';
 import { isoLanguageOptions, type LanguageSuggestion } from './iso-languages';
-import { useLanguageTexts } from './texts';
 
 interface LanguageRowProps {
   language: Language;
@@ -24,7 +24,7 @@ const plain = (name: string) => name.trim().toLocaleLowerCase();
 
 export function LanguageRow(props: LanguageRowProps) {
   const { language, others, onUpdate, onDelete } = props;
-  const text = useLanguageTexts();
+  const text = useTexts('system.settings.languages');
   const name = language.name || text('untitled');
   const isTaken = (typed: string) => others.some((other) => plain(other.name) === plain(typed));
   const isValidName = (typed: string) => typed.trim() !== '' && !isTaken(typed);
@@ -47,7 +47,7 @@ export function LanguageRow(props: LanguageRowProps) {
       handle="language-drag-handle"
       data-language-id={language.id}
       deletion={{
-        action: text('remove', { context: 'action_command' }),
+        action: text('remove_action_command'),
         question: text('deleteConfirmation', { name }),
         obstacle: language.novelCount ? text('deleteInUse', { count: language.novelCount }) : undefined,
         run: remove,
@@ -77,7 +77,7 @@ type NameFieldProps = Pick<LanguageRowProps, 'isNew'> & {
 };
 
 function NameField({ name, isNew, isValidName, onCancel }: NameFieldProps) {
-  const text = useLanguageTexts();
+  const text = useTexts('system.settings.languages');
   const [locale] = useLocaleState();
   const suggestions = useMemo(() => isoLanguageOptions(locale), [locale]);
   const [wasAdded] = useState(isNew);

@@ -2,15 +2,15 @@ import Add from '@mui/icons-material/Add';
 import { Box, Button, Card, Typography } from '@mui/material';
 import { useRef } from 'react';
 import { useLocaleState } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { LanguageRow } from './LanguageRow';
-import { useLanguageTexts } from './texts';
 import { useLanguages } from './use-languages';
 
 /** The editable list of languages for novels. */
 export function LanguagesManager({ showHeader = false }: { showHeader?: boolean }) {
-  const text = useLanguageTexts();
+  const text = useTexts('system.settings.languages');
   const [locale] = useLocaleState();
   const { rows: languages, isPending, error, newId, ...changes } = useLanguages();
   const addButton = useRef<HTMLButtonElement>(null);
@@ -26,17 +26,17 @@ export function LanguagesManager({ showHeader = false }: { showHeader?: boolean 
       {showHeader && (
         <>
           <Typography variant="h6" component="h2">
-            {text('title', { context: 'settings_title' })}
+            {text('title_settings_title')}
           </Typography>
           <Typography variant="body2" color="text.secondary">
-            {text('hint', { context: 'settings_action_command' })}
+            {text('hint_settings_action_command')}
           </Typography>
         </>
       )}
       <Box sx={{ display: 'flex', justifyContent: 'flex-end', gap: 1, mb: 2 }}>
-        <Button onClick={sort}>{text('sort', { context: 'action_command' })}</Button>
+        <Button onClick={sort}>{text('sort_action_command')}</Button>
         <Button ref={addButton} variant="contained" startIcon={<Add />} onClick={changes.add}>
-          {text('add', { context: 'action_command' })}
+          {text('add_action_command')}
         </Button>
       </Box>
       {languages.length === 0 ? (

@@ -1,11 +1,11 @@
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { useEditableList } from '../../kit/lists/editable-list';
 import { useWholeList } from '../../kit/records/whole-list';
 import { languageOrder } from '../language-choices';
-import { useLanguageTexts } from './texts';
 
 export function useLanguages() {
-  const text = useLanguageTexts();
+  const text = useTexts('system.settings.languages');
   const list = useWholeList('languages', languageOrder);
   const newName = () => {
     const untitled = text('untitled');

@@ -13,7 +13,7 @@ export function CreateNovelButton() {
   };
   return (
     <Button role={role} onClick={begin} variant="contained" startIcon={<Add />}>
-      {translate('novels.list.createNovel', { context: 'action_command' })}
+      {translate('novels.list.createNovel_action_command')}
     </Button>
   );
 }

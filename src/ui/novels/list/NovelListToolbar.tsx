@@ -44,7 +44,7 @@ function Search() {
   }, [typed, applied]);
 
   return (
-    <LabeledField source="q" staticLabel={translate('novels.list.search', { context: 'title' })}>
+    <LabeledField source="q" staticLabel={translate('novels.list.search_title')}>
       <ResettableTextField
         id="q"
         hiddenLabel
@@ -65,7 +65,7 @@ function Search() {
 function SortChoice() {
   const translate = useTranslate();
   const { sort, setSort } = useListContext();
-  const label = translate('novels.list.toolbar.sortBy', { context: 'title' });
+  const label = translate('novels.list.toolbar.sortBy_title');
   const current = novelSortOptions.find(({ id }) => id === sort.field) ?? novelSortOptions[0];
   return (
     <LabeledField source="sort" staticLabel={label}>
@@ -80,7 +80,7 @@ function SortChoice() {
         >
           {novelSortOptions.map(({ id }) => (
             <MenuItem key={id} value={id}>
-              {translate(`novels.list.toolbar.sortOptions.${id}`, { context: 'title_instrumental' })}
+              {translate(`novels.list.toolbar.sortOptions.${id}_title_instrumental`)}
             </MenuItem>
           ))}
         </Select>
@@ -92,7 +92,7 @@ function SortChoice() {
 function ViewChoice({ view, onViewChange }: { view: NovelView; onViewChange: (view: NovelView) => void }) {
   const translate = useTranslate();
   return (
-    <LabeledField source="view" staticLabel={translate('novels.list.toolbar.viewAs', { context: 'title' })}>
+    <LabeledField source="view" staticLabel={translate('novels.list.toolbar.viewAs_title')}>
       <ButtonGroup aria-label={translate('novels.list.toolbar.viewAs')}>
         {(['grid', 'list'] as const).map((name) => (
           <Button
@@ -101,7 +101,7 @@ function ViewChoice({ view, onViewChange }: { view: NovelView; onViewChange: (vi
             aria-pressed={name === view}
             onClick={() => onViewChange(name)}
           >
-            {translate(`novels.list.toolbar.${name}`, { context: 'title' })}
+            {translate(`novels.list.toolbar.${name}_title`)}
           </Button>
         ))}
       </ButtonGroup>

@@ -44,7 +44,7 @@ export function SampleNovelButton({
 
   return (
     <Button variant="outlined" {...button} disabled={disabled} aria-disabled={isOpening} onClick={open}>
-      {label ?? translate('novels.list.toolbar.seeSampleNovel', { context: 'action_command' })}
+      {label ?? translate('novels.list.toolbar.seeSampleNovel_action_command')}
     </Button>
   );
 }

@@ -1,7 +1,8 @@
 import { Fade, Typography, type TypographyProps } from '@mui/material';
 import { useEffect, useState } from 'react';
-import { useRecordContext, useTranslate } from 'react-admin';
+import { useRecordContext } from 'react-admin';
 import { type FieldValues, useFormContext } from 'react-hook-form';
+import { useTexts } from '../../i18n/use-texts';
 import { messageOf } from '../../kit/errors';
 import { isSameValue } from '../../kit/records/same-value';
 import { type AutosaveOptions, useAutosaver } from '../../kit/saving/autosave';
@@ -22,15 +23,13 @@ type Phase = 'idle' | 'saving' | 'saved';
 
 /** Saves the form around it while the writer edits it, and shows the status. */
 export function AutoSave({ confirmationDuration = 3000, typographyProps, ...saving }: AutoSaveProps) {
-  const translate = useTranslate();
   const { phase, failure, settle } = useFormSaving(saving);
   useEffect(() => {
     if (phase !== 'saved' || confirmationDuration === false) return;
     const timer = setTimeout(settle, confirmationDuration);
     return () => clearTimeout(timer);
   }, [phase, settle, confirmationDuration]);
-
-  const text = (key: string, options?: object) => translate(`raFormLayout.autosave.${key}`, options);
+  const text = useTexts('raFormLayout.autosave');
   if (failure) {
     return (
       <Typography role="status" variant="body2" color="error" {...typographyProps}>

@@ -11,17 +11,18 @@ import {
 } from '@mui/material';
 import { alpha } from '@mui/material/styles';
 import { useState } from 'react';
-import { useNotify, useRecordContext, useTranslate } from 'react-admin';
+import { useNotify, useRecordContext } from 'react-admin';
 import { useFormContext } from 'react-hook-form';
 import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 
 /** The section for deleting a novel, inside of its form. */
 export function DeleteNovelSection() {
-  const text = useDeletionTexts();
+  const text = useTexts('novels.settings.deleteSection');
   const novel = useRecordContext<Novel>();
   const [isAsking, setAsking] = useState(false);
   if (!novel) return null;
@@ -38,13 +39,13 @@ export function DeleteNovelSection() {
       })}
     >
       <Typography variant="subtitle1" component="h2" color="error" sx={{ fontWeight: 600 }}>
-        {text('title', { context: 'action_behavior' })}
+        {text('title_action_behavior')}
       </Typography>
       <Typography variant="body2" sx={{ mt: 0.5, mb: 2 }}>
         {text('body', { title })}
       </Typography>
       <Button variant="contained" color="error" onClick={() => setAsking(true)}>
-        {text('cta', { context: 'action_command' })}
+        {text('cta_action_command')}
       </Button>
       {isAsking && <DeleteDialog novelId={novel.id} title={title} onClose={() => setAsking(false)} />}
     </Box>
@@ -53,7 +54,7 @@ export function DeleteNovelSection() {
 
 function DeleteDialog(props: { novelId: string; title: string; onClose: () => void }) {
   const { novelId, title, onClose } = props;
-  const text = useDeletionTexts();
+  const text = useTexts('novels.settings.deleteSection');
   const { isDeleting, deleteNovel } = useDeletion(novelId);
   return (
     <Dialog
@@ -63,13 +64,13 @@ function DeleteDialog(props: { novelId: string; title: string; onClose: () => vo
       fullWidth
       aria-labelledby="delete-novel-title"
     >
-      <DialogTitle id="delete-novel-title">{text('dialogTitle', { context: 'action_command' })}</DialogTitle>
+      <DialogTitle id="delete-novel-title">{text('dialogTitle_action_command')}</DialogTitle>
       <DialogContent>
         <DialogContentText>{text('dialogBody', { title })}</DialogContentText>
       </DialogContent>
       <DialogActions>
         <Button onClick={onClose} disabled={isDeleting}>
-          {text('cancel', { context: 'action_command' })}
+          {text('cancel_action_command')}
         </Button>
         <Button
           variant="contained"
@@ -78,7 +79,7 @@ function DeleteDialog(props: { novelId: string; title: string; onClose: () => vo
           startIcon={isDeleting && <CircularProgress size={16} color="inherit" />}
           onClick={deleteNovel}
         >
-          {text('cta', { context: 'action_command' })}
+          {text('cta_action_command')}
         </Button>
       </DialogActions>
     </Dialog>
@@ -86,7 +87,7 @@ function DeleteDialog(props: { novelId: string; title: string; onClose: () => vo
 }
 
 function useDeletion(novelId: string) {
-  const text = useDeletionTexts();
+  const text = useTexts('novels.settings.deleteSection');
   const notify = useNotify();
   const navigate = useNavigate();
   const { ensureSaved, resetStatuses } = useSavingRegister();
@@ -109,9 +110,4 @@ function useDeletion(novelId: string) {
     }
   };
   return { isDeleting, deleteNovel };
-}
-
-function useDeletionTexts() {
-  const translate = useTranslate();
-  return (name: string, options?: object) => translate(`novels.settings.deleteSection.${name}`, options);
 }

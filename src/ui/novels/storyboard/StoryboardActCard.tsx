@@ -1,6 +1,7 @@
 import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import { positionToNumber } from '#shared/scene-labels';
+import { useTexts } from '../../i18n/use-texts';
 import { DragHandle } from '../../kit/sorting/DragHandle';
 import { SortableList } from '../../kit/sorting/SortableList';
 import type { StructureAct } from '../../novel/novel-structure';
@@ -15,7 +16,7 @@ import { useStoryboardContext } from './storyboard-context';
 
 export const StoryboardActCard = memo(function StoryboardActCard({ act }: { act: StructureAct }) {
   const translate = useTranslate();
-  const text = (key: string, options?: object) => translate(`novels.storyboard.actCard.${key}`, options);
+  const text = useTexts('novels.storyboard.actCard');
   const actions = useStoryboardContext();
   const label = usePartName()('act', positionToNumber(act.position));
   const name = act.title || label;
@@ -28,15 +29,15 @@ export const StoryboardActCard = memo(function StoryboardActCard({ act }: { act:
         <AddCardButton
           variant="outlined"
           size="small"
-          aria-label={text('newChapterAriaLabel', { context: 'action_command', actTitle: name })}
+          aria-label={text('newChapterAriaLabel_action_command', { actTitle: name })}
           onClick={() => actions.onAddChapter(act.id)}
         >
-          {text('newChapter', { context: 'action_command' })}
+          {text('newChapter_action_command')}
         </AddCardButton>
         <CardEnd count={text('chapters', { count: act.chapters.length })}>
           <EditLink
             to={`/novels/${actions.novelId}/manuscript/act/${act.id}`}
-            tooltip={text('editAct', { context: 'action_command' })}
+            tooltip={text('editAct_action_command')}
             label={translate('novels.storyboard.edit', { part })}
           />
           <StructureActionsMenu

@@ -1,6 +1,7 @@
 import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import { positionToNumber } from '#shared/scene-labels';
+import { useTexts } from '../../i18n/use-texts';
 import { DragHandle } from '../../kit/sorting/DragHandle';
 import { SortableList } from '../../kit/sorting/SortableList';
 import type { StructureChapter } from '../../novel/novel-structure';
@@ -26,7 +27,7 @@ export const StoryboardChapterCard = memo(function StoryboardChapterCard({
   layout = 'nested',
 }: StoryboardChapterCardProps) {
   const translate = useTranslate();
-  const text = (key: string, options?: object) => translate(`novels.storyboard.chapterCard.${key}`, options);
+  const text = useTexts('novels.storyboard.chapterCard');
   const actions = useStoryboardContext();
   const { id, scenes } = chapter;
   const label = usePartName()('chapter', positionToNumber(chapter.position));
@@ -40,7 +41,7 @@ export const StoryboardChapterCard = memo(function StoryboardChapterCard({
         <CardEnd count={text('scenes', { count: scenes.length })}>
           <EditLink
             to={`/novels/${actions.novelId}/manuscript/chapter/${id}`}
-            tooltip={text('editChapter', { context: 'action_command' })}
+            tooltip={text('editChapter_action_command')}
             label={translate('novels.storyboard.edit', { part })}
           />
           <StructureActionsMenu
@@ -69,7 +70,7 @@ export const StoryboardChapterCard = memo(function StoryboardChapterCard({
         className="add-scene"
         size="small"
         color="inherit"
-        aria-label={text('newSceneAriaLabel', { context: 'action_command', chapterTitle: name })}
+        aria-label={text('newSceneAriaLabel_action_command', { chapterTitle: name })}
         onClick={() => actions.onAddScene(id)}
       >
         {text('newScene')}

@@ -78,7 +78,7 @@ function Content({ scene, label }: PartsProps) {
         <CardEnd count={<Words sceneId={scene.id} />}>
           <EditLink
             to={`/novels/${novelId}/manuscript/all/${scene.id}`}
-            tooltip={translate('novels.storyboard.sceneCard.editScene', { context: 'action_command' })}
+            tooltip={translate('novels.storyboard.sceneCard.editScene_action_command')}
             label={translate('novels.storyboard.edit', { part: label })}
           />
           <StructureActionsMenu

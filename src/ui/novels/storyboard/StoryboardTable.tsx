@@ -1,6 +1,7 @@
 import { Box } from '@mui/material';
 import { useContext, useLayoutEffect } from 'react';
 import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { SortableList } from '../../kit/sorting/SortableList';
 import type { StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
 import { chaptersOf, type NovelStructure, scenesOf } from '../../novel/novel-structure';
@@ -61,7 +62,7 @@ function ActCards({ table: { acts, orderActs, addAct } }: { table: Table }) {
       </SortableList>
       <AddButton
         text={translate('novels.storyboard.newAct')}
-        label={translate('novels.storyboard.addNewActAriaLabel', { context: 'action_command' })}
+        label={translate('novels.storyboard.addNewActAriaLabel_action_command')}
         onClick={addAct}
       />
     </>
@@ -75,10 +76,9 @@ interface FlatProps {
 }
 
 function ChapterCards({ table: { acts, cardActions, orderChapters }, layout, novelTitle }: FlatProps) {
-  const translate = useTranslate();
   const chapters = chaptersOf({ acts });
   const firstAct = acts[0];
-  const text = (key: string, options?: object) => translate(`novels.storyboard.actCard.${key}`, options);
+  const text = useTexts('novels.storyboard.actCard');
   return (
     <>
       <EdgeScrolledList
@@ -100,7 +100,7 @@ function ChapterCards({ table: { acts, cardActions, orderChapters }, layout, nov
       {firstAct && (
         <AddButton
           text={text('newChapter')}
-          label={text('newChapterAriaLabel', { context: 'action_command', actTitle: novelTitle })}
+          label={text('newChapterAriaLabel_action_command', { actTitle: novelTitle })}
           onClick={() => cardActions.onAddChapter(firstAct.id)}
         />
       )}
@@ -109,10 +109,9 @@ function ChapterCards({ table: { acts, cardActions, orderChapters }, layout, nov
 }
 
 function SceneCards({ table: { acts, cardActions, orderScenes }, layout, novelTitle }: FlatProps) {
-  const translate = useTranslate();
   const scenes = scenesOf({ acts });
   const firstChapter = acts[0]?.chapters[0];
-  const text = (key: string, options?: object) => translate(`novels.storyboard.chapterCard.${key}`, options);
+  const text = useTexts('novels.storyboard.chapterCard');
   return (
     <>
       <EdgeScrolledList
@@ -129,7 +128,7 @@ function SceneCards({ table: { acts, cardActions, orderScenes }, layout, novelTi
       </EdgeScrolledList>
       <AddButton
         text={text('newScene')}
-        label={text('newSceneAriaLabel', { context: 'action_command', chapterTitle: novelTitle })}
+        label={text('newSceneAriaLabel_action_command', { chapterTitle: novelTitle })}
         onClick={() => cardActions.onAddScene(firstChapter?.id)}
       />
     </>

@@ -4,6 +4,7 @@ import { Button, CircularProgress, Divider, ListItemIcon, ListItemText, Menu, Me
 import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { PromptInput } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { MenuSearch } from '../../kit/lists/MenuSearch';
 import { isSearchMatch } from '../../kit/lists/search-match';
 import { settingsOf } from '../input-settings';
@@ -25,8 +26,7 @@ const loreGroups: ContentGroup[] = ['loreEntries', 'entriesByType', 'entriesByDe
 
 /** Selects parts of the story to send to the model. The menu stays open, so that several can be selected in a row. */
 export function ContentSelectionMenu({ input, value, onChange }: ContentSelectionMenuProps) {
-  const translate = useTranslate();
-  const text = (name: string) => translate(`prompts.contentSelectionMenu.${name}`);
+  const text = useTexts('prompts.contentSelectionMenu');
   const [place, setPlace] = useState<{ top: number; left: number } | null>(null);
   const [sideMenu, setSideMenu] = useState<ContentGroup | null>(null);
   const { groups, isLoading } = useStoryContent({ enabled: Boolean(place) });

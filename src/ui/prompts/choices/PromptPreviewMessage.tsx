@@ -24,7 +24,7 @@ export function PromptPreviewMessage({ message: { role, content } }: { message: 
           {translate('editor.bubbleMenu.wordCount', { smart_count: countWords(content, 'en') })}
         </Typography>
         <Button size="small" startIcon={<ContentCopy />} onClick={copy}>
-          {translate('prompts.preview.copy', { context: 'action_command' })}
+          {translate('prompts.preview.copy_action_command')}
         </Button>
       </Box>
       <MarkupView text={content} label={translate('prompts.preview.messageLabel', { caption })} />

@@ -48,7 +48,7 @@ export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
   const { open, tab, prompt } = props;
   const translate = useTranslate();
   const [isEditing, setEditing] = useState(false);
-  const title = translate('prompts.tweakerDialog.generateText', { context: 'title' });
+  const title = translate('prompts.tweakerDialog.generateText_title');
   const close = () => {
     setEditing(false);
     props.onClose();
@@ -73,7 +73,7 @@ export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
             >
               <TabButtons tab={tab} onChange={props.onTab} />
               <Button variant="outlined" disabled={!prompt} onClick={() => setEditing(true)}>
-                {translate('prompts.tweakerDialog.edit', { context: 'action_command' })}
+                {translate('prompts.tweakerDialog.edit_action_command')}
               </Button>
             </Box>
           </>
@@ -100,7 +100,7 @@ function BackButton({ onClick }: { onClick: () => void }) {
   const translate = useTranslate();
   return (
     <Button startIcon={<ArrowBack />} onClick={onClick} sx={{ mr: 'auto' }}>
-      {translate('prompts.tweakerDialog.backToTweak', { context: 'action_command' })}
+      {translate('prompts.tweakerDialog.backToTweak_action_command')}
     </Button>
   );
 }
@@ -116,7 +116,7 @@ function TabButtons({ tab, onChange }: { tab: TweakerTab; onChange: (tab: Tweake
     >
       {(['tweak', 'preview'] as const).map((name) => (
         <ToggleButton key={name} value={name} sx={{ px: 2, textTransform: 'none' }}>
-          {translate(`prompts.tweakerDialog.${name}`, { context: 'action' })}
+          {translate(`prompts.tweakerDialog.${name}_action`)}
         </ToggleButton>
       ))}
     </ToggleButtonGroup>

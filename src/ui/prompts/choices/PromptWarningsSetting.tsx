@@ -1,5 +1,5 @@
 import { Card, FormControlLabel, Radio, RadioGroup } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { type PromptWarningsMode, useUIState } from '../../kit/frame/UIStateProvider';
 import { SettingsSection } from '../../kit/look/SettingsSection';
 
@@ -7,13 +7,11 @@ const modes: PromptWarningsMode[] = ['all', 'moderated', 'nsfw', 'none'];
 
 /** The setting for the warnings that are shown beside a prompt. */
 export function PromptWarningsSetting() {
-  const translate = useTranslate();
   const { promptWarnings, setPromptWarnings } = useUIState();
-  const text = (name: string, context: string) =>
-    translate(`system.settings.aiWarnings.${name}`, { context });
-  const title = text('title', 'title_settings');
+  const text = useTexts('system.settings.aiWarnings');
+  const title = text('title_title_settings');
   return (
-    <SettingsSection title={title} description={text('description', 'action_instruction')}>
+    <SettingsSection title={title} description={text('description_action_instruction')}>
       <Card variant="outlined" sx={{ p: 2 }}>
         <RadioGroup
           aria-label={title}
@@ -25,7 +23,7 @@ export function PromptWarningsSetting() {
               key={mode}
               value={mode}
               control={<Radio size="small" />}
-              label={text(`options.${mode}`, 'settings')}
+              label={text(`options.${mode}_settings`)}
             />
           ))}
         </RadioGroup>

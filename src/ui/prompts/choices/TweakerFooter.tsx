@@ -40,7 +40,7 @@ export function TweakerFooter(props: TweakerFooterProps) {
       {props.reasoningControl && <ReasoningSelect {...props} reasoningControl={props.reasoningControl} />}
       {props.isModelLoading && <CircularProgress size={20} sx={{ mt: 1.25 }} />}
       <Button variant="contained" startIcon={<PlayArrow />} onClick={props.onGenerate} sx={{ ml: 'auto' }}>
-        {translate('prompts.tweakerDialog.generate', { context: 'action_behavior' })}
+        {translate('prompts.tweakerDialog.generate_action_behavior')}
       </Button>
     </Box>
   );
@@ -56,7 +56,7 @@ function NoProviders() {
         {translate('prompts.tweakerDialog.noProviders')}
       </Typography>
       <Button variant="outlined" onClick={() => announce('tamberlyn:open-llm-providers-dialog')}>
-        {translate('prompts.tweakerDialog.manageProviders', { context: 'action_command' })}
+        {translate('prompts.tweakerDialog.manageProviders_action_command')}
       </Button>
     </Box>
   );
@@ -65,7 +65,7 @@ function NoProviders() {
 function ModelSelect(props: TweakerFooterProps) {
   const { modelOptions, selectedModelKey, onSelectModel, isModelLoading, modelError } = props;
   const translate = useTranslate();
-  const byDefault = translate('prompts.tweakerDialog.useProviderDefault', { context: 'action_command' });
+  const byDefault = translate('prompts.tweakerDialog.useProviderDefault_action_command');
   const nameOf = (key: string) => {
     const option = modelOptions.find((option) => option.key === key);
     return option ? `${option.modelName} (${option.connectionName})` : key;
@@ -73,7 +73,7 @@ function ModelSelect(props: TweakerFooterProps) {
   const isEmpty = modelOptions.length === 0;
   return (
     <LabeledSelect
-      label={translate('prompts.tweakerDialog.model', { context: 'title' })}
+      label={translate('prompts.tweakerDialog.model_title')}
       value={selectedModelKey ?? ''}
       onChange={(key) => onSelectModel(key || null)}
       disabled={isModelLoading || isEmpty}
@@ -109,7 +109,7 @@ function ReasoningSelect(props: TweakerFooterProps & { reasoningControl: Reasoni
   const translate = useTranslate();
   return (
     <LabeledSelect
-      label={translate('prompts.tweakerDialog.reasoning', { context: 'title' })}
+      label={translate('prompts.tweakerDialog.reasoning_title')}
       value={chooseReasoningEffort(reasoningControl, reasoningEffort) ?? ''}
       onChange={(effort) => onReasoningEffortChange(effort as ReasoningEffort)}
     >

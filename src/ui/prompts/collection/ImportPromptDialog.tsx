@@ -2,6 +2,7 @@ import { Alert, Button, Dialog, DialogActions, DialogContent, DialogTitle, TextF
 import { useQueryClient } from '@tanstack/react-query';
 import { useId, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 
@@ -17,8 +18,7 @@ interface ImportPromptDialogProps {
 export function ImportPromptDialog(props: ImportPromptDialogProps) {
   const { encoded, setEncoded, onImported, onClose } = props;
   const translate = useTranslate();
-  const text = (name: string, context?: string) =>
-    translate(`prompts.masterView.import.${name}`, { context });
+  const text = useTexts('prompts.masterView.import');
   const notify = useNotify();
   const client = useQueryClient();
   const titleId = useId();
@@ -92,13 +92,13 @@ export function ImportPromptDialog(props: ImportPromptDialogProps) {
       </DialogContent>
       <DialogActions>
         <Button onClick={paste} disabled={busy !== null} sx={{ mr: 'auto' }}>
-          {busy === 'pasting' ? text('pastingButton') : text('pasteFromClipboardButton', 'action_command')}
+          {busy === 'pasting' ? text('pastingButton') : text('pasteFromClipboardButton_action_command')}
         </Button>
         <Button onClick={onClose} disabled={isImporting}>
           {translate('ra.action.close')}
         </Button>
         <Button variant="contained" onClick={importPrompt} disabled={isImporting}>
-          {isImporting ? text('importingButton') : text('importButton', 'action_command')}
+          {isImporting ? text('importingButton') : text('importButton_action_command')}
         </Button>
       </DialogActions>
     </Dialog>

@@ -1,8 +1,8 @@
 import Add from '@mui/icons-material/Add';
 import { Button, Divider, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { PromptType } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { CreatePromptDialog } from './CreatePromptDialog';
 import { ImportPromptDialog } from './ImportPromptDialog';
 
@@ -15,8 +15,7 @@ const kinds: { type: PromptType; name: string }[] = [
 
 /** Creates or imports a prompt. `onCreated` is called in both cases. */
 export function NewPromptMenu({ onCreated }: { onCreated: (promptId: string) => void }) {
-  const translate = useTranslate();
-  const text = (name: string, context: string) => translate(`prompts.masterView.${name}`, { context });
+  const text = useTexts('prompts.masterView');
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [opened, setOpened] = useState<PromptType | 'import' | null>(null);
   const [encoded, setEncoded] = useState('');
@@ -36,21 +35,21 @@ export function NewPromptMenu({ onCreated }: { onCreated: (promptId: string) => 
         onClick={(event) => setAnchor(event.currentTarget)}
         sx={{ flexShrink: 0 }}
       >
-        {text('newButton', 'prompt_action_command')}
+        {text('newButton_prompt_action_command')}
       </Button>
       <Menu anchorEl={anchor} open={Boolean(anchor)} onClose={() => setAnchor(null)}>
         {kinds.map(({ type, name }) => (
           <MenuItem key={type} onClick={open(type)}>
-            {text(`${name}Button`, 'title')}
+            {text(`${name}Button_title`)}
           </MenuItem>
         ))}
         <Divider />
-        <MenuItem onClick={open('import')}>{text('import.fromClipboardButton', 'action_command')}</MenuItem>
+        <MenuItem onClick={open('import')}>{text('import.fromClipboardButton_action_command')}</MenuItem>
       </Menu>
       {kind && (
         <CreatePromptDialog
           type={kind.type}
-          title={text(`${kind.name}Title`, 'action_command')}
+          title={text(`${kind.name}Title_action_command`)}
           onCreated={onCreated}
           onClose={close}
         />

@@ -7,7 +7,7 @@ export function NoPromptSelected({ hint }: { hint: string }) {
   return (
     <Box sx={{ display: 'grid', placeContent: 'center', textAlign: 'center', height: 1, minHeight: 160 }}>
       <Typography variant="h6" component="h2">
-        {translate('prompts.detailView.selectPrompt', { context: 'action_instruction' })}
+        {translate('prompts.detailView.selectPrompt_action_instruction')}
       </Typography>
       <Typography color="text.secondary">{translate(hint)}</Typography>
     </Box>

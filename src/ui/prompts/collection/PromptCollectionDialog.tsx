@@ -19,12 +19,9 @@ export function PromptCollectionDialog({ open, onClose }: { open: boolean; onClo
     >
       <Box sx={{ display: 'flex', alignItems: 'center', pr: 2 }}>
         <DialogTitle id={titleId} sx={{ flexGrow: 1 }}>
-          {translate('prompts.list.title', { context: 'title' })}
+          {translate('prompts.list.title_title')}
         </DialogTitle>
-        <IconButton
-          aria-label={translate('prompts.list.closeAria', { context: 'action_command' })}
-          onClick={onClose}
-        >
+        <IconButton aria-label={translate('prompts.list.closeAria_action_command')} onClick={onClose}>
           <Close />
         </IconButton>
       </Box>

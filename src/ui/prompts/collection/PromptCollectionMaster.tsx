@@ -47,7 +47,7 @@ export function PromptCollectionMaster({ selectedId, onSelect, search, onSearch 
         <SearchField
           value={search}
           onChange={onSearch}
-          label={translate('prompts.masterView.searchPlaceholder', { context: 'action_behavior' })}
+          label={translate('prompts.masterView.searchPlaceholder_action_behavior')}
         />
         <NewPromptMenu onCreated={onSelect} />
       </ListHead>

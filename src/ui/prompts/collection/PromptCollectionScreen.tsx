@@ -75,7 +75,7 @@ function Header() {
   return (
     <Box component="header" sx={{ py: 2 }}>
       <Typography variant="h5" component="h1">
-        {translate('prompts.list.title', { context: 'title' })}
+        {translate('prompts.list.title_title')}
       </Typography>
       <Typography variant="body2" color="text.secondary">
         {translate('prompts.list.description')}

@@ -1,6 +1,6 @@
 import { Box, Card, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import { TemplateObject, type TemplateRecord } from '#shared/prompts/language/index';
+import { useTexts } from '../../i18n/use-texts';
 import type { TamberPromptEditorSchema } from '../language/schema';
 
 interface TamberPromptDemoContextPanelProps {
@@ -10,8 +10,7 @@ interface TamberPromptDemoContextPanelProps {
 
 /** The data and functions that the templates on this page can use. */
 export function TamberPromptDemoContextPanel({ schema, context }: TamberPromptDemoContextPanelProps) {
-  const translate = useTranslate();
-  const text = (name: string) => translate(`system.tamberPromptDemo.${name}`);
+  const text = useTexts('system.tamberPromptDemo');
   const data = Object.entries(context).filter(([, value]) => !(value instanceof TemplateObject));
   const functions = [
     ...schema.functions,

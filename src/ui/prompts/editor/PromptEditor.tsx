@@ -22,7 +22,7 @@ export function PromptEditor({ promptId, onOpenLibraryPrompt, ...menu }: PromptE
   if (isLoading) return <CircularProgress sx={{ display: 'block', mx: 'auto', my: 4 }} />;
   if (!prompt) return <Alert severity="info">{translate('prompts.editor.noPromptData')}</Alert>;
   const { libraryPromptId } = prompt;
-  const viewInLibrary = translate('prompts.editor.viewInLibrary', { context: 'action_command' });
+  const viewInLibrary = translate('prompts.editor.viewInLibrary_action_command');
   return (
     <PromptSheet prompt={prompt} missingComponents={missingComponents} omittedContext={omittedContext}>
       {libraryPromptId && onOpenLibraryPrompt && (

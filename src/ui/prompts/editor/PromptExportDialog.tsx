@@ -16,9 +16,7 @@ export function PromptExportDialog({ encoded, onClose }: { encoded: string; onCl
     );
   return (
     <Dialog open onClose={onClose} maxWidth="sm" fullWidth aria-labelledby={titleId}>
-      <DialogTitle id={titleId}>
-        {translate('prompts.editor.exportDialogTitle', { context: 'title' })}
-      </DialogTitle>
+      <DialogTitle id={titleId}>{translate('prompts.editor.exportDialogTitle_title')}</DialogTitle>
       <DialogContent>
         <TextField
           multiline
@@ -26,7 +24,7 @@ export function PromptExportDialog({ encoded, onClose }: { encoded: string; onCl
           autoFocus
           minRows={4}
           maxRows={12}
-          label={translate('prompts.editor.exportEncodedStringLabel', { context: 'title' })}
+          label={translate('prompts.editor.exportEncodedStringLabel_title')}
           value={encoded}
           onFocus={(event) => event.target.select()}
           slotProps={{ input: { readOnly: true, sx: { fontFamily: 'monospace', wordBreak: 'break-all' } } }}
@@ -36,7 +34,7 @@ export function PromptExportDialog({ encoded, onClose }: { encoded: string; onCl
       <DialogActions>
         <Button onClick={onClose}>{translate('ra.action.close')}</Button>
         <Button variant="contained" onClick={copy}>
-          {translate('prompts.editor.copyExportButton', { context: 'action_command' })}
+          {translate('prompts.editor.copyExportButton_action_command')}
         </Button>
       </DialogActions>
     </Dialog>

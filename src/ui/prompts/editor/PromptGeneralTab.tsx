@@ -1,5 +1,5 @@
 import { FormControlLabel, Stack, Switch, TextField, ToggleButton, ToggleButtonGroup } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import type { PromptFields } from './PromptSheet';
 
@@ -22,23 +22,22 @@ interface PromptGeneralTabProps {
 
 /** The type, the description and the content warning of a prompt. */
 export function PromptGeneralTab({ fields, onChange, focusHandlers, isReadOnly }: PromptGeneralTabProps) {
-  const translate = useTranslate();
-  const text = (name: string, context?: string) => translate(`prompts.editor.${name}`, { context });
+  const text = useTexts('prompts.editor');
   return (
     <Stack sx={{ gap: 3 }}>
-      <LabeledField source="prompt-type" staticLabel={text('promptType', 'title')}>
+      <LabeledField source="prompt-type" staticLabel={text('promptType_title')}>
         <ToggleButtonGroup
           exclusive
           size="small"
           value={fields.type}
           disabled={isReadOnly}
           onChange={(_, type: PromptFields['type'] | null) => type && onChange({ type })}
-          aria-label={text('promptTypeAriaLabel', 'title')}
+          aria-label={text('promptTypeAriaLabel_title')}
           sx={{ flexWrap: 'wrap' }}
         >
           {Object.entries(types).map(([type, name]) => (
             <ToggleButton key={type} value={type} sx={{ px: 1.5, textTransform: 'none' }}>
-              {text(name, 'title')}
+              {text(`${name}_title`)}
             </ToggleButton>
           ))}
         </ToggleButtonGroup>
@@ -49,7 +48,7 @@ export function PromptGeneralTab({ fields, onChange, focusHandlers, isReadOnly }
           id="prompt-description"
           multiline
           minRows={3}
-          placeholder={text('descriptionPlaceholder', 'action_command')}
+          placeholder={text('descriptionPlaceholder_action_command')}
           value={fields.description ?? ''}
           disabled={isReadOnly}
           onChange={(event) => onChange({ description: event.target.value })}

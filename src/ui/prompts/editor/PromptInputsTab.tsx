@@ -48,7 +48,7 @@ export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTab
         {editors}
       </SortableList>
       <Button variant="outlined" startIcon={<Add />} onClick={addInput} sx={{ mt: 1 }}>
-        {translate('prompts.inputsTab.addInput', { context: 'action_command' })}
+        {translate('prompts.inputsTab.addInput_action_command')}
       </Button>
     </>
   );

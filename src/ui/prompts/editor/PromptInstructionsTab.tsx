@@ -79,7 +79,7 @@ export function PromptInstructionsTab({
             onClick={() => focusField(contentOf(changes.create({ role: 'user', content: '' })))}
             sx={{ mt: 1 }}
           >
-            {translate('prompts.instructionsTab.addMessage', { context: 'action_command' })}
+            {translate('prompts.instructionsTab.addMessage_action_command')}
           </Button>
         </>
       )}

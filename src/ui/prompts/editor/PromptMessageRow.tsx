@@ -4,6 +4,7 @@ import { Box, Button, ToggleButton, ToggleButtonGroup } from '@mui/material';
 import { useNotify, useTranslate } from 'react-admin';
 import { promptMessages } from '#shared/channels/prompts';
 import type { PromptInput, PromptMessage } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { useAutosave } from '../../kit/saving/autosave';
 import { requestOf } from '../../kit/saving/unsent-requests';
@@ -58,7 +59,7 @@ export function PromptMessageRow({ message, inputs, changes, isReadOnly }: Promp
     role.discard();
     changes.remove(message.id);
   };
-  const text = (name: string) => translate(`prompts.messageEditor.${name}`, { context: 'action_command' });
+  const text = useTexts('prompts.messageEditor');
   const name = isSystem
     ? translate('prompts.instructionsTab.systemMessage')
     : translate(`prompts.messageEditor.${role.value === 'assistant' ? 'aiRole' : 'userRole'}`);
@@ -90,11 +91,11 @@ export function PromptMessageRow({ message, inputs, changes, isReadOnly }: Promp
           </ToggleButtonGroup>
         )}
         <Button size="small" startIcon={<ContentCopy />} onClick={copy} sx={{ ml: 'auto', height: 32 }}>
-          {text('copyButton')}
+          {text('copyButton_action_command')}
         </Button>
         {!isSystem && !isReadOnly && (
           <Button size="small" color="error" startIcon={<Delete />} onClick={remove} sx={{ height: 32 }}>
-            {text('deleteButton')}
+            {text('deleteButton_action_command')}
           </Button>
         )}
       </Box>

@@ -4,6 +4,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { DeletionDialog } from '../../kit/notices/DeletionDialog';
@@ -27,7 +28,7 @@ export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptO
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [isAsking, setAsking] = useState(false);
   const [exported, setExported] = useState<string | null>(null);
-  const text = (name: string) => translate(`prompts.editor.${name}`, { context: 'action_command' });
+  const text = useTexts('prompts.editor');
   const fail = (key: string) => (error: unknown) => {
     const reason = messageOf(error);
     notify(`${translate(key)}: ${reason || translate(key)}`, { type: 'warning' });
@@ -40,7 +41,7 @@ export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptO
       .exportToEncoded(promptId)
       .then(({ data }) => setExported(data.encoded), fail('prompts.editor.exportPromptFailed'));
   };
-  const duplicate = async () => {
+  const duplicatePrompt = async () => {
     try {
       saveNow();
       const { data: copy } = await bridge.prompts.duplicate(promptId);
@@ -78,16 +79,16 @@ export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptO
         </IconButton>
       </Tooltip>
       <Menu anchorEl={anchor} open={Boolean(anchor)} onClose={() => setAnchor(null)}>
-        <MenuItem onClick={closeAnd(exportPrompt)}>{text('exportPrompt')}</MenuItem>
-        <MenuItem onClick={closeAnd(duplicate)}>{text('duplicatePrompt')}</MenuItem>
+        <MenuItem onClick={closeAnd(exportPrompt)}>{text('exportPrompt_action_command')}</MenuItem>
+        <MenuItem onClick={closeAnd(duplicatePrompt)}>{text('duplicatePrompt_action_command')}</MenuItem>
         <MenuItem onClick={closeAnd(() => setAsking(true))} sx={{ color: 'error.main' }}>
-          {text('deletePrompt')}
+          {text('deletePrompt_action_command')}
         </MenuItem>
       </Menu>
       {isAsking && (
         <DeletionDialog
           question={translate('prompts.notices.deleteQuestion')}
-          action={text('deletePrompt')}
+          action={text('deletePrompt_action_command')}
           onDelete={remove}
           onClose={() => setAsking(false)}
         />

@@ -78,7 +78,7 @@ export function PromptSheet({
           onChange={(event) => change({ name: event.target.value })}
           {...fields.focusHandlers}
           placeholder={translate('prompts.editor.untitledPrompt')}
-          inputProps={{ 'aria-label': translate('prompts.editor.promptNameAriaLabel', { context: 'title' }) }}
+          inputProps={{ 'aria-label': translate('prompts.editor.promptNameAriaLabel_title') }}
           sx={{ typography: 'h5', fontWeight: 500 }}
         />
         {children}
@@ -90,7 +90,7 @@ export function PromptSheet({
             value={name}
             id={`${id}-tab-${name}`}
             aria-controls={`${id}-${name}`}
-            label={translate(`prompts.editor.${name}Tab`, { context: 'title' })}
+            label={translate(`prompts.editor.${name}Tab_title`)}
           />
         ))}
       </Tabs>

@@ -16,6 +16,7 @@ import {
 } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
+import { useTexts } from '../../i18n/use-texts';
 import type { ContentScope, PromptScopeKind } from '../input-settings';
 import { FoldingSection } from './FoldingSection';
 
@@ -47,7 +48,7 @@ const details: Partial<Record<PromptScopeKind, Details>> = {
 };
 
 export function ContentSelectionOption({ kind, scope, onChange }: ContentSelectionOptionProps) {
-  const text = useSettingsText();
+  const text = useTexts('prompts.inputContentSelectionSettings');
   const Icon = icons[kind];
   const Detailed = details[kind];
   const name = text(`kinds.${kind}`);
@@ -79,16 +80,11 @@ export function ContentSelectionOption({ kind, scope, onChange }: ContentSelecti
   );
 }
 
-function useSettingsText() {
-  const translate = useTranslate();
-  return (name: string) => translate(`prompts.inputContentSelectionSettings.${name}`);
-}
-
 const treatmentText = ({ treatAs }: ContentScope) =>
   treatAs === 'summary_outline' ? 'summaryOutline' : 'fullText';
 
 function NovelDetails({ scope, onChange }: Parameters<Details>[0]) {
-  const text = useSettingsText();
+  const text = useTexts('prompts.inputContentSelectionSettings');
   const choices = { allowOutline: 'allowFullOutline', allowFullText: 'allowFullText' } as const;
   return (
     <>
@@ -113,7 +109,7 @@ function NovelDetails({ scope, onChange }: Parameters<Details>[0]) {
 }
 
 function PartDetails({ scope, onChange }: Parameters<Details>[0]) {
-  const text = useSettingsText();
+  const text = useTexts('prompts.inputContentSelectionSettings');
   return (
     <ToggleButtonGroup
       exclusive

@@ -2,6 +2,7 @@ import Add from '@mui/icons-material/Add';
 import { Box, Button, Chip, Stack, TextField, Typography } from '@mui/material';
 import { useId } from 'react';
 import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { type ContentSelectionSettings, promptScopeKinds } from '../input-settings';
 import { ContentSelectionOption } from './ContentSelectionOption';
@@ -16,9 +17,9 @@ interface ContentSelectionSettingsEditorProps {
 /** The settings of an input for parts of the story: the accepted kinds, and the label of its button. */
 export function ContentSelectionSettingsEditor(props: ContentSelectionSettingsEditorProps) {
   const { settings, onChange, focusHandlers, isReadOnly } = props;
-  const translate = useTranslate();
+
   const id = useId();
-  const text = (name: string) => translate(`prompts.inputContentSelectionSettings.${name}`);
+  const text = useTexts('prompts.inputContentSelectionSettings');
   if (isReadOnly) return <Summary settings={settings} />;
   return (
     <Stack>
@@ -64,7 +65,7 @@ export function ContentSelectionSettingsEditor(props: ContentSelectionSettingsEd
 
 function Summary({ settings }: { settings: ContentSelectionSettings }) {
   const translate = useTranslate();
-  const text = (name: string) => translate(`prompts.inputContentSelectionSettings.${name}`);
+  const text = useTexts('prompts.inputContentSelectionSettings');
   const kinds = promptScopeKinds.filter((kind) => settings[kind]?.enabled);
   const labels = kinds.map((kind) => text(`kinds.${kind}`));
   const entryTypes = (settings.lore_entry?.enabled && settings.lore_entry.allowedEntryTypes) || [];

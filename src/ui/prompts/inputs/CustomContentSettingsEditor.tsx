@@ -11,6 +11,7 @@ import {
 } from '@mui/material';
 import { useId } from 'react';
 import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { useTextWithDefault } from '../../kit/fields/text-with-default';
 import type { CustomContentSettings } from '../input-settings';
@@ -32,8 +33,7 @@ export function CustomContentSettingsEditor(props: CustomContentSettingsEditorPr
   const { allowCustom = false, allowDropdown = false, options = [], placeholder = '' } = settings;
   const translate = useTranslate();
   const id = useId();
-  const text = (name: string, values?: object) =>
-    translate(`prompts.inputCustomContentSettings.${name}`, values);
+  const text = useTexts('prompts.inputCustomContentSettings');
   if (isReadOnly) return <Summary {...props} />;
   return (
     <Stack>
@@ -47,9 +47,7 @@ export function CustomContentSettingsEditor(props: CustomContentSettingsEditorPr
             onChange={(event) => onChange({ allowCustom: event.target.checked })}
             slotProps={{
               input: {
-                'aria-label': translate('prompts.inputEditor.allowCustomInput', {
-                  context: 'action_behavior',
-                }),
+                'aria-label': translate('prompts.inputEditor.allowCustomInput_action_behavior'),
               },
             }}
           />
@@ -114,8 +112,7 @@ function DefaultValue({
 }: CustomContentSettingsEditorProps) {
   const { allowCustom, allowDropdown, options = [], placeholder } = settings;
   const translate = useTranslate();
-  const text = (name: string, context?: string) =>
-    translate(`prompts.inputCustomContentSettings.${name}`, { context });
+  const text = useTexts('prompts.inputCustomContentSettings');
   const value = allowedDefault(settings, allowMultiple) ?? null;
   const isOption = (chosen: unknown) => options.some(({ id }) => id === chosen);
   const typed = useTextWithDefault(typeof value === 'string' && !isOption(value) ? value : '', (written) =>
@@ -167,7 +164,7 @@ function DefaultValue({
           />
         )}
         <Button size="small" disabled={value === null} onClick={() => onChange({ defaultValue: null })}>
-          {text('defaultClear', 'action_command')}
+          {text('defaultClear_action_command')}
         </Button>
       </Box>
     </LabeledField>
@@ -180,7 +177,7 @@ function Summary({ settings, allowMultiple }: CustomContentSettingsEditorProps) 
   const no = translate('ra.boolean.false');
   const labelOf = (value: string) => options.find(({ id }) => id === value)?.label ?? value;
   const byDefault = [allowedDefault(settings, allowMultiple) ?? []].flat();
-  const text = (name: string) => translate(`prompts.inputCustomContentSettings.${name}`);
+  const text = useTexts('prompts.inputCustomContentSettings');
   return (
     <Stack sx={{ gap: 1 }}>
       <Typography variant="subtitle2">{translate('prompts.inputEditor.customContentSettings')}</Typography>
@@ -189,7 +186,7 @@ function Summary({ settings, allowMultiple }: CustomContentSettingsEditorProps) 
           size="small"
           label={
             allowCustom
-              ? translate('prompts.inputEditor.allowCustomInput', { context: 'action_behavior' })
+              ? translate('prompts.inputEditor.allowCustomInput_action_behavior')
               : `${text('text')}: ${no}`
           }
         />

@@ -3,7 +3,8 @@ import Delete from '@mui/icons-material/DeleteOutline';
 import SortByAlpha from '@mui/icons-material/SortByAlpha';
 import { Box, Button, IconButton, InputBase, Tooltip } from '@mui/material';
 import { useState } from 'react';
-import { useLocaleState, useTranslate } from 'react-admin';
+import { useLocaleState } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { ColorPickerMenu } from '../../kit/look/ColorPickerMenu';
 import { DragHandle } from '../../kit/sorting/DragHandle';
@@ -22,11 +23,10 @@ const optionHandle = 'option-drag-handle';
 
 export function PromptDropdownOptionsManager(props: PromptDropdownOptionsManagerProps) {
   const { options, onChange, focusHandlers, disabled } = props;
-  const translate = useTranslate();
+
   const [locale] = useLocaleState();
   const [addedId, setAddedId] = useState<string>();
-  const text = (name: string) =>
-    translate(`prompts.dropdownOptionsManager.${name}`, { context: 'action_command' });
+  const text = useTexts('prompts.dropdownOptionsManager');
   const sort = () => {
     const { compare } = new Intl.Collator(locale);
     const sorted = options.toSorted((one, other) => compare(one.label, other.label));
@@ -61,10 +61,10 @@ export function PromptDropdownOptionsManager(props: PromptDropdownOptionsManager
       )}
       <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1, mt: 1 }}>
         <Button size="small" startIcon={<Add />} onClick={add}>
-          {text('addOption')}
+          {text('addOption_action_command')}
         </Button>
         <Button size="small" startIcon={<SortByAlpha />} onClick={sort} disabled={options.length < 2}>
-          {text('sortOptions')}
+          {text('sortOptions_action_command')}
         </Button>
       </Box>
     </>
@@ -89,14 +89,13 @@ function PromptDropdownOptionRow({
   canMove,
   isNew,
 }: PromptDropdownOptionRowProps) {
-  const translate = useTranslate();
-  const untitled = translate('prompts.dropdownOptionsManager.untitledOption');
-  const text = (name: string, context?: string) =>
-    translate(`prompts.dropdownOptionsManager.${name}`, { context, option: option.label || untitled });
-  const deletion = text('deleteOption', 'action_command');
+  const text = useTexts('prompts.dropdownOptionsManager');
+  const untitled = text('untitledOption');
+  const name = { option: option.label || untitled };
+  const deletion = text('deleteOption_action_command', name);
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, backgroundColor: 'background.paper' }}>
-      {canMove && <DragHandle className={optionHandle} label={text('reorderOption', 'action_command')} />}
+      {canMove && <DragHandle className={optionHandle} label={text('reorderOption_action_command', name)} />}
       <InputBase
         fullWidth
         autoFocus={isNew}
@@ -104,7 +103,7 @@ function PromptDropdownOptionRow({
         onChange={(event) => onChange({ label: event.target.value })}
         {...focusHandlers}
         placeholder={untitled}
-        inputProps={{ 'aria-label': text('currentOptionValue') }}
+        inputProps={{ 'aria-label': text('currentOptionValue', name) }}
         sx={{ fontSize: '0.875rem', px: 1 }}
       />
       <ColorPickerMenu variant="compact" value={option.color} onChange={(color) => onChange({ color })} />

@@ -33,7 +33,7 @@ export function PromptInputEditor(props: PromptInputEditorProps) {
   const translate = useTranslate();
   const draft = useInputDraft(input, changes);
   const { name, required, allowMultiple } = draft.value;
-  const remove = () => {
+  const deleteInput = () => {
     draft.discard();
     changes.remove(input.id);
   };
@@ -54,7 +54,7 @@ export function PromptInputEditor(props: PromptInputEditorProps) {
           {allowMultiple && <Chip size="small" label={translate('prompts.inputEditor.multipleChoice')} />}
         </>
       }
-      after={!isReadOnly && <InputMenu name={name} onDelete={remove} />}
+      after={!isReadOnly && <InputMenu name={name} onDelete={deleteInput} />}
     >
       <PromptInputFields
         input={draft.value}
@@ -108,7 +108,7 @@ function InputMenu({ name, onDelete }: { name: string; onDelete: () => void }) {
           }}
           sx={{ color: 'error.main' }}
         >
-          {translate('prompts.inputEditor.deleteInput', { context: 'action_command' })}
+          {translate('prompts.inputEditor.deleteInput_action_command')}
         </MenuItem>
       </Menu>
     </>

@@ -7,8 +7,8 @@ import {
   ToggleButton,
   ToggleButtonGroup,
 } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import { type PromptInput, PromptInputType } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { settingsOf } from '../input-settings';
 import { ContentSelectionSettingsEditor } from './ContentSelectionSettingsEditor';
@@ -37,8 +37,7 @@ const typeNames = {
 
 export function PromptInputFields(props: PromptInputFieldsProps) {
   const { input, onChange, focusHandlers, hasDuplicateName, isReadOnly } = props;
-  const translate = useTranslate();
-  const text = (name: string) => translate(`prompts.inputEditor.${name}`);
+  const text = useTexts('prompts.inputEditor');
   const isTaken = hasDuplicateName && Boolean(input.name.trim());
   return (
     <Stack sx={{ gap: 2 }}>
@@ -152,8 +151,7 @@ interface CheckboxPreviewProps {
 }
 
 function CheckboxPreview({ name, isTicked, onChange, isReadOnly }: CheckboxPreviewProps) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`prompts.inputCheckboxSettings.${key}`);
+  const text = useTexts('prompts.inputCheckboxSettings');
   return (
     <LabeledField
       source="checkbox-preview"

@@ -38,7 +38,7 @@ export function PromptLibraryList(props: PromptLibraryListProps) {
         <SearchField
           value={search}
           onChange={onSearch}
-          label={translate('prompts.library.searchPlaceholder', { context: 'action_behavior' })}
+          label={translate('prompts.library.searchPlaceholder_action_behavior')}
         />
       </ListHead>
       <NothingFound search={search} found={found} />
@@ -138,9 +138,7 @@ export function AddButton({ isAdding, onAdd, tabIndex }: AddButtonProps) {
       tabIndex={tabIndex}
       sx={{ height: 32, color: 'text.primary' }}
     >
-      {isAdding
-        ? translate('prompts.library.adding')
-        : translate('prompts.library.addPrompt', { context: 'action_command' })}
+      {isAdding ? translate('prompts.library.adding') : translate('prompts.library.addPrompt_action_command')}
     </Button>
   );
 }

@@ -21,7 +21,7 @@ export function usePlaceInNovel() {
 /** The button back to the open novel. The list of novels has none, since the writer chooses a novel there. */
 export function BackToNovel() {
   const { pathname } = useLocation();
-  const name = useTranslate()('system.nav.backToNovel', { context: 'action_command' });
+  const name = useTranslate()('system.nav.backToNovel_action_command');
   const { role, onClick } = useLink(placeInNovel ?? '/novels');
   const isOnNovelList = pathname.startsWith('/novels');
   useEffect(() => {

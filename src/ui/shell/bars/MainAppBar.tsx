@@ -20,7 +20,7 @@ export function MainAppBar() {
           </Box>
         </Box>
       }
-      right={<BarEnd supportTooltip={translate('system.supportMenu.aiSupport', { context: 'title' })} />}
+      right={<BarEnd supportTooltip={translate('system.supportMenu.aiSupport_title')} />}
     />
   );
 }

@@ -17,9 +17,13 @@ interface NavIcon {
 }
 
 const links = [
-  { to: '/novels', text: 'system.nav.novels', icon: { regular: MenuBookOutlined, solid: MenuBook } },
-  { to: '/chats', text: 'system.nav.chats', icon: { regular: ForumOutlined, solid: Forum } },
-  { to: '/prompts', text: 'system.nav.prompts', icon: { regular: TextSnippetOutlined, solid: TextSnippet } },
+  { to: '/novels', text: 'system.nav.novels_title', icon: { regular: MenuBookOutlined, solid: MenuBook } },
+  { to: '/chats', text: 'system.nav.chats_title', icon: { regular: ForumOutlined, solid: Forum } },
+  {
+    to: '/prompts',
+    text: 'system.nav.prompts_title',
+    icon: { regular: TextSnippetOutlined, solid: TextSnippet },
+  },
 ];
 
 export function MainNavigation() {
@@ -27,7 +31,7 @@ export function MainNavigation() {
   return (
     <Box component="nav" sx={{ display: 'flex', justifyContent: 'center', gap: 1 }}>
       {links.map(({ to, text, icon }) => (
-        <MainNavButton key={to} to={to} label={translate(text, { context: 'title' })} icon={icon} />
+        <MainNavButton key={to} to={to} label={translate(text)} icon={icon} />
       ))}
     </Box>
   );

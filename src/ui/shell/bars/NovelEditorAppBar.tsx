@@ -63,7 +63,7 @@ export function NovelEditorAppBar() {
         </Box>
       }
       right={
-        <BarEnd supportTooltip={translate('system.supportMenu.settings', { context: 'title' })}>
+        <BarEnd supportTooltip={translate('system.supportMenu.settings_title')}>
           <UndoRedoButtons />
         </BarEnd>
       }
@@ -85,8 +85,8 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
     if (mode.name === 'write' && !isActive) returnToWriting();
     onClick();
   };
-  const title = translate(`editor.novelEditor.appBar.${mode.name}`, { context: 'title' });
-  const action = translate(`editor.novelEditor.appBar.${mode.name}Mode`, { context: 'action_command' });
+  const title = translate(`editor.novelEditor.appBar.${mode.name}_title`);
+  const action = translate(`editor.novelEditor.appBar.${mode.name}Mode_action_command`);
   const Icon = mode.icon;
   return (
     <span data-tooltip={isActive ? title : action}>

@@ -40,8 +40,8 @@ export function NovelQuickSwitcher(props: NovelQuickSwitcherProps) {
     currentNovelTitle ||
     current?.title ||
     (isPending
-      ? translate('system.novelQuickSwitcher.loadingNovels', { context: 'title' })
-      : translate('system.novelQuickSwitcher.selectNovel', { context: 'action_instruction' }));
+      ? translate('system.novelQuickSwitcher.loadingNovels_title')
+      : translate('system.novelQuickSwitcher.selectNovel_action_instruction'));
 
   return (
     <>
@@ -131,7 +131,7 @@ function useUpdatedText() {
     // Creating the format takes some milliseconds, so it waits until a date is shown.
     format ??= new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric', year: 'numeric' });
     const date = format.format(new Date(updatedAt));
-    return translate('system.novelQuickSwitcher.updated', { context: 'novel', date });
+    return translate('system.novelQuickSwitcher.updated_novel', { date });
   };
 }
 
@@ -178,7 +178,7 @@ function NovelChoices({ novels, currentNovelId, onClose }: NovelMenuProps) {
       <MenuSearch
         value={search}
         onChange={setSearch}
-        label={translate('system.novelQuickSwitcher.searchPlaceholder', { context: 'action_behavior' })}
+        label={translate('system.novelQuickSwitcher.searchPlaceholder_action_behavior')}
         onEnter={() => found[0] && open(found[0])}
       />
       <Divider component="li" sx={{ my: 0.5 }} />

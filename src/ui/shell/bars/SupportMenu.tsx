@@ -49,19 +49,13 @@ export function SupportMenu({ tooltip, onOpenProviders, onOpenPromptCollection }
       >
         <ThemeRow />
         <MenuItem onClick={closeAnd(onOpenProviders)}>
-          <Row
-            icon={<Hub />}
-            text={translate('system.supportMenu.manageProviders', { context: 'action_command' })}
-          />
+          <Row icon={<Hub />} text={translate('system.supportMenu.manageProviders_action_command')} />
         </MenuItem>
         <MenuItem onClick={closeAnd(onOpenPromptCollection)}>
-          <Row
-            icon={<Article />}
-            text={translate('system.supportMenu.promptCollection', { context: 'title' })}
-          />
+          <Row icon={<Article />} text={translate('system.supportMenu.promptCollection_title')} />
         </MenuItem>
         <MenuItem onClick={closeAnd(() => navigate('/settings'))}>
-          <Row icon={<Settings />} text={translate('system.supportMenu.settings', { context: 'title' })} />
+          <Row icon={<Settings />} text={translate('system.supportMenu.settings_title')} />
         </MenuItem>
         <VersionRow />
       </Menu>
@@ -79,7 +73,7 @@ const Row = ({ icon, text, end }: { icon: ReactNode; text: string; end?: ReactNo
 
 /** The menu row for the theme. The mouse works on the switch only, the keyboard on the whole row. */
 function ThemeRow(props: { autoFocus?: boolean; tabIndex?: number }) {
-  const text = useTranslate()('system.supportMenu.theme', { context: 'title' });
+  const text = useTranslate()('system.supportMenu.theme_title');
   const { isDark, toggle } = useThemeToggle();
   return (
     <MenuItem
@@ -119,7 +113,7 @@ function VersionRow() {
     <MenuItem disabled sx={{ '&.Mui-disabled': { opacity: 1 } }}>
       <Row
         icon={<Info />}
-        text={translate('system.supportMenu.version', { context: 'title' })}
+        text={translate('system.supportMenu.version_title')}
         end={
           <Typography variant="body2" color="text.secondary">
             {data?.version ?? translate('system.supportMenu.versionUnknown')}

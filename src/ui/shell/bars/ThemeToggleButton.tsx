@@ -13,7 +13,7 @@ export function useThemeToggle() {
 export function ThemeToggleButton() {
   const translate = useTranslate();
   const { isDark, toggle } = useThemeToggle();
-  const name = translate('ra.action.toggle_theme', { context: 'action_command' });
+  const name = translate('ra.action.toggle_theme_action_command');
   return (
     <RoundButton data-tooltip={name} aria-label={name} onClick={toggle}>
       {isDark ? <DarkMode fontSize="small" /> : <LightMode fontSize="small" />}

@@ -1,6 +1,7 @@
 import { Card, MenuItem, Select } from '@mui/material';
 import { useEffect } from 'react';
-import { useLocaleState, useLocales, useTranslate } from 'react-admin';
+import { useLocaleState, useLocales } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { SettingsSection } from '../../kit/look/SettingsSection';
 import { useWholeList } from '../../kit/records/whole-list';
@@ -12,26 +13,25 @@ import { LanguageFilesSection } from '../../textcheck/language-data/LanguageFile
 
 /** The settings of the whole program. */
 export function AppSettingsPage() {
-  const translate = useTranslate();
-  const text = (key: string, context: string) => translate(`system.settings.${key}`, { context });
+  const text = useTexts('system.settings');
   const { isPending } = useWholeList('languages', languageOrder);
   return (
     <>
       <PageHeading
-        title={text('title', 'title_settings')}
-        description={text('description', 'action_instruction_settings')}
+        title={text('title_title_settings')}
+        description={text('description_action_instruction_settings')}
       />
       <SettingsSection
-        title={text('appLanguage.title', 'title_settings')}
-        description={text('appLanguage.description', 'action_instruction_settings')}
+        title={text('appLanguage.title_title_settings')}
+        description={text('appLanguage.description_action_instruction_settings')}
       >
         <Card variant="outlined" sx={{ p: 2 }}>
-          <AppLanguage label={text('appLanguage.label', 'title_settings')} />
+          <AppLanguage label={text('appLanguage.label_title_settings')} />
         </Card>
       </SettingsSection>
       <SettingsSection
-        title={text('languages.title', 'settings_title')}
-        description={text('languages.hint', 'settings_action_command')}
+        title={text('languages.title_settings_title')}
+        description={text('languages.hint_settings_action_command')}
       >
         <LanguagesManager />
       </SettingsSection>

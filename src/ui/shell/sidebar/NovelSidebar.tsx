@@ -58,9 +58,7 @@ function Header() {
   const translate = useTranslate();
   const { isSidebarOpen, setIsSidebarOpen } = useUIState();
   const novel = useOpenNovel();
-  const fold = translate(`system.novelSidebar.${isSidebarOpen ? 'collapse' : 'expand'}`, {
-    context: 'action_command',
-  });
+  const fold = translate(`system.novelSidebar.${isSidebarOpen ? 'collapse' : 'expand'}_action_command`);
   return (
     <Box
       sx={{
@@ -210,7 +208,7 @@ function CollapsedTabs({ choose }: Pick<SidebarTabs, 'choose'>) {
           key={panel}
           fullWidth
           size="small"
-          aria-label={translate(openAction, { context: 'action_command' })}
+          aria-label={translate(openAction)}
           onClick={() => choose(panel)}
           sx={{ flexDirection: 'column', height: 'auto', py: 1, fontSize: '0.7rem', color: 'text.secondary' }}
         >

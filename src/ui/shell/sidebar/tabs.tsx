@@ -28,7 +28,7 @@ export const tabs: [SidebarTab, ...SidebarTab[]] = [
     icon: AutoStories,
     name: key('loreEntries'),
     title: key('lore'),
-    openAction: key('openLoreTab'),
+    openAction: key('openLoreTab_action_command'),
     labels: { full: key('lore'), chatIcon: key('lore'), compact: key('loreShort') },
   },
   {
@@ -37,7 +37,7 @@ export const tabs: [SidebarTab, ...SidebarTab[]] = [
     icon: Article,
     name: key('notes'),
     title: key('notes'),
-    openAction: key('openNotesTab'),
+    openAction: key('openNotesTab_action_command'),
     labels: { full: key('notes'), chatIcon: key('notes'), compact: key('notesShort') },
   },
   {
@@ -46,7 +46,7 @@ export const tabs: [SidebarTab, ...SidebarTab[]] = [
     icon: Forum,
     name: key('chat'),
     title: key('chat'),
-    openAction: key('openChatTab'),
+    openAction: key('openChatTab_action_command'),
     labels: { full: key('chat') },
   },
   {
@@ -55,7 +55,7 @@ export const tabs: [SidebarTab, ...SidebarTab[]] = [
     icon: Search,
     name: 'search.sidebar.tab_title',
     title: 'search.sidebar.tab_title',
-    openAction: key('openSearchTab'),
+    openAction: key('openSearchTab_action_command'),
     labels: {},
   },
 ];

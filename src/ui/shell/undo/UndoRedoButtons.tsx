@@ -5,6 +5,7 @@ import { Box, CircularProgress, IconButton, ListItemText, Menu, MenuItem } from 
 import { type UIEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { UndoHistoryEntry } from '#shared/records/undo';
+import { useTexts } from '../../i18n/use-texts';
 import { inTightBar, noDrag } from '../../kit/bars/WindowTitleBar';
 import { bridge } from '../../kit/bridge';
 import type { Direction } from '../../kit/undo/direction';
@@ -51,17 +52,15 @@ interface HistoryControlsProps {
 
 function HistoryControls(props: HistoryControlsProps) {
   const { direction, canStep, isUnderWay, onStep, onOpen, buttonRef } = props;
-  const translate = useTranslate();
-  const context = 'action_command_undo_redo';
-  const menuKey = direction === 'undo' ? 'history.openUndoMenu' : 'history.openRedoMenu';
-  const menuName = translate(menuKey, { context });
+  const text = useTexts('history');
+  const menuName = text(`open${direction === 'undo' ? 'Undo' : 'Redo'}Menu_action_command_undo_redo`);
   const Arrow = direction === 'undo' ? Undo : Redo;
   return (
     <>
-      <span data-tooltip={translate(`history.${direction}`, { context })}>
+      <span data-tooltip={text(`${direction}_action_command_undo_redo`)}>
         <IconButton
           ref={buttonRef}
-          aria-label={translate(`history.${direction}`)}
+          aria-label={text(direction)}
           aria-busy={isUnderWay}
           disabled={!canStep}
           // The focus must stay in the text, because it decides which step is undone.
@@ -124,9 +123,7 @@ function HistoryMenu(props: {
         },
       }}
     >
-      {entries.length === 0 && (
-        <MenuItem disabled>{translate('history.empty', { context: 'undo_redo' })}</MenuItem>
-      )}
+      {entries.length === 0 && <MenuItem disabled>{translate('history.empty_undo_redo')}</MenuItem>}
       {entries.map((entry) => (
         <MenuItem
           key={entry.id}

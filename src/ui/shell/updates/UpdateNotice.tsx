@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { UpdateStatus } from '#shared/records/windows';
 import { translateFailure } from '../../i18n/failures';
+import { useTexts } from '../../i18n/use-texts';
 import { formatBytes } from '../../kit/format-bytes';
 import { CornerNotice, ProgressNotice } from '../../kit/notices/CornerNotice';
 import { useUpdateStatus } from './UpdateStatusProvider';
@@ -12,8 +13,7 @@ export function UpdateNotice() {
   const { status, acknowledgeAvailable, actions } = useUpdateStatus();
   const [isReadingNotes, setIsReadingNotes] = useState(false);
   const { isOpen, hide } = useHiddenNotice(status);
-  const translate = useTranslate();
-  const t = (key: string, options?: object) => translate(`updates.${key}`, options);
+  const t = useTexts('updates');
   const { phase, latestVersion, error } = status;
 
   const hideAnd = (act: () => unknown) => () => {

@@ -11,8 +11,8 @@ import {
   Typography,
 } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { AutocorrectContext, SpellcheckSettings } from '#shared/records/textcheck';
+import { useTexts } from '../../../i18n/use-texts';
 import type { useCheckSettings } from '../../../textcheck/check-settings';
 
 type Marks = 'quotes' | 'apostrophes' | 'dashes';
@@ -42,8 +42,7 @@ export function Autocorrect({
   change,
   marks,
 }: ReturnType<typeof useCheckSettings> & { marks: Marks }) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);
+  const text = useTexts('novels.settings.spellcheck');
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const { texts, contexts } = kinds[marks];
   const switches = switchesOf(settings, marks);

@@ -23,6 +23,7 @@ import {
   UkrainianOrthographyMode,
 } from '#shared/records/textcheck';
 import { ChatMessageMarkdown } from '../../../chat/message/ChatMessageMarkdown';
+import { useTexts } from '../../../i18n/use-texts';
 import { useIsStaying } from '../../../kit/saving/UnsavedChangesGuard';
 import type { useCheckSettings } from '../../../textcheck/check-settings';
 import { MissingData } from '../../../textcheck/language-data/MissingData';
@@ -35,15 +36,10 @@ type SwitchName = {
   [Name in keyof SpellcheckSettings]: SpellcheckSettings[Name] extends boolean ? Name : never;
 }[keyof SpellcheckSettings];
 
-const useTexts = () => {
-  const translate = useTranslate();
-  return (key: string, values?: object) => translate(`novels.settings.spellcheck.${key}`, values);
-};
-
 /** The field for the language of the novel. */
 export function LocaleChoice(language: ReturnType<typeof useLocaleChoice>) {
   const { value, options, choose, isBusy, dialog } = language;
-  const text = useTexts();
+  const text = useTexts('novels.settings.spellcheck');
   return (
     <>
       <TextField
@@ -91,7 +87,7 @@ export function SettingSwitch({
   disabled,
   onChange,
 }: SettingSwitchProps) {
-  const text = useTexts();
+  const text = useTexts('novels.settings.spellcheck');
   const turn = onChange ?? ((isOn: boolean) => change({ [name]: isOn }));
   return (
     <Box>
@@ -147,7 +143,7 @@ interface PolicyChoiceProps extends Checks {
 }
 
 export function PolicyChoice({ name, disabled, ...checks }: PolicyChoiceProps) {
-  const text = useTexts();
+  const text = useTexts('novels.settings.spellcheck');
   const { settings, change } = checks;
   const marks = name in correctedMarks && correctedMarks[name as keyof typeof correctedMarks];
   const info = infoOf[name];
@@ -178,7 +174,7 @@ export function PolicyChoice({ name, disabled, ...checks }: PolicyChoiceProps) {
 const [shortest, longest] = [5, 100];
 
 export function SentenceLength({ settings: { tooLongSentence }, change }: Checks) {
-  const text = useTexts();
+  const text = useTexts('novels.settings.spellcheck');
   const [typed, setTyped] = useState<string | null>(null);
   const isValid = (value: string) => Number(value) >= shortest && Number(value) <= longest;
   const hasError = typed !== null && typed !== '' && !isValid(typed);
@@ -220,7 +216,7 @@ export function SentenceLength({ settings: { tooLongSentence }, change }: Checks
 
 function Info({ texts }: { texts: string }) {
   const translate = useTranslate();
-  const text = useTexts();
+  const text = useTexts('novels.settings.spellcheck');
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const label = translate('system.common.moreInformation');
   return (

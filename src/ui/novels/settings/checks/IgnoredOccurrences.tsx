@@ -1,17 +1,17 @@
 import { Box, Button, Divider, Typography } from '@mui/material';
 import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import type { IgnoredGrammarOccurrence } from '#shared/records/ignored-grammar';
+import { useTexts } from '../../../i18n/use-texts';
 import { bridge } from '../../../kit/bridge';
 import { messageOf } from '../../../kit/errors';
 import { SettingsGroup } from './SettingsGroup';
 
 /** The findings that the writer has ignored. Removing one from the list shows it in the text again. */
 export function IgnoredOccurrences({ novelId }: { novelId: string }) {
-  const translate = useTranslate();
   const notify = useNotify();
-  const text = (key: string) => translate(`novels.settings.spellcheck.ignoredOccurrences.${key}`);
+  const text = useTexts('novels.settings.spellcheck.ignoredOccurrences');
   const [busy, setBusy] = useState<string | null>(null);
   const { data, isLoading, error, refetch } = useQuery({
     queryKey: ['ignoredGrammarOccurrences', 'getList', { novelId }],
@@ -74,8 +74,7 @@ interface OccurrenceProps {
 }
 
 function Occurrence({ occurrence, children }: OccurrenceProps) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`novels.settings.spellcheck.ignoredOccurrences.${key}`);
+  const text = useTexts('novels.settings.spellcheck.ignoredOccurrences');
   const { sceneTitle, surface, ruleId, prefix, matchedText, suffix } = occurrence;
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 2 }}>

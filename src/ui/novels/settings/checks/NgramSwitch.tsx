@@ -1,6 +1,6 @@
 import { Alert } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../../i18n/use-texts';
 import type { useCheckSettings } from '../../../textcheck/check-settings';
 import { useLanguageDownload } from '../../../textcheck/language-data/LanguageDownload';
 import { useLanguageAssets } from '../../../textcheck/language-data/language-assets';
@@ -19,8 +19,7 @@ export function NgramSwitch({
   novelId,
   ...checks
 }: ReturnType<typeof useCheckSettings> & { novelId: string }) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);
+  const text = useTexts('novels.settings.spellcheck');
   const describe = useNgramMessage();
   const { settings, change } = checks;
   const [isWanted, setWanted] = useState(false);

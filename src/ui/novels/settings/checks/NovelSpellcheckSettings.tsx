@@ -1,7 +1,7 @@
 import { Box, Button, Stack } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import { useParams, useSearchParams } from 'react-router';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
+import { useTexts } from '../../../i18n/use-texts';
 import { TagsInput } from '../../../kit/fields/TagsInput';
 import { useLink } from '../../../kit/link';
 import { useCheckSettings } from '../../../textcheck/check-settings';
@@ -16,8 +16,7 @@ import { SettingsGroup } from './SettingsGroup';
 /** The settings for the writing checks of a novel, its dictionary and its ignored findings. */
 export function NovelSpellcheckSettings() {
   const { novelId = '' } = useParams();
-  const translate = useTranslate();
-  const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);
+  const text = useTexts('novels.settings.spellcheck');
   // A message about missing language data may appear above the fields. They wait, so that it does not push them down.
   const { isPending } = useLanguageAssetInfo('uk');
   return (
@@ -33,8 +32,7 @@ export function NovelSpellcheckSettings() {
 }
 
 function Choices({ novelId }: { novelId: string }) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);
+  const text = useTexts('novels.settings.spellcheck');
   const checks = useCheckSettings(novelId);
   const language = useLocaleChoice(checks);
   const manageFiles = useLink('/settings?focus=language-files');

@@ -15,6 +15,7 @@ import { type ReactNode, useId, useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { NovelExportRequest } from '#shared/records/export';
 import { LABEL_COLORS } from '#shared/records/labels';
+import { useTexts } from '../../../i18n/use-texts';
 import { ColorSwatch } from '../../../kit/look/ColorSwatch';
 import { colorNames } from '../../../kit/look/label-colors';
 import { useNovelStructure } from '../../../novel/NovelEditorProvider';
@@ -24,11 +25,6 @@ import { ScenePicker } from './ScenePicker';
 import { useSectionColors } from './section-colors';
 import { storyParts } from './story-parts';
 import { useExport } from './use-export';
-
-function useExportTexts() {
-  const translate = useTranslate();
-  return (name: string, options?: object) => translate(`novels.settings.export.${name}`, options);
-}
 
 type Layout = Required<
   Pick<
@@ -50,7 +46,7 @@ const dividers = { asterisks: 'asterisksDivider', headings: 'headingsDivider', n
 
 /** The settings for exporting a novel as a file. */
 export function NovelExportSettings() {
-  const text = useExportTexts();
+  const text = useTexts('novels.settings.export');
   const novel = useNovelStructure().novelStructure!;
   const { selected, setSelected } = useSelectedScenes(novel);
   const { colors, change: setColors, isRead } = useSectionColors(novel.id);
@@ -168,7 +164,7 @@ interface SceneChoiceProps {
 }
 
 function SceneChoice({ novel, selected, onSelect }: SceneChoiceProps) {
-  const text = useExportTexts();
+  const text = useTexts('novels.settings.export');
   const nameOf = usePartName();
   const sceneIds = scenesOf(novel).map(({ id }) => id);
   const areAll = selected.size === sceneIds.length;
@@ -212,7 +208,7 @@ type ColorChoiceProps = Pick<ReturnType<typeof useSectionColors>, 'colors' | 'is
 
 function ColorChoice({ colors, onChange, isRead }: ColorChoiceProps) {
   const translate = useTranslate();
-  const text = useExportTexts();
+  const text = useTexts('novels.settings.export');
   const areAll = colors.length === LABEL_COLORS.length;
   return (
     <Group
@@ -275,7 +271,7 @@ interface OneOfProps<Value extends string> {
 }
 
 function OneOf<Value extends string>({ title, options, value, onChange }: OneOfProps<Value>) {
-  const text = useExportTexts();
+  const text = useTexts('novels.settings.export');
   return (
     <Group title={title}>
       <RadioGroup aria-label={title} value={value} onChange={(_, chosen) => onChange(chosen as Value)}>

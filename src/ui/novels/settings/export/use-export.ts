@@ -1,15 +1,15 @@
 import { useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import type { NovelExportRequest } from '#shared/records/export';
+import { useTexts } from '../../../i18n/use-texts';
 import { bridge } from '../../../kit/bridge';
 import { messageOf } from '../../../kit/errors';
 
 /** Exports the novel to a file that the writer chooses, and shows the result. */
 export function useExport() {
-  const translate = useTranslate();
   const notify = useNotify();
   const [isExporting, setExporting] = useState(false);
-  const text = (name: string, options?: object) => translate(`novels.settings.export.${name}`, options);
+  const text = useTexts('novels.settings.export');
 
   const exportNovel = async (request: NovelExportRequest) => {
     setExporting(true);

@@ -3,6 +3,7 @@ import SortByAlpha from '@mui/icons-material/SortByAlpha';
 import { Box, Button, Card, Typography } from '@mui/material';
 import { useRef } from 'react';
 import { Loading, useLocaleState } from 'react-admin';
+import { useTexts } from '../../../i18n/use-texts';
 import { bridge } from '../../../kit/bridge';
 import { beginByTyping } from '../../../kit/keys/begin-by-typing';
 import { useEditableList } from '../../../kit/lists/editable-list';
@@ -10,13 +11,12 @@ import { useWholeList } from '../../../kit/records/whole-list';
 import { SortableList } from '../../../kit/sorting/SortableList';
 import { useHistoryRefresh } from '../../../novel/structure-actions';
 import { LabelRow } from './LabelRow';
-import { useLabelTexts } from './texts';
 
 const labelOrder = { sort: { field: 'position', order: 'ASC' } } as const;
 
 /** The editable list of scene labels, which all novels share. */
 export function LabelManager() {
-  const text = useLabelTexts();
+  const text = useTexts('novels.settings.labelManager');
   const [locale] = useLocaleState();
   const { rows: labels, isPending, error, newId, ...changes } = useLabels();
   const adding = useRef<HTMLButtonElement>(null);
@@ -27,7 +27,7 @@ export function LabelManager() {
     const { compare } = new Intl.Collator(locale);
     changes.reorder(labels.toSorted((one, other) => compare(one.label, other.label)));
   };
-  const title = text('manageLabels', { context: 'action_command' });
+  const title = text('manageLabels_action_command');
   return (
     <Card
       component="section"
@@ -41,7 +41,7 @@ export function LabelManager() {
           {title}
         </Typography>
         <Button startIcon={<SortByAlpha />} onClick={sort} disabled={labels.length < 2}>
-          {text('sortLabels', { context: 'action_command' })}
+          {text('sortLabels_action_command')}
         </Button>
         <Button
           ref={adding}
@@ -50,7 +50,7 @@ export function LabelManager() {
           onClick={changes.add}
           onKeyDown={beginByTyping(changes.add)}
         >
-          {text('addLabel', { context: 'action_command' })}
+          {text('addLabel_action_command')}
         </Button>
       </Box>
       {labels.length === 0 && <Typography color="text.secondary">{text('empty')}</Typography>}
@@ -71,7 +71,7 @@ export function LabelManager() {
 }
 
 function useLabels() {
-  const text = useLabelTexts();
+  const text = useTexts('novels.settings.labelManager');
   return useEditableList({
     name: 'labels',
     list: useWholeList('labels', labelOrder),

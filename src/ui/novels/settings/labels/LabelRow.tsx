@@ -1,12 +1,12 @@
 import { Box, TextField } from '@mui/material';
 import { labels } from '#shared/channels/labels';
 import { isLabelColor, type Label, type LabelPatch } from '#shared/records/labels';
+import { useTexts } from '../../../i18n/use-texts';
 import { useRequiredText } from '../../../kit/fields/required-text';
 import { EditableRow } from '../../../kit/lists/EditableRow';
 import { ColorPickerMenu } from '../../../kit/look/ColorPickerMenu';
 import { useAutosave } from '../../../kit/saving/autosave';
 import { requestOf } from '../../../kit/saving/unsent-requests';
-import { useLabelTexts } from './texts';
 
 interface LabelRowProps {
   label: Label;
@@ -18,7 +18,7 @@ interface LabelRowProps {
 }
 
 export function LabelRow({ label, isNew, onNamed, onUpdate, onDelete }: LabelRowProps) {
-  const text = useLabelTexts();
+  const text = useTexts('novels.settings.labelManager');
   const name = useAutosave({
     statusKey: `label-${label.id}`,
     stored: label.label,
@@ -38,7 +38,7 @@ export function LabelRow({ label, isNew, onNamed, onUpdate, onDelete }: LabelRow
       handle="label-drag-handle"
       data-label-id={label.id}
       deletion={{
-        action: text('removeLabel', { context: 'action_command' }),
+        action: text('removeLabel_action_command'),
         question: text('deleteConfirmation', { name: shownName }),
         run: remove,
       }}

@@ -1,12 +1,13 @@
 import Tune from '@mui/icons-material/Tune';
 import { Box, Button, FormControlLabel, MenuItem, Switch, TextField, Typography } from '@mui/material';
 import { useEffect, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import {
   type AutoSummaryMode,
   type AutoSummarySettings,
   defaultAutoSummarySettings,
 } from '#shared/records/preferences';
+import { useTexts } from '../../../i18n/use-texts';
 import { modelOptionKey } from '../../../models/model-options';
 import { useLoadedModels } from '../../../models/use-models';
 import { PromptCollectionDialog } from '../../../prompts/prompt-collection';
@@ -15,14 +16,9 @@ import { type AutoSummaryModel, autoSummaryModels } from './auto-summary-models'
 import { PromptChoice } from './PromptChoice';
 import { SettingsCard, useSavedSettings } from './SettingsCard';
 
-function useAutoSummaryTexts() {
-  const translate = useTranslate();
-  return (name: string, options?: object) => translate(`novels.settings.autoSummary.${name}`, options);
-}
-
 /** The settings for updating summaries after the writer has accepted a model's text. */
 export function AutoSummarySettingsSection({ novelId }: { novelId: string }) {
-  const text = useAutoSummaryTexts();
+  const text = useTexts('novels.settings.autoSummary');
   return (
     <SettingsCard
       novelId={novelId}
@@ -40,7 +36,7 @@ export function AutoSummarySettingsSection({ novelId }: { novelId: string }) {
 const modes: AutoSummaryMode[] = ['off', 'regenerate', 'update', 'smart'];
 
 function Fields({ novelId, stored }: { novelId: string; stored: AutoSummarySettings }) {
-  const text = useAutoSummaryTexts();
+  const text = useTexts('novels.settings.autoSummary');
   const prompts = usePrompts('scene_summarization');
   const { value: settings, change: changeAll } = useSavedSettings({
     novelId,
@@ -114,12 +110,12 @@ function Fields({ novelId, stored }: { novelId: string; stored: AutoSummarySetti
 }
 
 function ManagePrompts() {
-  const text = useAutoSummaryTexts();
+  const text = useTexts('novels.settings.autoSummary');
   const [isOpen, setOpen] = useState(false);
   return (
     <Box>
       <Button variant="outlined" startIcon={<Tune />} onClick={() => setOpen(true)}>
-        {text('managePromptsButton', { context: 'action_command' })}
+        {text('managePromptsButton_action_command')}
       </Button>
       <Typography variant="caption" component="p" color="text.secondary" sx={{ mt: 0.5 }}>
         {text('managePromptsHelp')}
@@ -135,7 +131,7 @@ interface ModelChoiceProps {
 }
 
 function ModelChoice({ model, onChange }: ModelChoiceProps) {
-  const text = useAutoSummaryTexts();
+  const text = useTexts('novels.settings.autoSummary');
   const notify = useNotify();
   const { data: known } = useLoadedModels();
   const options = known && autoSummaryModels(known);

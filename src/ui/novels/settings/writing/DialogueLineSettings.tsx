@@ -1,23 +1,18 @@
-import { useTranslate } from 'react-admin';
 import { type DialogueLineSettings, defaultDialogueLineSettings } from '#shared/records/preferences';
+import { useTexts } from '../../../i18n/use-texts';
 import { resolveDialogueLinePrompt } from '../../../prompts/dialogue-line-prompt';
 import { usePrompts } from '../../../prompts/use-prompts';
 import { PromptChoice } from './PromptChoice';
 import { SettingsCard, useSavedSettings } from './SettingsCard';
 
-function useDialogueLineTexts() {
-  const translate = useTranslate();
-  return (name: string, options?: object) => translate(`novels.settings.dialogueLine.${name}`, options);
-}
-
 /** The setting for the prompt with which a floater writes a line of dialogue. */
 export function DialogueLineSettingsSection({ novelId }: { novelId: string }) {
-  const text = useDialogueLineTexts();
+  const text = useTexts('novels.settings.dialogueLine');
   return (
     <SettingsCard
       novelId={novelId}
       title={text('title')}
-      description={text('description', { context: 'action_command' })}
+      description={text('description_action_command')}
       loading={text('loading')}
     >
       {(preferences) => (
@@ -28,7 +23,7 @@ export function DialogueLineSettingsSection({ novelId }: { novelId: string }) {
 }
 
 function Fields({ novelId, stored }: { novelId: string; stored: DialogueLineSettings }) {
-  const text = useDialogueLineTexts();
+  const text = useTexts('novels.settings.dialogueLine');
   const prompts = usePrompts('dialogue_line');
   const settings = useSavedSettings({
     novelId,

@@ -1,7 +1,8 @@
 import { Box, CircularProgress, ToggleButton, ToggleButtonGroup, Typography } from '@mui/material';
 import { useQuery } from '@tanstack/react-query';
-import { required, useInput, useRecordContext, useTranslate } from 'react-admin';
+import { required, useInput, useRecordContext } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
+import { useTexts } from '../../../i18n/use-texts';
 import { LabeledField } from '../../../kit/fields/LabeledField';
 import { preferencesQuery } from '../../../kit/records/novel-preferences';
 import { ScenePovPicker } from '../../../manuscript/ScenePov';
@@ -14,14 +15,9 @@ import { useLanguageChoices } from '../../language-choices';
 
 const isRequired = required();
 
-function useProseTexts() {
-  const translate = useTranslate();
-  return (name: string) => translate(`novels.settings.prose.${name}`);
-}
-
 /** The settings that tell models how the novel is written. */
 export function ProseSettings() {
-  const text = useProseTexts();
+  const text = useTexts('novels.settings.prose');
   const novel = useRecordContext<Novel>();
   const { isFetched } = useQuery(preferencesQuery(novel?.id));
   const { isPending } = useLanguageAssetInfo('uk');
@@ -43,7 +39,7 @@ export function ProseSettings() {
 }
 
 function TenseField() {
-  const text = useProseTexts();
+  const text = useTexts('novels.settings.prose');
   const { field } = useInput({ source: 'tense', defaultValue: 'past', validate: isRequired });
   return (
     <LabeledField
@@ -81,7 +77,7 @@ function TenseField() {
 }
 
 function LanguageField() {
-  const text = useProseTexts();
+  const text = useTexts('novels.settings.prose');
   const novel = useRecordContext<Novel>();
   const { choices, isPending } = useLanguageChoices(novel?.language);
   const checked = useLocaleChoice(useCheckSettings(novel?.id));
@@ -103,7 +99,7 @@ function LanguageField() {
 }
 
 function PovField() {
-  const text = useProseTexts();
+  const text = useTexts('novels.settings.prose');
   const novel = useRecordContext<Novel>();
   const { field } = useInput({ source: 'pov' });
   return (
