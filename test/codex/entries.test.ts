@@ -51,6 +51,17 @@ test('typing in a new entry creates only one, whose names are then marked in the
   await page.waitForFunction((id) => location.hash.endsWith(`/manuscript/all/${id}`), {}, sceneId);
 });
 
+test('the name of a new entry has the focus again after its type was changed', async () => {
+  await openNovel();
+  await page.locator('[aria-label="Create new lore entry"]').click();
+  await choose('Character');
+  await page.locator('[aria-label="Change lore entry type, current type is Character"]').click();
+  await choose('Location');
+  await page.keyboard.type('The weir');
+  await pause(async () => (await entries())[0]?.name === 'The weir');
+  expect((await entries())[0]!.type).toBe('location');
+});
+
 test('an entry that was created while the novel was closed is marked when it opens again', async () => {
   await openNovel();
   await page.waitForSelector('[aria-label="Create new lore entry"]');

@@ -3,6 +3,7 @@ import { Button, Divider, ListItemIcon, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreField, LoreFieldValueContent } from '#shared/records/lore';
+import { useMenu } from '../kit/lists/menu';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { SideMenuItem } from '../prompts/choices/SideMenuItem';
 import { detailTypeIcon } from './custom-detail-types';
@@ -18,21 +19,19 @@ interface AddDetailsMenuProps {
   onManage: (detailId?: string) => void;
 }
 
-const menuId = 'add-details-menu';
-
 /** The menu with the details that the open entry does not have yet. */
 export function AddDetailsMenu({ details, areDetailsKnown, onAdd, onManage }: AddDetailsMenuProps) {
   const translate = useTranslate();
   const text = (key: string) => translate(`lore.tabDetails.${key}`);
   const { entry } = useOpenEntry();
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu('add-details-menu');
   const [sideMenu, setSideMenu] = useState<string | null>(null);
   const missing = missingDetails(details, entry);
-  const choose = (action: () => void) => () => {
-    setAnchor(null);
-    setSideMenu(null);
-    action();
-  };
+  const choose = (action: () => void) =>
+    menu.choose(() => {
+      setSideMenu(null);
+      action();
+    });
   return (
     <div>
       <Button
@@ -40,19 +39,11 @@ export function AddDetailsMenu({ details, areDetailsKnown, onAdd, onManage }: Ad
         variant="outlined"
         startIcon={<Add />}
         aria-label={text('addDetailsAriaLabel')}
-        aria-haspopup="menu"
-        aria-expanded={Boolean(anchor)}
-        aria-controls={anchor ? menuId : undefined}
-        onClick={(event) => setAnchor(event.currentTarget)}
+        {...menu.button}
       >
         {text('addDetailsButton')}
       </Button>
-      <Menu
-        id={menuId}
-        open={anchor !== null && areDetailsKnown}
-        anchorEl={anchor}
-        onClose={choose(() => undefined)}
-      >
+      <Menu {...menu.props} open={menu.props.open && areDetailsKnown} onClose={choose(() => undefined)}>
         {missing.map((detail) =>
           detail.type === 'dropdown' ? (
             <SideMenuItem

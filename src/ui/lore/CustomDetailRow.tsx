@@ -1,10 +1,9 @@
 import { Autocomplete, Chip, Divider, Menu, MenuItem, TextField } from '@mui/material';
-import { type MouseEvent, useState } from 'react';
 import { useTranslate } from 'react-admin';
-import { flushSync } from 'react-dom';
 import type { LoreEntryOutline, LoreField } from '#shared/records/lore';
 import { LabeledField } from '../kit/fields/LabeledField';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
+import { useMenu } from '../kit/lists/menu';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { useSameValue } from '../kit/records/same-value';
@@ -27,19 +26,14 @@ export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDet
   const translate = useTranslate();
   const { saveNow } = useSavingRegister();
   const readByAi = useReadByAi();
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu();
   const label = {
     staticLabel: detail.name,
     labelButtonAriaLabel: translate('lore.customDetailRow.optionsFor', { fieldName: detail.name }),
-    onLabelClick: (event: MouseEvent<HTMLElement>) => setAnchor(event.currentTarget),
+    onLabelClick: menu.button.onClick,
     ...(detail.aiContext !== 'never' && readByAi),
   };
   const value = { detail, content };
-  const choose = (action: () => void) => () => {
-    // The menu closes first and returns the focus to the label. The action can then move it.
-    flushSync(() => setAnchor(null));
-    action();
-  };
   const remove = () => {
     focusAfterDeletion(document.activeElement);
     // The last words are saved first, because an undo restores what is stored.
@@ -68,9 +62,9 @@ export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDet
           {detail.type !== 'dropdown' && detail.type !== 'lore_reference' && <Line {...value} />}
         </LabeledField>
       )}
-      <Menu open={Boolean(anchor)} anchorEl={anchor} onClose={() => setAnchor(null)}>
-        <MenuItem onClick={choose(onEdit)}>{translate('lore.customDetailRow.editDetail')}</MenuItem>
-        <MenuItem onClick={choose(remove)}>{translate('lore.customDetailRow.removeFromEntry')}</MenuItem>
+      <Menu {...menu.props}>
+        <MenuItem onClick={menu.choose(onEdit)}>{translate('lore.customDetailRow.editDetail')}</MenuItem>
+        <MenuItem onClick={menu.choose(remove)}>{translate('lore.customDetailRow.removeFromEntry')}</MenuItem>
       </Menu>
     </>
   );

@@ -4,10 +4,10 @@ import MoreVert from '@mui/icons-material/MoreVert';
 import { Divider, IconButton, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import { flushSync } from 'react-dom';
 import type { LoreEntry } from '#shared/records/lore';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
+import { useMenu } from '../kit/lists/menu';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { colorOptions } from '../kit/look/label-colors';
 import { DeletionDialog } from '../kit/notices/DeletionDialog';
@@ -20,16 +20,10 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
   const text = (key: string) => translate(`lore.entryDetail.${key}`);
   const { entry, isDraft } = useOpenEntry();
   const color = useEntryField('color');
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu('lore-entry-menu');
   const [isAsking, setAsking] = useState(false);
   const act = useEntryActions();
-  const closeMenu = () => setAnchor(null);
   const isArchived = entry.state === 'archived';
-  const choose = (action: () => unknown) => () => {
-    // The menu closes first and returns the focus to its button. The action can then move it.
-    flushSync(closeMenu);
-    action();
-  };
   /** Closes the entry before it disappears from the list, so that the focus moves to the next one there. */
   const closeThen = (...action: Parameters<typeof act>) => {
     onClose();
@@ -45,16 +39,10 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
   const remove = () => closeThen('delete', without(entry.id), () => bridge.loreEntries.delete(entry.id));
   return (
     <>
-      <IconButton
-        aria-label={text('optionsMenuAriaLabel')}
-        aria-haspopup="menu"
-        aria-expanded={Boolean(anchor)}
-        aria-controls={anchor ? menuId : undefined}
-        onClick={(event) => setAnchor(event.currentTarget)}
-      >
+      <IconButton aria-label={text('optionsMenuAriaLabel')} {...menu.button}>
         <MoreVert />
       </IconButton>
-      <Menu id={menuId} open={Boolean(anchor)} anchorEl={anchor} onClose={closeMenu}>
+      <Menu {...menu.props}>
         <ListSubheader sx={{ lineHeight: 2.5 }}>{text('colorMenuHeader')}</ListSubheader>
         {colorOptions.map(({ value, name }) => (
           <MenuItem
@@ -62,7 +50,7 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
             dense
             role="menuitemradio"
             aria-checked={value === color.value}
-            onClick={choose(() => color.change(value))}
+            onClick={menu.choose(() => color.change(value))}
           >
             <ListItemIcon>
               <ColorSwatch color={value} sx={{ width: 18, height: 18 }} />
@@ -72,7 +60,7 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
           </MenuItem>
         ))}
         {color.value && (
-          <MenuItem dense onClick={choose(() => color.change(null))}>
+          <MenuItem dense onClick={menu.choose(() => color.change(null))}>
             <ListItemIcon>
               <FormatColorReset fontSize="small" />
             </ListItemIcon>
@@ -80,10 +68,10 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
           </MenuItem>
         )}
         <Divider />
-        <MenuItem disabled={isDraft} onClick={choose(isArchived ? restore : archive)}>
+        <MenuItem disabled={isDraft} onClick={menu.choose(isArchived ? restore : archive)}>
           {text(isArchived ? 'restoreButton' : 'archiveButton')}
         </MenuItem>
-        <MenuItem disabled={isDraft} onClick={choose(() => setAsking(true))}>
+        <MenuItem disabled={isDraft} onClick={menu.choose(() => setAsking(true))}>
           {text('deleteButton')}
         </MenuItem>
       </Menu>
@@ -100,8 +88,6 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
     </>
   );
 }
-
-const menuId = 'lore-entry-menu';
 
 /** Runs an action on the whole entry, which may leave the page with it. */
 function useEntryActions() {

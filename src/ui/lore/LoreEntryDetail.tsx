@@ -1,6 +1,7 @@
 import { Alert, Box, InputBase, Tab, Tabs } from '@mui/material';
 import { type ComponentType, memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
+import type { LoreEntryType } from '#shared/records/lore';
 import { messageOf } from '../kit/errors';
 import { TagsInput } from '../kit/fields/TagsInput';
 import { DeferredContent } from '../kit/frame/DeferredContent';
@@ -9,7 +10,15 @@ import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { selectDefaultTitle } from '../novel/heading-title';
 import { useOpenRecord } from '../novel/open-record';
 import { EntryOptionsMenu } from './EntryOptionsMenu';
-import { draftOf, entryUndoScope, OpenEntryContext, useEntryField, useEntrySaving } from './entry-saving';
+import {
+  draftOf,
+  entryUndoScope,
+  nameFieldOf,
+  OpenEntryContext,
+  useEntryField,
+  useEntrySaving,
+  useOpenEntry,
+} from './entry-saving';
 import { LoreDetailsTab } from './LoreDetailsTab';
 import { LoreMentionsTab } from './LoreMentionsTab';
 import { LoreResearchTab } from './LoreResearchTab';
@@ -66,8 +75,15 @@ const EntryFields = memo(function EntryFields({ id, onClose }: { id: string; onC
 });
 
 function TypeField() {
+  const { entry } = useOpenEntry();
   const type = useEntryField('type');
-  return <LoreTypeSelector value={type.value} onChange={type.change} />;
+  const choose = (chosen: LoreEntryType) => {
+    type.change(chosen);
+    // An unnamed entry needs its name next.
+    const name = document.querySelector<HTMLInputElement>(nameFieldOf(entry.id));
+    if (!name?.value) name?.focus();
+  };
+  return <LoreTypeSelector value={type.value} onChange={choose} />;
 }
 
 function NameField() {

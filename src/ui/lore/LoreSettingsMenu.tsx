@@ -4,6 +4,7 @@ import { Divider, IconButton, ListItemIcon, ListSubheader, Menu, MenuItem } from
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
+import { useMenu } from '../kit/lists/menu';
 import { SideMenuItem } from '../prompts/choices/SideMenuItem';
 import { cardParts, useCardParts } from './card-parts';
 import { useCodexExport } from './codex-export';
@@ -26,25 +27,20 @@ export function LoreSettingsMenu() {
   const text = (key: string) => translate(`lore.sidebar.settingsMenu.${key}`);
   const exportCodex = useCodexExport();
   const { hidden, toggle } = useCardParts();
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu();
   const [showsDisplay, setShowsDisplay] = useState(false);
   const [tab, setTab] = useState<0 | 1 | null>(null);
-  const choose = (action: () => unknown) => () => {
-    setAnchor(null);
-    setShowsDisplay(false);
-    action();
-  };
+  const choose = (action: () => unknown) =>
+    menu.choose(() => {
+      setShowsDisplay(false);
+      action();
+    });
   return (
     <>
-      <IconButton
-        aria-label={translate('lore.sidebar.buttons.settingsAria')}
-        aria-haspopup="menu"
-        aria-expanded={Boolean(anchor)}
-        onClick={(event) => setAnchor(event.currentTarget)}
-      >
+      <IconButton aria-label={translate('lore.sidebar.buttons.settingsAria')} {...menu.button}>
         <Settings />
       </IconButton>
-      <Menu open={Boolean(anchor)} anchorEl={anchor} onClose={choose(() => undefined)}>
+      <Menu {...menu.props} onClose={choose(() => undefined)}>
         <MenuItem onClick={choose(() => setTab(0))}>{text('customCategories')}</MenuItem>
         <MenuItem onClick={choose(() => setTab(1))}>{text('customDetails')}</MenuItem>
         <SideMenuItem

@@ -1,8 +1,8 @@
 import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
 import { Button, ListItemIcon, Menu, MenuItem } from '@mui/material';
-import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
+import { useMenu } from '../kit/lists/menu';
 import { loreEntryTypeIcon } from './entry-type-icon';
 import { isLoreEntryType, loreEntryTypes, typeNames } from './entry-types';
 
@@ -11,11 +11,9 @@ interface LoreTypeSelectorProps {
   onChange: (type: LoreEntryType) => void;
 }
 
-const menuId = 'lore-type-selector-menu';
-
 export function LoreTypeSelector({ value, onChange }: LoreTypeSelectorProps) {
   const translate = useTranslate();
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu('lore-type-selector-menu');
   const current = isLoreEntryType(value) ? value : 'other';
   const Icon = loreEntryTypeIcon(current);
   const name = translate(typeNames[current]);
@@ -27,27 +25,17 @@ export function LoreTypeSelector({ value, onChange }: LoreTypeSelectorProps) {
         startIcon={<Icon />}
         endIcon={<ArrowDropDown />}
         aria-label={translate('lore.entryDetail.typeAriaLabel', { type: name })}
-        aria-haspopup="menu"
-        aria-expanded={Boolean(anchor)}
-        aria-controls={anchor ? menuId : undefined}
-        onClick={(event) => setAnchor(event.currentTarget)}
+        {...menu.button}
         sx={{ height: 28, ml: -0.5, color: 'text.secondary' }}
       >
         {name}
       </Button>
-      {anchor && (
-        <Menu id={menuId} open anchorEl={anchor} onClose={() => setAnchor(null)}>
+      {menu.props.open && (
+        <Menu {...menu.props}>
           {loreEntryTypes.map((type) => {
             const TypeIcon = loreEntryTypeIcon(type);
             return (
-              <MenuItem
-                key={type}
-                selected={type === current}
-                onClick={() => {
-                  setAnchor(null);
-                  onChange(type);
-                }}
-              >
+              <MenuItem key={type} selected={type === current} onClick={menu.choose(() => onChange(type))}>
                 <ListItemIcon>
                   <TypeIcon fontSize="small" />
                 </ListItemIcon>

@@ -1,14 +1,13 @@
 import Add from '@mui/icons-material/Add';
 import { Button, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
-import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import { flushSync } from 'react-dom';
 import type { LoreEntry, LoreEntryType } from '#shared/records/lore';
 import { bridge } from '../kit/bridge';
 import { drawAndFocus } from '../kit/keys/draw-at-once';
+import { useMenu } from '../kit/lists/menu';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { useCreation, withNew } from '../kit/records/pending-changes';
-import { createDraft, newEntry } from './entry-saving';
+import { createDraft, nameFieldOf, newEntry } from './entry-saving';
 import { loreEntryTypeIcon } from './entry-type-icon';
 import { loreEntryTypes, typeNames } from './entry-types';
 
@@ -18,15 +17,11 @@ const QUICK_CREATE = ['globalEntry', 'styleGuide', 'storyGenre'];
 /** The menu for new entries. An entry is stored when the writer fills in its first field. */
 export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
   const translate = useTranslate();
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu();
   const createCommon = useCommonEntry();
   const open = (id: string) => {
-    setAnchor(null);
+    menu.close();
     onCreate(id);
-  };
-  const leave = () => {
-    flushSync(() => setAnchor(null));
-    anchor?.focus();
   };
   const begin = (type: LoreEntryType) => {
     const id = createDraft(type);
@@ -38,16 +33,14 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
         variant="outlined"
         startIcon={<Add />}
         aria-label={translate('lore.sidebar.buttons.newAria')}
-        aria-haspopup="menu"
-        aria-expanded={Boolean(anchor)}
-        onClick={(event) => setAnchor(event.currentTarget)}
+        {...menu.button}
         sx={{ flexShrink: 0 }}
       >
         {translate('lore.sidebar.buttons.new', { context: 'entry' })}
       </Button>
-      {anchor && (
+      {menu.props.open && (
         // The focus goes to the new entry. Restoring it to the button first would cost another layout.
-        <Menu open anchorEl={anchor} disableRestoreFocus onClose={leave}>
+        <Menu {...menu.props} disableRestoreFocus onClose={menu.choose(() => menu.props.anchorEl?.focus())}>
           {loreEntryTypes.map((type) => {
             const Icon = loreEntryTypeIcon(type);
             return (
@@ -74,8 +67,6 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
     </>
   );
 }
-
-const nameFieldOf = (id: string) => `[data-lore-entry="${id}"] input`;
 
 function useCommonEntry() {
   const translate = useTranslate();

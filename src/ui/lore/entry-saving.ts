@@ -43,6 +43,9 @@ export function createDraft(type: LoreEntryType): string {
   return entry.id;
 }
 
+/** The selector of the name field of an open entry. */
+export const nameFieldOf = (id: string) => `[data-lore-entry="${id}"] input`;
+
 /** The fields to update on the page at once. Long texts are left out, because their fields already show them. */
 function shownIn(change: EntryChange): Partial<LoreEntry> {
   const { description: _, changedFields, removedFields, ...shown } = change;

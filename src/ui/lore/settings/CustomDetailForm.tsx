@@ -27,6 +27,7 @@ import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { useRequiredText } from '../../kit/fields/required-text';
+import { useMenu } from '../../kit/lists/menu';
 import { DeletionDialog } from '../../kit/notices/DeletionDialog';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useChange, useDeletion, withFields, without } from '../../kit/records/pending-changes';
@@ -150,7 +151,7 @@ function DetailMenu({ detail, onDeleted }: { detail: LoreField; onDeleted: () =>
   const notify = useNotify();
   const reportFailure = useFailure();
   const deleteDetail = useDeletion<LoreField[]>('loreFields', useOpenNovelId());
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu();
   const [isAsking, setAsking] = useState(false);
   const remove = async () => {
     onDeleted();
@@ -163,23 +164,11 @@ function DetailMenu({ detail, onDeleted }: { detail: LoreField; onDeleted: () =>
   };
   return (
     <>
-      <IconButton
-        aria-label={text('options')}
-        aria-haspopup="menu"
-        aria-expanded={Boolean(anchor)}
-        onClick={(event) => setAnchor(event.currentTarget)}
-      >
+      <IconButton aria-label={text('options')} {...menu.button}>
         <MoreVert />
       </IconButton>
-      <Menu open={Boolean(anchor)} anchorEl={anchor} onClose={() => setAnchor(null)}>
-        <MenuItem
-          onClick={() => {
-            setAnchor(null);
-            setAsking(true);
-          }}
-        >
-          {text('delete')}
-        </MenuItem>
+      <Menu {...menu.props}>
+        <MenuItem onClick={menu.choose(() => setAsking(true))}>{text('delete')}</MenuItem>
       </Menu>
       {isAsking && (
         <DeletionDialog

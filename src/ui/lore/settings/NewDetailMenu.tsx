@@ -1,9 +1,9 @@
 import Add from '@mui/icons-material/Add';
 import { Button, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
-import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { LoreField, LoreFieldType } from '#shared/records/lore';
 import { bridge } from '../../kit/bridge';
+import { useMenu } from '../../kit/lists/menu';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { newRow, useCreation, withNew } from '../../kit/records/pending-changes';
 import { detailTypes } from '../custom-detail-types';
@@ -25,7 +25,7 @@ export function NewDetailMenu({ onCreated }: { onCreated: (id: string) => void }
   const text = (key: string) => translate(`lore.customDetailsTab.${key}`);
   const notify = useNotify();
   const novelId = useOpenNovelId();
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu();
   const createDetail = useCreation<LoreField[]>('loreFields', novelId);
   const begin = (type: LoreFieldType, name = text('untitledDetail')) => {
     const settings = { aiContext: 'always' as const, showInList: false, collects: [], selectOptions: [] };
@@ -34,7 +34,7 @@ export function NewDetailMenu({ onCreated }: { onCreated: (id: string) => void }
       show: withNew<LoreField>(detail),
       request: () => bridge.loreFields.create(detail),
       draw() {
-        setAnchor(null);
+        menu.close();
         onCreated(detail.id);
       },
       field: nameFieldOf(detail.id),
@@ -51,14 +51,12 @@ export function NewDetailMenu({ onCreated }: { onCreated: (id: string) => void }
         variant="outlined"
         startIcon={<Add />}
         aria-label={text('newDetailAriaLabel')}
-        aria-haspopup="menu"
-        aria-expanded={Boolean(anchor)}
         disabled={!novelId}
-        onClick={(event) => setAnchor(event.currentTarget)}
+        {...menu.button}
       >
         {text('newDetail')}
       </Button>
-      <Menu open={Boolean(anchor)} anchorEl={anchor} onClose={() => setAnchor(null)}>
+      <Menu {...menu.props}>
         {detailTypes.map(({ type, name, icon: Icon }) => (
           <MenuItem key={type} onClick={() => begin(type)}>
             <ListItemIcon>
