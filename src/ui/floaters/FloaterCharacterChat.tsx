@@ -6,6 +6,7 @@ import { shownChatTitle } from '../chat/conversations';
 import { ChatMessageMarkdown } from '../chat/message/ChatMessageMarkdown';
 import { ChatTypingIndicator } from '../chat/message/ChatTypingIndicator';
 import { ReplyAnnouncement } from '../chat/thread/Notices';
+import { messageOf } from '../kit/errors';
 import { cardSx } from './card-sx';
 import { useCharacterChat } from './character-chat';
 import { type OverlayFloater, unnamedEntry } from './floaters';
@@ -26,7 +27,7 @@ const key = (name: string) => `novels.manuscript.floaterChat.${name}`;
 export function FloaterCharacterChat({ floater, novelId, card, overlay }: FloaterCharacterChatProps) {
   const translate = useTranslate();
   const name = floater.label?.trim() || unnamedEntry();
-  const { chat, isLoading, loadError, sendError, reply, send, abort } = useCharacterChat({
+  const chat = useCharacterChat({
     novelId,
     characterId: floater.sourceId,
     conversationId: floater.characterChatConversationId,
@@ -39,10 +40,11 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
     overlay.chatDrafts.set(floater.sourceId, text);
     showDraft(text);
   };
-  const canSend = Boolean(chat && draft.trim() && !isLoading && !reply);
+  const { conversation, isReady, isStreaming } = chat;
+  const canSend = isReady && !isStreaming && draft.trim() !== '';
   const submit = () => {
     if (!canSend) return;
-    send(draft.trim());
+    void chat.send(draft.trim());
     setDraft('');
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -54,7 +56,7 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
     <Box role="region" aria-label={translate(key('chatWith'), { name })} style={rectStyle(card)} sx={cardSx}>
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
         <Typography variant="subtitle1" noWrap sx={{ flex: 1 }}>
-          {chat ? shownChatTitle(chat.conversation) : translate(key('chatWith'), { name })}
+          {conversation ? shownChatTitle(conversation) : translate(key('chatWith'), { name })}
         </Typography>
         <Chip size="small" icon={<Person />} label={translate(key('characterChat'))} />
       </Stack>
@@ -65,18 +67,11 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
       >
         {translate(key('description'))}
       </Typography>
-      <Messages
-        name={name}
-        chat={chat}
-        reply={reply}
-        isLoading={isLoading}
-        loadError={loadError}
-        sendError={sendError}
-      />
-      {chat && (
+      <Messages name={name} chat={chat} />
+      {conversation && (
         <ReplyAnnouncement
-          conversationId={chat.conversation.id}
-          isStreaming={reply !== null}
+          conversationId={conversation.id}
+          isStreaming={isStreaming}
           characterName={name}
           stored={chat.messages.at(-1)}
         />
@@ -89,7 +84,7 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
         maxRows={6}
         size="small"
         value={draft}
-        disabled={isLoading || !chat}
+        disabled={!isReady}
         onChange={({ target }) => setDraft(target.value)}
         onKeyDown={onKeyDown}
         slotProps={{ inputLabel: { shrink: true } }}
@@ -99,8 +94,8 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
         <Typography variant="caption" color="text.secondary" sx={{ flex: 1 }}>
           {translate(key('sendWithShortcut'), { context: 'action_instruction' })}
         </Typography>
-        {reply && (
-          <Button size="small" onClick={abort}>
+        {isStreaming && (
+          <Button size="small" onClick={chat.abort}>
             {translate(key('abort'))}
           </Button>
         )}
@@ -112,62 +107,46 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
   );
 }
 
-type Chat = ReturnType<typeof useCharacterChat>;
+interface MessagesProps {
+  name: string;
+  chat: ReturnType<typeof useCharacterChat>;
+}
 
-type MessagesProps = { name: string } & Pick<
-  Chat,
-  'chat' | 'reply' | 'isLoading' | 'loadError' | 'sendError'
->;
-
-function Messages({ name, chat, reply, isLoading, loadError, sendError }: MessagesProps) {
+function Messages({ name, chat }: MessagesProps) {
   const translate = useTranslate();
   const list = useRef<HTMLDivElement>(null);
-  const messages =
-    chat?.messages.filter(
-      ({ role, isStale, id }) => role !== 'system' && role !== 'tool' && !isStale && id !== reply?.messageId,
-    ) ?? [];
+  const { messages, isReady, isStreaming, replyId, replyText, error } = chat;
+  const count = messages.length;
   // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls down when any of these changes
   useLayoutEffect(() => {
     list.current?.scrollTo({ top: list.current.scrollHeight });
-  }, [chat, reply, loadError, sendError]);
-  const isEmpty = !messages.length && !reply;
+  }, [count, replyText, error]);
   return (
     <Stack
       ref={list}
       spacing={1}
       sx={{ flex: 1, minHeight: 0, overflowY: 'auto', overscrollBehavior: 'contain', py: 1 }}
     >
-      {isLoading && <CircularProgress size={20} sx={{ alignSelf: 'center' }} />}
-      {!isLoading && isEmpty && (
+      {!isReady && !error && <CircularProgress size={20} sx={{ alignSelf: 'center' }} />}
+      {isReady && count === 0 && (
         <Typography variant="body2" color="text.secondary">
           {translate(key('emptyState'), { name })}
         </Typography>
       )}
       {messages.map(({ id, role, content }) => (
         <Message key={id} from={role} name={name}>
-          <ChatMessageMarkdown content={content} tone={role} />
+          <ChatMessageMarkdown content={id === replyId ? replyText : content} tone={role} />
+          {id === replyId && isStreaming && (
+            <ChatTypingIndicator
+              label={translate(key(replyText ? 'generatingAria' : 'thinkingAria'), { name })}
+            />
+          )}
         </Message>
       ))}
-      {reply && (
-        <>
-          <Message from="user" name={name}>
-            <ChatMessageMarkdown content={reply.question} tone="user" />
-          </Message>
-          <Message from="assistant" name={name}>
-            {reply.text && <ChatMessageMarkdown content={reply.text} tone="assistant" />}
-            <ChatTypingIndicator
-              label={translate(key(reply.isThinking ? 'thinkingAria' : 'generatingAria'), { name })}
-            />
-          </Message>
-        </>
-      )}
-      {[loadError, sendError].map(
-        (error, index) =>
-          error && (
-            <Alert key={index} severity="error" sx={{ py: 0, flexShrink: 0 }}>
-              {error}
-            </Alert>
-          ),
+      {error !== null && (
+        <Alert severity="error" sx={{ py: 0, flexShrink: 0 }}>
+          {messageOf(error)}
+        </Alert>
       )}
     </Stack>
   );

@@ -1,6 +1,7 @@
 import { Box, GlobalStyles } from '@mui/material';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useTranslate } from 'react-admin';
+import { ChatChangeRefresher } from '../chat/ChatChangeRefresher';
 import { PageProviders } from '../kit/frame/PageProviders';
 import { layoutFloater } from './arrangement';
 import { FloaterBubble } from './FloaterBubble';
@@ -13,6 +14,7 @@ import { FloaterOverlay } from './overlay';
 export const FloatersOverlayPage = () => (
   <PageProviders>
     <GlobalStyles styles={transparentPage} />
+    <ChatChangeRefresher />
     <Floaters />
   </PageProviders>
 );

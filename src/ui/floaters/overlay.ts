@@ -182,8 +182,7 @@ export class FloaterOverlay {
       id,
     );
 
-  setConversation = (id: string, conversationId: string | null) => {
-    const characterChatConversationId = conversationId?.trim() || undefined;
+  setConversation = (id: string, characterChatConversationId: string) => {
     const floater = this.find(id);
     const isKnown = floater?.characterChatConversationId === characterChatConversationId;
     if (!floater || (isKnown && !floater.allowChatCreate)) return;
