@@ -7,8 +7,8 @@ import { Box, ButtonBase } from '@mui/material';
 import type { CSSProperties, ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 import type { FloaterHover } from '#shared/records/windows';
-import { useFloaterDrag } from './drag-and-resize';
-import { canChatWithCharacter, hasFloaterPreview, type OverlayFloater } from './floaters';
+import { dragFloater } from './drag-and-resize';
+import { hasFloaterPreview, type OverlayFloater } from './floaters';
 import { CARD, type FloaterLayout, type FloaterRect } from './layout';
 import type { FloaterOverlay, OverlayView } from './overlay';
 import { rectStyle } from './rect-style';
@@ -27,8 +27,6 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
   const { id, sourceId, label, initials } = floater;
   const { mode, side, hitTargetRect: hit, barRect, cardRect, labelRect } = layout;
   const name = label?.trim() || initials;
-  const drag = useFloaterDrag(floater, overlay);
-  const canChat = canChatWithCharacter(floater);
   const isShown = (view: OverlayFloater['view']) => mode === 'extended' && floater.view === view;
   const hasFailed = Boolean(sourceId) && dialogue.errorSourceId === sourceId;
   const isLineDisabled =
@@ -37,7 +35,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
     Boolean(dialogue.activeSourceId);
   const place = (rect: FloaterRect) => rectStyle(rect, hit);
   return (
-    <Box {...drag} style={rectStyle(hit)} sx={groupSx}>
+    <Box onPointerDown={(event) => dragFloater(event, id, overlay)} style={rectStyle(hit)} sx={groupSx}>
       {barRect && <Box style={place(barRect)} sx={barSx[side]} />}
       {barRect && cardRect && (
         <Box
@@ -53,7 +51,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       <ButtonBase
         aria-label={translate('floaters.bubble', { name: mode === 'minimal' ? initials : name })}
         aria-expanded={mode !== 'minimal'}
-        // Mouse clicks are handled by `useFloaterDrag`, which tells them from drags. This is for the keyboard (`detail`
+        // Mouse clicks are handled by `dragFloater`, which tells them from drags. This is for the keyboard (`detail`
         // is 0).
         onClick={({ detail }) => {
           if (detail === 0 && floater.mode === 'minimal') overlay.setMode(id, 'compact');
@@ -89,7 +87,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
           <Visibility />
         </BarButton>
       )}
-      {layout.dialogueButtonRect && canChat && (
+      {layout.dialogueButtonRect && (
         <BarButton
           label={translate('floaters.addLine', { name })}
           title={translate(hasFailed ? 'floaters.lineFailed' : 'floaters.addLineHint')}
@@ -103,7 +101,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
           <FormatQuote />
         </BarButton>
       )}
-      {layout.chatButtonRect && canChat && (
+      {layout.chatButtonRect && (
         <BarButton
           label={translate(isShown('chat') ? 'floaters.showCompact' : 'floaters.showChat', { name })}
           style={place(layout.chatButtonRect)}

@@ -30,7 +30,7 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
   const chat = useCharacterChat({
     novelId,
     characterId: floater.sourceId,
-    conversationId: floater.characterChatConversationId,
+    conversationId: floater.characterChatConversationId ?? null,
     canCreate: floater.allowChatCreate,
     onConversation: (id) => overlay.setConversation(floater.id, id),
     onMissing: () => overlay.fallBackToPreview(floater.id),

@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from 'react';
+import { useQuery } from '@tanstack/react-query';
+import { useEffect, useRef } from 'react';
 import type { FloaterSettings } from '#shared/records/preferences';
 import { bridge } from '../kit/bridge';
 import { useWindowListeners } from '../kit/window-events';
@@ -45,20 +46,18 @@ export function FloaterOverlaySync({ novelId }: { novelId: string }) {
  * The floaters as stored when the novel was opened; undefined while they load. Later changes are saved by the overlay.
  */
 function useStoredFloaters(novelId: string): FloaterSettings | null | undefined {
-  const [read, setRead] = useState<{ novelId: string; settings: FloaterSettings | null }>();
-  useEffect(() => {
-    let isCurrent = true;
-    bridge.novelPreferences
-      .get(novelId)
-      .then(({ data }) => data?.floaterSettings ?? null)
-      .catch((error) => {
-        console.warn('Failed to load floater preferences', error);
-        return null;
-      })
-      .then((settings) => isCurrent && setRead({ novelId, settings }));
-    return () => {
-      isCurrent = false;
-    };
-  }, [novelId]);
-  return read?.novelId === novelId ? read.settings : undefined;
+  const { data } = useQuery({
+    queryKey: ['floaters', novelId],
+    queryFn: () =>
+      bridge.novelPreferences.get(novelId).then(
+        ({ data }) => data?.floaterSettings ?? null,
+        (error) => {
+          console.warn('Failed to load floater preferences', error);
+          return null;
+        },
+      ),
+    staleTime: 'static',
+    gcTime: 0,
+  });
+  return data;
 }

@@ -11,7 +11,7 @@ import { bridge } from '../kit/bridge';
 interface CharacterChatOptions {
   novelId: string | null;
   characterId: string;
-  conversationId?: string;
+  conversationId: string | null;
   /** Whether a new chat may be created when the character has none. */
   canCreate: boolean;
   onConversation: (id: string) => void;
@@ -29,7 +29,7 @@ export const isCharacterConversationFor = (
 
 /** The chat with a character. It is the same conversation as in the novel's list of chats. */
 export function useCharacterChat(options: CharacterChatOptions) {
-  const { novelId, characterId, conversationId = null, canCreate, onConversation, onMissing } = options;
+  const { novelId, characterId, conversationId, canCreate, onConversation, onMissing } = options;
   const client = useQueryClient();
   const { data = null, isLoading, error } = useConversation(conversationId);
   const conversation = isCharacterConversationFor(data, novelId, characterId) ? data : null;

@@ -2,7 +2,6 @@ import type { PointerEvent } from 'react';
 import type { FloaterResizeHandle } from '#shared/records/windows';
 import { followPointer } from '../kit/follow-pointer';
 import type { OverlayFloater } from './floaters';
-import { hasFloaterLabel } from './floaters';
 import type { FloaterRect } from './layout';
 import type { FloaterOverlay } from './overlay';
 
@@ -26,28 +25,23 @@ function drag(
 }
 
 /** Drags a floater. A click on a closed one opens its bar. */
-export function useFloaterDrag({ id }: OverlayFloater, overlay: FloaterOverlay) {
-  return {
-    onPointerDown(event: PointerEvent) {
-      if (event.button !== 0) return;
-      event.preventDefault();
-      overlay.bringToFront(id);
-      const start = overlay.find(id);
-      if (!start) return;
-      let hasMoved = false;
-      drag(
-        overlay,
-        event,
-        (dx, dy) => {
-          hasMoved ||= Math.hypot(dx, dy) > CLICK_TOLERANCE;
-          if (hasMoved) overlay.drag(id, { x: start.x + dx, y: start.y + dy });
-        },
-        () => {
-          if (!hasMoved && start.mode === 'minimal' && hasFloaterLabel(start)) overlay.setMode(id, 'compact');
-        },
-      );
+export function dragFloater(event: PointerEvent, id: string, overlay: FloaterOverlay) {
+  if (event.button !== 0) return;
+  event.preventDefault();
+  overlay.bringToFront(id);
+  const { x, y, mode } = overlay.find(id)!;
+  let hasMoved = false;
+  drag(
+    overlay,
+    event,
+    (dx, dy) => {
+      hasMoved ||= Math.hypot(dx, dy) > CLICK_TOLERANCE;
+      if (hasMoved) overlay.drag(id, { x: x + dx, y: y + dy });
     },
-  };
+    () => {
+      if (!hasMoved && mode === 'minimal') overlay.setMode(id, 'compact');
+    },
+  );
 }
 
 /** Resizes a card. It is centred on its bar, so its width changes by twice the distance that the pointer moves. */

@@ -1,17 +1,11 @@
 import type { LoreEntry } from '#shared/records/lore';
-import type {
-  FloaterMode,
-  FloaterSettings,
-  FloaterView,
-  LoreFloaterSetting,
-} from '#shared/records/preferences';
+import { type FloaterSettings, LoreFloaterSetting } from '#shared/records/preferences';
 import { texts } from '../i18n';
 import { entryInitials } from '../lore/entry-initials';
 import type { Position } from './bubbles';
-import type { FloaterSide } from './layout';
 
 /** A lore entry pinned over the manuscript. */
-export interface OverlayFloater {
+export interface OverlayFloater extends Omit<LoreFloaterSetting, 'sourceId'> {
   /** Valid for this page only; it is not stored. */
   id: string;
   sourceId?: string;
@@ -19,18 +13,10 @@ export interface OverlayFloater {
   label?: string;
   /** Undefined until the entry is loaded. */
   entry?: LoreEntry;
-  x: number;
-  y: number;
   /** The position that the writer has chosen. In a smaller window the floater is shown elsewhere for the time being. */
   home?: Position;
-  mode: FloaterMode;
-  view: FloaterView;
-  characterChatConversationId?: string;
   /** Whether the chat card may create a conversation, because the writer has opened it. */
   allowChatCreate: boolean;
-  compactSide?: FloaterSide;
-  extendedWidth?: number;
-  extendedHeight?: number;
 }
 
 export const unnamedEntry = () => texts.translate('lore.unnamedEntry');
@@ -38,18 +24,9 @@ export const unnamedEntry = () => texts.translate('lore.unnamedEntry');
 /** One setting for each entry, or null when nothing is pinned. */
 export function serializeFloaterSettings(floaters: readonly OverlayFloater[]): FloaterSettings | null {
   const settings = new Map<string, LoreFloaterSetting>();
-  for (const { sourceId, x, y, home = { x, y }, mode, view, ...rest } of floaters) {
-    if (!sourceId) continue;
-    settings.set(sourceId, {
-      sourceId,
-      ...home,
-      mode,
-      view,
-      characterChatConversationId: rest.characterChatConversationId ?? null,
-      compactSide: rest.compactSide ?? null,
-      extendedWidth: rest.extendedWidth ?? null,
-      extendedHeight: rest.extendedHeight ?? null,
-    });
+  for (const floater of floaters) {
+    const { sourceId, home } = floater;
+    if (sourceId) settings.set(sourceId, LoreFloaterSetting.parse({ ...floater, ...home }));
   }
   return settings.size ? { loreFloaters: [...settings.values()] } : null;
 }
@@ -58,13 +35,7 @@ export function serializeFloaterSettings(floaters: readonly OverlayFloater[]): F
 export function hydrateFloater(entry: LoreEntry, floater: OverlayFloater): OverlayFloater | null {
   const initials = normalizeInitials(entryInitials(entry.name, unnamedEntry()));
   if (!initials) return null;
-  return {
-    ...floater,
-    initials,
-    label: entry.name?.trim() || unnamedEntry(),
-    entry,
-    characterChatConversationId: floater.characterChatConversationId?.trim() || undefined,
-  };
+  return { ...floater, initials, label: entry.name?.trim() || unnamedEntry(), entry };
 }
 
 export const normalizeInitials = (text: string) =>

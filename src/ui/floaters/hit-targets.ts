@@ -1,14 +1,10 @@
 import type { FloaterHitTarget } from '#shared/records/windows';
 import { BUBBLE_SIZE } from './bubbles';
-import { canChatWithCharacter, type OverlayFloater } from './floaters';
+import type { OverlayFloater } from './floaters';
 import type { FloaterLayout, FloaterRect } from './layout';
 
 /** The areas in which a floater takes mouse events. The program passes all other events to the page below. */
-export function toHitTarget(
-  { id, x, y, ...floater }: OverlayFloater,
-  layout: FloaterLayout,
-): FloaterHitTarget {
-  const canChat = canChatWithCharacter({ id, x, y, ...floater });
+export function toHitTarget({ id, x, y }: OverlayFloater, layout: FloaterLayout): FloaterHitTarget {
   return {
     id,
     x,
@@ -20,8 +16,8 @@ export function toHitTarget(
     closeSize: layout.closeButtonRect.width,
     ...named('collapse', layout.collapseButtonRect),
     ...named('toggle', layout.toggleButtonRect),
-    ...(canChat && named('dialogue', layout.dialogueButtonRect)),
-    ...(canChat && named('chat', layout.chatButtonRect)),
+    ...named('dialogue', layout.dialogueButtonRect),
+    ...named('chat', layout.chatButtonRect),
     ...named('card', layout.cardRect),
     resizeHandles: layout.resizeHandleRects,
   };

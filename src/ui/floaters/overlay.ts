@@ -1,12 +1,18 @@
 import type { LoreChangedEvent } from '#shared/records/events';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
-import type { FloaterMode, FloaterSettings, FloaterView } from '#shared/records/preferences';
+import type {
+  FloaterMode,
+  FloaterSettings,
+  FloaterView,
+  LoreFloaterSetting,
+} from '#shared/records/preferences';
 import type {
   FloaterDialogueState,
   FloaterHover,
   FloaterOverlayState,
   FloaterSpawn,
 } from '#shared/records/windows';
+import { Signal } from '#shared/signal';
 import { bridge } from '../kit/bridge';
 import { detailsOf, entriesIn } from '../lore/custom-details';
 import { type FloaterArea, layoutFloater, settleFloaters } from './arrangement';
@@ -14,8 +20,6 @@ import { BUBBLE_SIZE, constrainDraggedPosition, findFreeFloaterSpot, type Positi
 import {
   canChatWithCharacter,
   floaterStateKey,
-  hasFloaterLabel,
-  hasFloaterPreview,
   hydrateFloater,
   normalizeInitials,
   type OverlayFloater,
@@ -47,6 +51,8 @@ const nothingHovered: FloaterHover = {
   chatFloaterId: null,
 };
 
+type ChangeOf = (floater: OverlayFloater) => Partial<OverlayFloater>;
+
 const LABEL_FONT = '600 14px Roboto, Helvetica, Arial, sans-serif';
 
 /**
@@ -72,22 +78,17 @@ export class FloaterOverlay {
   };
   /** Unsent messages by character. They are kept when the card is closed. */
   readonly chatDrafts = new Map<string, string>();
-  private readonly listeners = new Set<() => void>();
+  private readonly changed = new Signal();
   private size = { width: window.innerWidth, height: window.innerHeight };
   private seriesId: string | null = null;
-  private settings: FloaterSettings | null = null;
   private appliedKey: string | undefined;
   private savedKey: string | undefined;
   private loadCount = 0;
   private isLoading = false;
   private isMouseCaptured = false;
   private sentSources: string | undefined;
-  private floaterCount = 0;
 
-  readonly subscribe = (listener: () => void) => {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
-  };
+  readonly subscribe = this.changed.subscribe;
 
   get area(): FloaterArea {
     const { width, height } = this.size;
@@ -104,7 +105,7 @@ export class FloaterOverlay {
       floaterOverlay.onState((state) => this.apply(state)),
       floaterOverlay.onSpawn((spawn) => this.spawn(spawn)),
       floaterOverlay.onPinnedSources(({ sourceIds }) => this.removeUnpinned(sourceIds)),
-      floaterOverlay.onHover((hover) => this.update({ hover: { ...nothingHovered, ...hover } })),
+      floaterOverlay.onHover((hover) => this.update({ hover })),
       floaterOverlay.onDialogueState((dialogue) => this.update({ dialogue })),
       loreEvents.onChange((change) => this.onLoreChange(change)),
     ];
@@ -143,23 +144,17 @@ export class FloaterOverlay {
   }
 
   resize(id: string, extendedWidth: number, extendedHeight: number) {
-    const size = {
-      extendedWidth: Math.max(CARD.minWidth, extendedWidth),
-      extendedHeight: Math.max(CARD.minHeight, extendedHeight),
-    };
     this.setFloaters(
-      this.view.floaters.map((floater) =>
-        floater.id === id ? { ...floater, ...size, mode: 'extended' } : floater,
-      ),
+      this.withChange(id, () => ({
+        mode: 'extended',
+        extendedWidth: Math.max(CARD.minWidth, extendedWidth),
+        extendedHeight: Math.max(CARD.minHeight, extendedHeight),
+      })),
     );
   }
 
   setMode(id: string, mode: FloaterMode) {
-    this.change(
-      id,
-      (floater) => ({ mode: possibleMode(floater, mode) }),
-      mode === 'minimal' ? undefined : id,
-    );
+    this.change(id, () => ({ mode }), mode === 'minimal' ? undefined : id);
   }
 
   /** Opens the card with this view, or closes it when it shows this view already. */
@@ -168,8 +163,8 @@ export class FloaterOverlay {
       id,
       (floater) => {
         const isOpen = floater.mode === 'extended' && floater.view === view;
-        if (isOpen) return { mode: possibleMode(floater, 'compact'), allowChatCreate: false };
-        return { mode: possibleMode(floater, 'extended'), view, allowChatCreate: view === 'chat' };
+        if (isOpen) return { mode: 'compact', allowChatCreate: false };
+        return { mode: 'extended', view, allowChatCreate: view === 'chat' };
       },
       id,
     );
@@ -186,8 +181,7 @@ export class FloaterOverlay {
     const floater = this.find(id);
     const isKnown = floater?.characterChatConversationId === characterChatConversationId;
     if (!floater || (isKnown && !floater.allowChatCreate)) return;
-    const changed = { ...floater, characterChatConversationId, allowChatCreate: false };
-    this.setFloaters(this.view.floaters.map((other) => (other === floater ? changed : other)));
+    this.setFloaters(this.withChange(id, () => ({ characterChatConversationId, allowChatCreate: false })));
   };
 
   remove(id: string) {
@@ -201,18 +195,17 @@ export class FloaterOverlay {
 
   private update(change: Partial<OverlayView>) {
     this.view = { ...this.view, ...change };
-    for (const listener of this.listeners) listener();
+    this.changed.emit();
   }
 
-  private change(
-    id: string,
-    changeOf: (floater: OverlayFloater) => Partial<OverlayFloater>,
-    lockedId?: string,
-  ) {
-    const changed = this.view.floaters.map((floater) =>
+  private withChange(id: string, changeOf: ChangeOf): OverlayFloater[] {
+    return this.view.floaters.map((floater) =>
       floater.id === id ? { ...floater, ...changeOf(floater) } : floater,
     );
-    this.moveApart(changed, lockedId);
+  }
+
+  private change(id: string, changeOf: ChangeOf, lockedId?: string) {
+    this.moveApart(this.withChange(id, changeOf), lockedId);
   }
 
   /** Moves overlapping floaters apart. The locked one, which the writer is moving, stays. */
@@ -300,18 +293,17 @@ export class FloaterOverlay {
     this.loadCount += 1;
     const load = this.loadCount;
     this.isLoading = true;
-    this.settings = settings;
     this.savedKey = undefined;
     // Entries that were pinned before the novel was known belong to this novel.
     this.update({ novelId, floaters: this.view.novelId ? [] : this.view.floaters });
     const seriesId = novelId && (await fetchSeriesId(novelId));
-    const stored = new Map(this.settings?.loreFloaters.map((floater) => [floater.sourceId, floater]));
+    const stored = new Map(settings?.loreFloaters.map((floater) => [floater.sourceId, floater]));
     const [fields, read] = await Promise.all([
       novelId ? fetchLoreFields(novelId, seriesId) : new Map<string, LoreField>(),
       Promise.all(
         [...stored.values()].map(async (setting) => {
           const entry = await fetchLoreEntry(setting.sourceId);
-          return entry && hydrateFloater(entry, this.createFloater(setting));
+          return entry && hydrateFloater(entry, createFloater(setting));
         }),
       ),
     ]);
@@ -322,27 +314,6 @@ export class FloaterOverlay {
     // An entry may have been pinned while the stored ones were loading.
     const spawned = this.view.floaters.filter(({ sourceId }) => !sourceId || !stored.has(sourceId));
     this.restorePositions([...read.filter((floater) => floater !== null), ...spawned]);
-  }
-
-  private createFloater(
-    setting: Partial<FloaterSettings['loreFloaters'][number]> & Position,
-  ): OverlayFloater {
-    this.floaterCount += 1;
-    return {
-      id: `floater-${this.floaterCount}`,
-      sourceId: setting.sourceId,
-      initials: '',
-      x: setting.x,
-      y: setting.y,
-      home: { x: setting.x, y: setting.y },
-      mode: setting.mode ?? 'minimal',
-      view: setting.view ?? 'preview',
-      characterChatConversationId: setting.characterChatConversationId ?? undefined,
-      allowChatCreate: false,
-      compactSide: setting.compactSide ?? undefined,
-      extendedWidth: setting.extendedWidth ?? undefined,
-      extendedHeight: setting.extendedHeight ?? undefined,
-    };
   }
 
   private async spawn(spawn: FloaterSpawn) {
@@ -358,7 +329,7 @@ export class FloaterOverlay {
       );
     else {
       const spot = findFreeFloaterSpot(floaters, this.area.bounds);
-      this.moveApart([...floaters, { ...this.createFloater({ sourceId, ...spot }), ...named }]);
+      this.moveApart([...floaters, { ...createFloater({ sourceId, ...spot }), ...named }]);
     }
     if (sourceId) await this.reloadEntries([sourceId], { removesMissing: false });
   }
@@ -410,8 +381,12 @@ export class FloaterOverlay {
   }
 }
 
-/** The mode that is possible for a floater: a card needs an entry, a bar needs a label. */
-function possibleMode(floater: OverlayFloater, wanted: FloaterMode): FloaterMode {
-  if (wanted === 'extended' && hasFloaterPreview(floater)) return 'extended';
-  return wanted !== 'minimal' && hasFloaterLabel(floater) ? 'compact' : 'minimal';
-}
+const createFloater = (setting: Partial<LoreFloaterSetting> & Position): OverlayFloater => ({
+  mode: 'minimal',
+  view: 'preview',
+  ...setting,
+  id: crypto.randomUUID(),
+  initials: '',
+  home: { x: setting.x, y: setting.y },
+  allowChatCreate: false,
+});
