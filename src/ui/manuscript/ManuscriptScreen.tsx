@@ -20,15 +20,15 @@ import { useKeptTopLine } from './keep-top-line';
 import { ManuscriptText } from './ManuscriptText';
 import { ManuscriptToolbar } from './ManuscriptToolbar';
 import { useManuscriptView } from './ManuscriptViewSwitcher';
-import { useOutlinePreference } from './outline-preference';
+import { useOutlineSidebar } from './outline-preference';
 import { useRememberedPlace } from './remembered-place';
 import { sceneAt, targetOf, useArrival } from './scroll-to-target';
 
 /** The writing screen, with the whole novel on one page. */
 export function ManuscriptScreen() {
   const { novelStructure, isLoading, error } = useNovelEditor();
-  const isOutlineKnown = useOutlinePreference(novelStructure?.id);
-  if (isLoading || (novelStructure && !isOutlineKnown)) return <DelayedLoadingIndicator />;
+  const outline = useOutlineSidebar();
+  if (isLoading || (novelStructure && outline.isLoading)) return <DelayedLoadingIndicator />;
   if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;
   if (!novelStructure) return <NovelNotFound />;
   return <Manuscript key={novelStructure.id} structure={novelStructure} />;
@@ -53,7 +53,7 @@ const DelayedLoadingIndicator = () => (
 const ManuscriptExtras = memo(function ManuscriptExtras({ novelId }: { novelId: string }) {
   return (
     <>
-      <ManuscriptToolbar mode="manuscript" />
+      <ManuscriptToolbar />
       {manuscriptExtras.map((Extra, index) => (
         <Extra key={index} novelId={novelId} />
       ))}

@@ -1,7 +1,6 @@
 import { Box } from '@mui/material';
 import { Fragment, memo, type ReactNode, useMemo, useRef } from 'react';
 import type { StructureMode } from '#shared/records/novels';
-import { useUIState } from '../kit/frame/UIStateProvider';
 import { focusField } from '../kit/keys/focus-new-field';
 import { chunksOf } from '../kit/lists/chunks';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
@@ -20,6 +19,7 @@ import { HeadingTitle } from './HeadingTitle';
 import { useManuscriptView } from './ManuscriptViewSwitcher';
 import { manuscriptSx } from './manuscript-layout';
 import { ActOutlineCard, ChapterOutlineCard } from './OutlineCards';
+import { useOutlineSidebar } from './outline-preference';
 import { SceneBlock } from './SceneBlock';
 import { SceneChunk } from './SceneChunk';
 import { SceneDivider } from './SceneDivider';
@@ -43,7 +43,7 @@ export const ManuscriptText = () => (
 
 function NovelParts() {
   const { id: novelId, acts, structureMode = 'acts_chapters_scenes' } = useNovelEditor().novelStructure!;
-  const { isOutlineSidebarOpen: isOutlineOpen } = useUIState();
+  const { isOutlineSidebarOpen: isOutlineOpen } = useOutlineSidebar();
   const { view } = useManuscriptView();
   const actions = usePartActions(novelId, acts);
   const shared = { novelId, structureMode, view, isOutlineOpen, actions };

@@ -5,10 +5,10 @@ import ViewSidebar from '@mui/icons-material/ViewSidebarOutlined';
 import { Box, Paper, ToggleButton, ToggleButtonGroup, Typography } from '@mui/material';
 import { type RefObject, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useTranslate } from 'react-admin';
-import { Link, useMatch } from 'react-router';
+import { Link } from 'react-router';
 import { keepFocus } from '../kit/bars/keep-focus';
 import { RoundButton } from '../kit/bars/RoundButton';
-import { useUIState } from '../kit/frame/UIStateProvider';
+import { useOpenNovelId } from '../kit/open-novel-id';
 import { useOpenNovel } from '../novel/NovelEditorProvider';
 import { useWordCount } from '../novel/use-scene-texts';
 import { toolbarButtons } from './added-parts';
@@ -16,12 +16,13 @@ import { FormatSettingsPopover } from './FormatSettingsPopover';
 import { FindBar } from './find/FindBar';
 import { useOptionalNovelSearch } from './find/NovelSearchProvider';
 import { ManuscriptViewSwitcher } from './ManuscriptViewSwitcher';
+import { useOutlineSidebar } from './outline-preference';
 import { holdTop } from './view-position';
 
 export type StoryboardLayout = 'list' | 'masonry';
 
 interface ManuscriptToolbarProps {
-  mode: 'manuscript' | 'storyboard';
+  /** The layout of the cards, in the storyboard. */
   storyboardLayout?: {
     sceneLayout: StoryboardLayout;
     chapterLayout: StoryboardLayout;
@@ -31,10 +32,10 @@ interface ManuscriptToolbarProps {
 }
 
 /** The toolbar below the app bar. Clicks between its controls reach the text behind it. */
-export function ManuscriptToolbar({ mode, storyboardLayout }: ManuscriptToolbarProps) {
+export function ManuscriptToolbar({ storyboardLayout }: ManuscriptToolbarProps) {
   const bar = useRef<HTMLDivElement>(null);
   usePublishedHeights(bar);
-  const isSearching = useIsSearching() && mode === 'manuscript';
+  const isSearching = useIsSearching();
   return (
     <Box ref={bar} data-tamberlyn-context-bar onMouseDown={keepFocus} sx={barSx}>
       <Paper elevation={0} sx={controlsSx}>
@@ -43,15 +44,20 @@ export function ManuscriptToolbar({ mode, storyboardLayout }: ManuscriptToolbarP
         ) : (
           <>
             <Box sx={{ flexGrow: 1, minWidth: 0 }}>
-              {mode === 'manuscript' && <ManuscriptViewSwitcher fullWidth />}
-              {mode === 'storyboard' && storyboardLayout && <LayoutChoice {...storyboardLayout} />}
+              {storyboardLayout ? <LayoutChoice {...storyboardLayout} /> : <ManuscriptViewSwitcher />}
             </Box>
             <WordCount />
-            {mode === 'manuscript' && <FormatButton />}
-            {mode === 'manuscript' && <SearchButton />}
-            {mode === 'manuscript' && toolbarButtons.map((Button, index) => <Button key={index} />)}
+            {!storyboardLayout && (
+              <>
+                <FormatButton />
+                <SearchButton />
+                {toolbarButtons.map((Button, index) => (
+                  <Button key={index} />
+                ))}
+              </>
+            )}
             <RevisionsButton />
-            {mode === 'manuscript' && <OutlineToggle />}
+            {!storyboardLayout && <OutlineToggle />}
           </>
         )}
       </Paper>
@@ -203,46 +209,34 @@ function FormatButton() {
 
 function SearchButton() {
   const translate = useTranslate();
-  const search = useOptionalNovelSearch();
+  const { openSearch } = useOptionalNovelSearch()!;
   const label = translate('editor.novelEditor.appBar.search.open', { context: 'title' });
-  if (!search) return null;
   return (
     <RoundButton
       data-tooltip={label}
       aria-label={label}
       data-testid="novel-search-toggle"
-      onClick={search.openSearch}
+      onClick={openSearch}
     >
       <Search fontSize="small" />
     </RoundButton>
   );
 }
 
-const revisionsScreen = '/novels/:novelId/revisions';
-
 function RevisionsButton() {
   const translate = useTranslate();
-  const novel = useOpenNovel();
-  const isCurrent = useMatch(revisionsScreen) !== null;
   const label = translate('editor.novelEditor.appBar.revisions');
-  const link = novel && { component: Link, to: `/novels/${novel.id}/revisions` };
+  const link = { component: Link, to: `/novels/${useOpenNovelId()}/revisions` };
   return (
-    <span data-tooltip={label}>
-      <RoundButton
-        aria-label={label}
-        disabled={!novel}
-        sx={isCurrent ? { backgroundColor: 'action.selected' } : undefined}
-        {...link}
-      >
-        <History fontSize="small" />
-      </RoundButton>
-    </span>
+    <RoundButton data-tooltip={label} aria-label={label} {...link}>
+      <History fontSize="small" />
+    </RoundButton>
   );
 }
 
 function OutlineToggle() {
   const translate = useTranslate();
-  const { isOutlineSidebarOpen: isOpen, setIsOutlineSidebarOpen } = useUIState();
+  const { isOutlineSidebarOpen: isOpen, setIsOutlineSidebarOpen } = useOutlineSidebar();
   const label = translate(`editor.novelEditor.appBar.${isOpen ? 'outlineHide' : 'outlineShow'}`, {
     context: 'action_command',
   });

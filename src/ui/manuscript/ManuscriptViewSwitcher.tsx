@@ -37,19 +37,13 @@ function isGone(structure: NovelStructure, view: string, id: string | undefined)
 type View = ReturnType<typeof useManuscriptView>;
 
 /** Shows which part of the novel is open, with a menu to open another one. */
-export function ManuscriptViewSwitcher({ fullWidth = false }: { fullWidth?: boolean }) {
+export function ManuscriptViewSwitcher() {
   const { novelStructure } = useNovelEditor();
   const [first, second] = useLabel(novelStructure, useManuscriptView());
-  return novelStructure && <ViewButton first={first} second={second} fullWidth={fullWidth} />;
+  return novelStructure && <ViewButton first={first} second={second} />;
 }
 
-interface ViewButtonProps {
-  first: string;
-  second: string;
-  fullWidth: boolean;
-}
-
-const ViewButton = memo(function ViewButton({ first, second, fullWidth }: ViewButtonProps) {
+const ViewButton = memo(function ViewButton({ first, second }: { first: string; second: string }) {
   const text = useTexts();
   const button = useRef<HTMLButtonElement>(null);
   const isWide = useIsWide(button);
@@ -60,7 +54,7 @@ const ViewButton = memo(function ViewButton({ first, second, fullWidth }: ViewBu
       <Button
         ref={button}
         color="inherit"
-        fullWidth={fullWidth}
+        fullWidth
         endIcon={<ExpandMore />}
         aria-label={title}
         title={title}

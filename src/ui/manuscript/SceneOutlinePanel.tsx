@@ -74,7 +74,7 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
           />
         }
       />
-      {isPovOpen && <ScenePovDialog open scene={scene} novelId={novelId} onClose={() => setPovOpen(false)} />}
+      {isPovOpen && <ScenePovDialog scene={scene} novelId={novelId} onClose={() => setPovOpen(false)} />}
     </aside>
   );
 });

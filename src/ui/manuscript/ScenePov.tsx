@@ -126,25 +126,14 @@ function CharacterChoice({ novelId, characterId, onChange, disabled }: Character
 }
 
 interface ScenePovDialogProps {
-  open: boolean;
   scene: Pick<StructureScene, 'id' | 'pov'>;
   novelId: string;
   onClose: () => void;
 }
 
 /** Sets the point of view of a scene, or returns to that of the novel. */
-export function ScenePovDialog({ open, onClose, ...props }: ScenePovDialogProps) {
+export function ScenePovDialog({ scene, novelId, onClose }: ScenePovDialogProps) {
   const titleId = useId();
-  return (
-    <Dialog open={open} onClose={onClose} fullWidth maxWidth="sm" aria-labelledby={titleId}>
-      <PovForm key={JSON.stringify(props.scene.pov)} {...props} titleId={titleId} onClose={onClose} />
-    </Dialog>
-  );
-}
-
-type PovFormProps = Omit<ScenePovDialogProps, 'open'> & { titleId: string };
-
-function PovForm({ scene, novelId, onClose, titleId }: PovFormProps) {
   const translate = useTranslate();
   const text = (key: string) => translate(`novels.manuscript.scenePovDialog.${key}`);
   const notify = useNotify();
@@ -164,7 +153,7 @@ function PovForm({ scene, novelId, onClose, titleId }: PovFormProps) {
     }
   };
   return (
-    <>
+    <Dialog open onClose={onClose} fullWidth maxWidth="sm" aria-labelledby={titleId}>
       <DialogTitle id={titleId}>{text('customizeTitle')}</DialogTitle>
       <DialogContent>
         <DialogContentText sx={{ mb: 2 }}>{text('overrideHelper')}</DialogContentText>
@@ -186,6 +175,6 @@ function PovForm({ scene, novelId, onClose, titleId }: PovFormProps) {
           {text('saveButton')}
         </Button>
       </DialogActions>
-    </>
+    </Dialog>
   );
 }

@@ -15,10 +15,6 @@ export function UIStateProvider({ children }: { children: ReactNode }) {
 function useStoredChoices() {
   const [sidebarWidth, setSidebarWidth] = useSessionStorageState('sidebar.width', 440);
   const [isSidebarOpen, setIsSidebarOpen] = useSessionStorageState('sidebar.open', true);
-  const [isOutlineSidebarOpen, setIsOutlineSidebarOpen] = useSessionStorageState(
-    'manuscript.outline.open',
-    true,
-  );
   const [promptWarnings, setPromptWarnings] = useLocalStorageState<PromptWarningsMode>(
     'promptWarnings',
     'all',
@@ -29,21 +25,10 @@ function useStoredChoices() {
       setSidebarWidth,
       isSidebarOpen,
       setIsSidebarOpen,
-      isOutlineSidebarOpen,
-      setIsOutlineSidebarOpen,
       promptWarnings,
       setPromptWarnings,
     }),
-    [
-      sidebarWidth,
-      setSidebarWidth,
-      isSidebarOpen,
-      setIsSidebarOpen,
-      isOutlineSidebarOpen,
-      setIsOutlineSidebarOpen,
-      promptWarnings,
-      setPromptWarnings,
-    ],
+    [sidebarWidth, setSidebarWidth, isSidebarOpen, setIsSidebarOpen, promptWarnings, setPromptWarnings],
   );
 }
 

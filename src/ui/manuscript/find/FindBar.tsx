@@ -7,7 +7,7 @@ import { Box, Typography } from '@mui/material';
 import { useEffect } from 'react';
 import { useTranslate } from 'react-admin';
 import { FindButton, FindField, FindOption, FindSurface } from '../../kit/find/FindControls';
-import { useUIState } from '../../kit/frame/UIStateProvider';
+import { useOutlineSidebar } from '../outline-preference';
 import { useNovelSearch } from './NovelSearchProvider';
 
 function useTexts() {
@@ -79,7 +79,7 @@ function QueryField() {
 
 function Options() {
   const text = useTexts();
-  const { isOutlineSidebarOpen } = useUIState();
+  const { isOutlineSidebarOpen } = useOutlineSidebar();
   const { search, caseSensitive, wholeWord, searchSummaries } = useNovelSearch();
   const label = (key: string) => text(key, { context: 'action_behavior' });
   const isLost = searchSummaries && !isOutlineSidebarOpen;

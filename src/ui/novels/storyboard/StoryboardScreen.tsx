@@ -34,7 +34,6 @@ function Storyboard({ novel }: { novel: NovelStructure }) {
         {translate('novels.storyboard.title', { title: novel.title })}
       </Typography>
       <ManuscriptToolbar
-        mode="storyboard"
         storyboardLayout={{ sceneLayout, chapterLayout, onSceneLayoutChange, onChapterLayoutChange }}
       />
       <StoryboardTable novel={novel} sceneLayout={sceneLayout} chapterLayout={chapterLayout} />
