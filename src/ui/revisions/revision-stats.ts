@@ -40,71 +40,27 @@ interface CachedStats {
   stats: RevisionStats;
 }
 
-interface StatsRequest {
-  read: () => Promise<NovelRevision>;
-  draft: Draft;
-  signal: AbortSignal;
-  resolve: (stats: RevisionStats) => void;
-  reject: (reason: unknown) => void;
-}
-
-const REVISIONS_PER_BATCH = 10;
-
 /**
  * Compares revisions with the draft. Most revisions share most texts, so each text is compared once, and again only
  * when the draft of its scene has changed.
  */
 export class RevisionStatistics {
   private readonly cache = new Map<string, CachedStats>();
-  private requests: StatsRequest[] = [];
-  private isRunning = false;
+  private last: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly texts: ComparedTexts) {}
 
-  getStats(read: StatsRequest['read'], draft: Draft, signal: AbortSignal): Promise<RevisionStats> {
-    return new Promise((resolve, reject) => {
-      this.requests.push({ read, draft, signal, resolve, reject });
-      if (!this.isRunning) void this.run();
-    });
-  }
-
-  private async run() {
-    this.isRunning = true;
-    // Requests that are made at the same time are answered together.
-    await Promise.resolve();
-    while (this.requests.length) {
-      const batch = this.requests.splice(0, REVISIONS_PER_BATCH).filter(({ signal }) => !signal.aborted);
-      try {
-        await this.answerBatch(batch);
-      } catch (reason) {
-        for (const { reject } of batch) reject(reason);
-      }
-    }
-    this.isRunning = false;
-  }
-
-  private async answerBatch(batch: StatsRequest[]) {
-    const revisions = await Promise.all(
-      batch.map(({ read, reject }) =>
-        read().catch((reason) => {
-          reject(reason);
-          return null;
-        }),
-      ),
-    );
-    await this.texts.readRevisions(
-      revisions.flatMap((revision) => Object.values(revision?.sceneRevisionMap ?? {})),
-    );
-    const results: (() => void)[] = [];
-    for (const [index, { draft, resolve }] of batch.entries()) {
-      const revision = revisions[index];
-      if (!revision) continue;
+  /** Compares one revision after another, so that no text is read twice. */
+  getStats(read: () => Promise<NovelRevision>, draft: Draft, signal: AbortSignal): Promise<RevisionStats> {
+    const stats = this.last.then(async () => {
+      signal.throwIfAborted();
+      const revision = await read();
+      await this.texts.readRevisions(Object.values(revision.sceneRevisionMap));
       await this.texts.readDrafts(draft.scenes);
-      const stats = await this.compare(revision, draft);
-      results.push(() => resolve(stats));
-    }
-    // All results are delivered at once, so that the page is drawn once.
-    for (const deliver of results) deliver();
+      return this.compare(revision, draft);
+    });
+    this.last = stats.catch(() => undefined);
+    return stats;
   }
 
   private async compare({ sceneRevisionMap }: NovelRevision, { scenes, language }: Draft) {
