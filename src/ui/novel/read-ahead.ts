@@ -9,13 +9,7 @@ import { loreQuery } from './lore-of-novel';
 import { novelQuery, outlineQuery, type StructureAct, scenesOf } from './novel-structure';
 import { textsOf } from './scene-texts';
 
-const parts = [
-  'NovelLayout',
-  'NovelEditorProvider',
-  'FormatSettingsProvider',
-  'ManuscriptScreen',
-  'LoreSidebarList',
-];
+const parts = ['NovelLayout', 'ManuscriptScreen', 'LoreSidebarList'];
 
 interface Reading {
   path: string;

@@ -1,5 +1,5 @@
 import { Button, Dialog, DialogActions, DialogContent, DialogTitle, TextField } from '@mui/material';
-import { useEffect, useId, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { PathQuestion } from '#shared/records/windows';
 import { useTexts } from '../i18n/use-texts';
@@ -25,18 +25,17 @@ interface QuestionProps {
 function Question({ question, onAnswer }: QuestionProps) {
   const translate = useTranslate();
   const text = useTexts('system.saveDialog');
-  const titleId = useId();
   const [path, setPath] = useState(question.path);
   const isTaken = question.isTaken && path === question.path;
   return (
-    <Dialog open onClose={() => onAnswer(null)} fullWidth maxWidth="sm" aria-labelledby={titleId}>
+    <Dialog open onClose={() => onAnswer(null)} fullWidth>
       <form
         onSubmit={(event) => {
           event.preventDefault();
           onAnswer(path);
         }}
       >
-        <DialogTitle id={titleId}>{text('title')}</DialogTitle>
+        <DialogTitle>{text('title')}</DialogTitle>
         <DialogContent>
           <TextField
             autoFocus

@@ -1,4 +1,4 @@
-import type { ComponentType, ReactNode } from 'react';
+import type { ComponentType } from 'react';
 import { matchPath } from 'react-router';
 import { part } from '../kit/frame/lazy-parts';
 import { PromptChangeRefresher } from '../kit/records/refreshers';
@@ -95,16 +95,6 @@ export const pageExtras: ComponentType[] = [
   part(() => import('../chat/window/ChatMergeRequestListener'), 'ChatMergeRequestListener'),
 ];
 
-/** The providers around the screens of an open novel, outermost first. */
-export const novelProviders: ComponentType<{ children: ReactNode }>[] = [
-  part(() => import('../novel/NovelEditorProvider'), 'NovelEditorProvider'),
-];
-
-/** The providers that need the undo history. */
-export const novelInnerProviders: ComponentType<{ children: ReactNode }>[] = [
-  part(() => import('../manuscript/FormatSettingsProvider'), 'FormatSettingsProvider'),
-];
-
 /** The dialogs and notices of an open novel. */
 export const novelDialogs: ComponentType[] = [
   part(() => import('../lore/LoreEntryDialog'), 'LoreEntryDialog'),
@@ -112,19 +102,7 @@ export const novelDialogs: ComponentType[] = [
   part(() => import('../textcheck/language-data/NgramWarning'), 'NgramWarning'),
 ];
 
-export interface SidebarPanels {
-  lore: ComponentType<{ activeEntryId: string | null; onSelectEntry: (id: string | null) => void }>;
-  notes: ComponentType<{ activeNoteId: string | null; onSelectNote: (id: string | null) => void }>;
-  chat: ComponentType<{
-    activeConversationId: string | null;
-    activeBranchId: string | null;
-    onSelectConversation: (id: string | null) => void;
-    onSelectBranch: (id: string | null) => void;
-  }>;
-  search: ComponentType<{ novelId: string | null; focusKey: number }>;
-}
-
-export const sidebarPanels: SidebarPanels = {
+export const sidebarPanels = {
   lore: part(() => import('../lore/LoreSidebarList'), 'LoreSidebarList'),
   notes: part(() => import('../notes/NotesSidebar'), 'NotesSidebar'),
   chat: part(() => import('../chat/panel/ChatSidebar'), 'ChatSidebar'),

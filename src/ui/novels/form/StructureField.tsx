@@ -69,8 +69,8 @@ function ConfirmDialog(props: {
   const flattens = mode !== 'acts_chapters_scenes' && current !== 'scenes_only';
   const bringsChapters = mode === 'chapters_scenes' && !flattens;
   return (
-    <Dialog open onClose={onCancel} maxWidth="sm" fullWidth aria-labelledby="structure-question">
-      <DialogTitle id="structure-question">{text(`${name}.title_novel_action_command`)}</DialogTitle>
+    <Dialog open onClose={onCancel} fullWidth>
+      <DialogTitle>{text(`${name}.title_novel_action_command`)}</DialogTitle>
       <DialogContent>
         <DialogContentText sx={{ mb: 2 }}>
           {text(bringsChapters ? 'generic.body' : `${name}.body_novel`)}

@@ -12,8 +12,8 @@ export function LanguagesDialog({ open, onClose }: { open: boolean; onClose: () 
     refresh();
   };
   return (
-    <Dialog open={open} onClose={close} maxWidth="md" fullWidth aria-labelledby="languages-title">
-      <DialogTitle id="languages-title" sx={{ display: 'flex', justifyContent: 'space-between' }}>
+    <Dialog open={open} onClose={close} maxWidth="md" fullWidth>
+      <DialogTitle sx={{ display: 'flex', justifyContent: 'space-between' }}>
         {translate('system.settings.languages.title')}
         <IconButton aria-label={translate('ra.action.close')} onClick={close}>
           <Close />

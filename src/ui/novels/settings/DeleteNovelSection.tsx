@@ -57,14 +57,8 @@ function DeleteDialog(props: { novelId: string; title: string; onClose: () => vo
   const text = useTexts('novels.settings.deleteSection');
   const { isDeleting, deleteNovel } = useDeletion(novelId);
   return (
-    <Dialog
-      open
-      onClose={isDeleting ? undefined : onClose}
-      maxWidth="sm"
-      fullWidth
-      aria-labelledby="delete-novel-title"
-    >
-      <DialogTitle id="delete-novel-title">{text('dialogTitle_action_command')}</DialogTitle>
+    <Dialog open onClose={isDeleting ? undefined : onClose} fullWidth>
+      <DialogTitle>{text('dialogTitle_action_command')}</DialogTitle>
       <DialogContent>
         <DialogContentText>{text('dialogBody', { title })}</DialogContentText>
       </DialogContent>

@@ -7,7 +7,7 @@ import {
   DialogTitle,
   TextField,
 } from '@mui/material';
-import { type FormEvent, useId, useState } from 'react';
+import { type FormEvent, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { Prompt, PromptType } from '#shared/records/prompts';
 import { bridge } from '../../kit/bridge';
@@ -25,7 +25,6 @@ export function CreatePromptDialog({ type, title, onCreated, onClose }: CreatePr
   const translate = useTranslate();
   const notify = useNotify();
   const createPrompt = useCreation<Prompt[]>('prompts');
-  const titleId = useId();
   const [name, setName] = useState('');
   const [wasTried, setTried] = useState(false);
   const isMissing = wasTried && !name.trim();
@@ -49,9 +48,9 @@ export function CreatePromptDialog({ type, title, onCreated, onClose }: CreatePr
     );
   };
   return (
-    <Dialog open onClose={onClose} maxWidth="sm" fullWidth aria-labelledby={titleId}>
+    <Dialog open onClose={onClose} fullWidth>
       <form onSubmit={create} noValidate>
-        <DialogTitle id={titleId}>{title}</DialogTitle>
+        <DialogTitle>{title}</DialogTitle>
         <DialogContent>
           {type === 'component' && (
             <DialogContentText sx={{ mb: 2 }}>

@@ -1,6 +1,6 @@
 import { Alert, Button, Dialog, DialogActions, DialogContent, DialogTitle, TextField } from '@mui/material';
 import { useQueryClient } from '@tanstack/react-query';
-import { useId, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
@@ -21,7 +21,6 @@ export function ImportPromptDialog(props: ImportPromptDialogProps) {
   const text = useTexts('prompts.masterView.import');
   const notify = useNotify();
   const client = useQueryClient();
-  const titleId = useId();
   const [failure, setFailure] = useState('');
   const [busy, setBusy] = useState<'pasting' | 'importing' | null>(null);
   const isImporting = busy === 'importing';
@@ -64,8 +63,8 @@ export function ImportPromptDialog(props: ImportPromptDialogProps) {
     }
   };
   return (
-    <Dialog open onClose={() => isImporting || onClose()} maxWidth="sm" fullWidth aria-labelledby={titleId}>
-      <DialogTitle id={titleId}>{text('title')}</DialogTitle>
+    <Dialog open onClose={() => isImporting || onClose()} fullWidth>
+      <DialogTitle>{text('title')}</DialogTitle>
       <DialogContent>
         {failure && (
           <Alert severity="error" sx={{ mb: 2 }}>

@@ -1,26 +1,21 @@
 import Close from '@mui/icons-material/Close';
 import { Box, Dialog, DialogContent, DialogTitle, IconButton } from '@mui/material';
-import { useId } from 'react';
 import { useTranslate } from 'react-admin';
 import { PromptCollectionScreen } from './PromptCollectionScreen';
 
 /** The collection of prompts in a dialog. */
 export function PromptCollectionDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
   const translate = useTranslate();
-  const titleId = useId();
   return (
     <Dialog
       open={open}
       onClose={onClose}
       maxWidth="xl"
       fullWidth
-      aria-labelledby={titleId}
       slotProps={{ paper: { sx: { height: '92vh', m: { xs: 1, sm: 4 } } } }}
     >
       <Box sx={{ display: 'flex', alignItems: 'center', pr: 2 }}>
-        <DialogTitle id={titleId} sx={{ flexGrow: 1 }}>
-          {translate('prompts.list.title_title')}
-        </DialogTitle>
+        <DialogTitle sx={{ flexGrow: 1 }}>{translate('prompts.list.title_title')}</DialogTitle>
         <IconButton aria-label={translate('prompts.list.closeAria_action_command')} onClick={onClose}>
           <Close />
         </IconButton>

@@ -1,5 +1,4 @@
 import { Button, Dialog, DialogActions, DialogContent, DialogTitle, TextField } from '@mui/material';
-import { useId } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { messageOf } from '../../kit/errors';
 
@@ -7,7 +6,6 @@ import { messageOf } from '../../kit/errors';
 export function PromptExportDialog({ encoded, onClose }: { encoded: string; onClose: () => void }) {
   const translate = useTranslate();
   const notify = useNotify();
-  const titleId = useId();
   const copy = () =>
     navigator.clipboard.writeText(encoded).then(
       () => notify('prompts.editor.exportCopySuccess', { type: 'info' }),
@@ -15,8 +13,8 @@ export function PromptExportDialog({ encoded, onClose }: { encoded: string; onCl
         notify(`${translate('prompts.editor.exportCopyFailed')}: ${messageOf(error)}`, { type: 'error' }),
     );
   return (
-    <Dialog open onClose={onClose} maxWidth="sm" fullWidth aria-labelledby={titleId}>
-      <DialogTitle id={titleId}>{translate('prompts.editor.exportDialogTitle_title')}</DialogTitle>
+    <Dialog open onClose={onClose} fullWidth>
+      <DialogTitle>{translate('prompts.editor.exportDialogTitle_title')}</DialogTitle>
       <DialogContent>
         <TextField
           multiline

@@ -101,7 +101,7 @@ type SidebarTabs = Omit<ReturnType<typeof useSidebarTabs>, 'open'>;
 
 function OpenTabs({ panel, choose, searchFocusKey }: SidebarTabs) {
   const strip = useRef<HTMLDivElement>(null);
-  const mode = useTabLabelMode(strip, true);
+  const mode = useTabLabelMode(strip);
   const translate = useTranslate();
   return (
     <>
@@ -118,7 +118,7 @@ function OpenTabs({ panel, choose, searchFocusKey }: SidebarTabs) {
           '& .MuiTabs-list': { height: 56, gap: '4px' },
         }}
       >
-        {tabs.map(({ panel: value, index, icon: Icon, name, labels }) => {
+        {tabs.map(({ panel: value, icon: Icon, name, labels }, index) => {
           const label = labels[mode];
           return (
             <Tab
@@ -190,8 +190,8 @@ function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchF
         scrollbarGutter: panel === 'chat' ? 'auto' : 'stable',
       }}
     >
-      {tabs.map((tab) => (
-        <SidebarTabPanel key={tab.panel} value={tabs[selected]?.index ?? -1} index={tab.index}>
+      {tabs.map((tab, index) => (
+        <SidebarTabPanel key={tab.panel} value={selected} index={index}>
           {contents[tab.panel]}
         </SidebarTabPanel>
       ))}

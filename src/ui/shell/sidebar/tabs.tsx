@@ -3,12 +3,11 @@ import AutoStories from '@mui/icons-material/AutoStoriesOutlined';
 import Forum from '@mui/icons-material/ForumOutlined';
 import Search from '@mui/icons-material/Search';
 import Article from '@mui/icons-material/StickyNote2Outlined';
-import type { SidebarPanels } from '../areas';
+import type { sidebarPanels } from '../areas';
 import type { LabelMode } from './tab-labels';
 
 export interface SidebarTab {
-  panel: keyof SidebarPanels;
-  index: number;
+  panel: keyof typeof sidebarPanels;
   icon: SvgIconComponent;
   /** The name for screen readers and for the collapsed sidebar. */
   name: string;
@@ -24,7 +23,6 @@ const key = (name: string) => `system.novelSidebar.${name}`;
 export const tabs: [SidebarTab, ...SidebarTab[]] = [
   {
     panel: 'lore',
-    index: 0,
     icon: AutoStories,
     name: key('loreEntries'),
     title: key('lore'),
@@ -33,7 +31,6 @@ export const tabs: [SidebarTab, ...SidebarTab[]] = [
   },
   {
     panel: 'notes',
-    index: 1,
     icon: Article,
     name: key('notes'),
     title: key('notes'),
@@ -42,7 +39,6 @@ export const tabs: [SidebarTab, ...SidebarTab[]] = [
   },
   {
     panel: 'chat',
-    index: 2,
     icon: Forum,
     name: key('chat'),
     title: key('chat'),
@@ -51,7 +47,6 @@ export const tabs: [SidebarTab, ...SidebarTab[]] = [
   },
   {
     panel: 'search',
-    index: 3,
     icon: Search,
     name: 'search.sidebar.tab_title',
     title: 'search.sidebar.tab_title',

@@ -10,7 +10,7 @@ import {
 import { tabs } from './tabs';
 
 /** The label mode of the tabs for the current width of the strip. */
-export function useTabLabelMode(stripRef: RefObject<HTMLElement | null>, isOpen: boolean): LabelMode {
+export function useTabLabelMode(stripRef: RefObject<HTMLElement | null>): LabelMode {
   const translate = useTranslate();
   const [mode, setMode] = useState<LabelMode>('full');
   const latest = useRef(mode);
@@ -18,7 +18,7 @@ export function useTabLabelMode(stripRef: RefObject<HTMLElement | null>, isOpen:
 
   useLayoutEffect(() => {
     const element = stripRef.current;
-    if (!isOpen || !element) return;
+    if (!element) return;
     const labelsOf = (tried: LabelMode) =>
       tabs.map(({ labels }) => {
         const label = labels[tried];
@@ -36,15 +36,15 @@ export function useTabLabelMode(stripRef: RefObject<HTMLElement | null>, isOpen:
     const observer = new ResizeObserver(adapt);
     observer.observe(element);
     return () => observer.disconnect();
-  }, [stripRef, isOpen, translate]);
+  }, [stripRef, translate]);
 
   // The labels may be wider than measured. The mode is then reduced until nothing is cut off.
   // biome-ignore lint/correctness/useExhaustiveDependencies: every change of the mode is checked again
   useLayoutEffect(() => {
     const scroller = stripRef.current?.querySelector('.MuiTabs-scroller');
-    if (!isOpen || !scroller) return;
+    if (!scroller) return;
     if (scroller.scrollWidth - scroller.clientWidth > strip.tolerance) setMode(nextSidebarTabLabelMode);
-  }, [stripRef, isOpen, mode]);
+  }, [stripRef, mode]);
 
   return mode;
 }
