@@ -39,8 +39,6 @@ function Question({ question, onAnswer }: QuestionProps) {
         <DialogContent>
           <TextField
             autoFocus
-            fullWidth
-            margin="dense"
             label={text('path')}
             value={path}
             onChange={(event) => setPath(event.target.value)}

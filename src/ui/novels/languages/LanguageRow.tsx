@@ -104,7 +104,6 @@ function NameField({ name, isNew, isValidName, onCancel }: NameFieldProps) {
       open={isOpen}
       onOpen={() => setOpen(true)}
       onClose={() => setOpen(false)}
-      fullWidth
       size="small"
       options={suggestions}
       getOptionKey={(option) => (typeof option === 'string' ? option : option.id)}

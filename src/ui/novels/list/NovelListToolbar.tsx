@@ -69,7 +69,7 @@ function SortChoice() {
   const current = novelSortOptions.find(({ id }) => id === sort.field) ?? novelSortOptions[0];
   return (
     <LabeledField source="sort" staticLabel={label}>
-      <FormControl margin="none" size="small" sx={{ minWidth: 110 }}>
+      <FormControl margin="none" sx={{ minWidth: 110 }}>
         <Select
           value={current.id}
           onChange={({ target }) => {

@@ -76,8 +76,6 @@ export function FreeText({ input, value, onChange, rows }: InputFieldProps & { r
     <TextField
       {...text}
       id={input.id}
-      size="small"
-      fullWidth
       multiline
       minRows={rows}
       placeholder={settingsOf('custom_content', input).placeholder}
@@ -99,7 +97,6 @@ export function OptionsOrText({ input, value, onChange }: InputFieldProps) {
       </Typography>
       <TextField
         {...text}
-        size="small"
         placeholder={settingsOf('custom_content', input).placeholder}
         slotProps={{ htmlInput: { 'aria-label': name } }}
         sx={{ minWidth: 120, flex: '0 1 200px' }}

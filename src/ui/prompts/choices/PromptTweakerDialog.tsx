@@ -1,20 +1,11 @@
 import ArrowBack from '@mui/icons-material/ArrowBack';
 import Close from '@mui/icons-material/Close';
-import {
-  Box,
-  Button,
-  CircularProgress,
-  Dialog,
-  DialogContent,
-  DialogTitle,
-  IconButton,
-  ToggleButton,
-  ToggleButtonGroup,
-} from '@mui/material';
+import { Box, Button, CircularProgress, Dialog, DialogContent, DialogTitle, IconButton } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ModelConfig } from '#shared/records/models';
 import type { Prompt, PromptInput } from '#shared/records/prompts';
+import { ChoiceButtons } from '../../kit/fields/ChoiceButtons';
 import { PromptEditor } from '../editor/PromptEditor';
 import type { PromptInputValues } from './input-values';
 import { PromptInputTweaker } from './PromptInputTweaker';
@@ -71,7 +62,12 @@ export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
             <Box
               sx={{ display: 'flex', gap: 2, order: { xs: 1, md: 0 }, flexBasis: { xs: '100%', md: 'auto' } }}
             >
-              <TabButtons tab={tab} onChange={props.onTab} />
+              <ChoiceButtons
+                options={['tweak', 'preview']}
+                labelOf={(name) => translate(`prompts.tweakerDialog.${name}_action`)}
+                value={tab}
+                onChange={props.onTab}
+              />
               <Button variant="outlined" disabled={!prompt} onClick={() => setEditing(true)}>
                 {translate('prompts.tweakerDialog.edit_action_command')}
               </Button>
@@ -102,24 +98,6 @@ function BackButton({ onClick }: { onClick: () => void }) {
     <Button startIcon={<ArrowBack />} onClick={onClick} sx={{ mr: 'auto' }}>
       {translate('prompts.tweakerDialog.backToTweak_action_command')}
     </Button>
-  );
-}
-
-function TabButtons({ tab, onChange }: { tab: TweakerTab; onChange: (tab: TweakerTab) => void }) {
-  const translate = useTranslate();
-  return (
-    <ToggleButtonGroup
-      exclusive
-      size="small"
-      value={tab}
-      onChange={(_, chosen: TweakerTab | null) => chosen && onChange(chosen)}
-    >
-      {(['tweak', 'preview'] as const).map((name) => (
-        <ToggleButton key={name} value={name} sx={{ px: 2, textTransform: 'none' }}>
-          {translate(`prompts.tweakerDialog.${name}_action`)}
-        </ToggleButton>
-      ))}
-    </ToggleButtonGroup>
   );
 }
 

@@ -23,7 +23,7 @@ export function PromptWarningIcon({ moderatedProviderLabel, isPromptNsfw }: Prom
   const text = translate(texts[warning], { provider: moderatedProviderLabel?.trim() });
   return (
     <Tooltip title={text}>
-      <Box component="span" role="img" aria-label={text} tabIndex={0} sx={{ display: 'inline-flex' }}>
+      <Box component="span" role="img" tabIndex={0} sx={{ display: 'inline-flex' }}>
         <WarningAmber fontSize="small" color={warning === 'moderated' ? 'warning' : 'error'} />
       </Box>
     </Tooltip>

@@ -1,9 +1,10 @@
 import Psychology from '@mui/icons-material/PsychologyOutlined';
-import { Button, Popover, ToggleButton, ToggleButtonGroup, Tooltip } from '@mui/material';
+import { Button, Popover, Tooltip } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { chooseReasoningEffort } from '#shared/models/reasoning';
 import type { ReasoningCapability, ReasoningEffort } from '#shared/records/models';
+import { ChoiceButtons } from '../../kit/fields/ChoiceButtons';
 import { reasoningEffortLabel } from './reasoning-labels';
 
 interface ReasoningButtonProps {
@@ -28,7 +29,6 @@ export function ReasoningButton(props: ReasoningButtonProps) {
       <Tooltip title={title}>
         <Button
           disabled={disabled}
-          aria-label={title}
           aria-haspopup="dialog"
           aria-expanded={Boolean(anchor)}
           onClick={(event) => setAnchor(event.currentTarget)}
@@ -44,23 +44,15 @@ export function ReasoningButton(props: ReasoningButtonProps) {
         anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
         transformOrigin={{ vertical: 'top', horizontal: 'right' }}
       >
-        <ToggleButtonGroup
-          exclusive
-          size="small"
+        <ChoiceButtons
+          options={reasoningControl.allowedOptions}
+          labelOf={(option) => reasoningEffortLabel(translate, option)}
           value={effort}
+          onChange={onReasoningEffortChange}
+          onClick={() => setAnchor(null)}
           aria-label={translate('prompts.tweakerDialog.reasoning')}
-          onChange={(_, chosen: ReasoningEffort | null) => {
-            setAnchor(null);
-            if (chosen) onReasoningEffortChange(chosen);
-          }}
           sx={{ m: 1 }}
-        >
-          {reasoningControl.allowedOptions.map((option) => (
-            <ToggleButton key={option} value={option} sx={{ textTransform: 'none' }}>
-              {reasoningEffortLabel(translate, option)}
-            </ToggleButton>
-          ))}
-        </ToggleButtonGroup>
+        />
       </Popover>
     </>
   );

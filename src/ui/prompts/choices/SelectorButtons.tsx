@@ -99,7 +99,6 @@ export function MenuButton(props: SelectorButtonProps) {
   return (
     <Tooltip title={name}>
       <Button
-        aria-label={name}
         aria-haspopup="menu"
         disabled={isLoading || isDisabled || Boolean(hidePromptMenu && modelError)}
         onClick={(event) => openMenu(event.currentTarget)}

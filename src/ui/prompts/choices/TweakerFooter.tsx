@@ -135,7 +135,7 @@ interface LabeledSelectProps {
 function LabeledSelect({ label, value, onChange, renderValue, help, ...select }: LabeledSelectProps) {
   const id = useId();
   return (
-    <FormControl margin="none" size="small" sx={{ flex: '1 1 160px', maxWidth: 300 }}>
+    <FormControl margin="none" sx={{ flex: '1 1 160px', maxWidth: 300 }}>
       <InputLabel id={id} shrink>
         {label}
       </InputLabel>

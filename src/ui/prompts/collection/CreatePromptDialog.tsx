@@ -59,7 +59,6 @@ export function CreatePromptDialog({ type, title, onCreated, onClose }: CreatePr
           )}
           <TextField
             autoFocus
-            fullWidth
             required
             label={translate('prompts.inputEditor.name')}
             value={name}

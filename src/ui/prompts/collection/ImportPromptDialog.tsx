@@ -73,7 +73,6 @@ export function ImportPromptDialog(props: ImportPromptDialogProps) {
         )}
         <TextField
           multiline
-          fullWidth
           autoFocus
           inputRef={field}
           minRows={4}

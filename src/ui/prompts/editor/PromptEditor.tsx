@@ -27,7 +27,7 @@ export function PromptEditor({ promptId, onOpenLibraryPrompt, ...menu }: PromptE
     <PromptSheet prompt={prompt} missingComponents={missingComponents} omittedContext={omittedContext}>
       {libraryPromptId && onOpenLibraryPrompt && (
         <Tooltip title={viewInLibrary}>
-          <IconButton aria-label={viewInLibrary} onClick={() => onOpenLibraryPrompt(libraryPromptId)}>
+          <IconButton onClick={() => onOpenLibraryPrompt(libraryPromptId)}>
             <LibraryBooks fontSize="small" />
           </IconButton>
         </Tooltip>

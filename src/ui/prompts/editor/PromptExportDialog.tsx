@@ -18,7 +18,6 @@ export function PromptExportDialog({ encoded, onClose }: { encoded: string; onCl
       <DialogContent>
         <TextField
           multiline
-          fullWidth
           autoFocus
           minRows={4}
           maxRows={12}

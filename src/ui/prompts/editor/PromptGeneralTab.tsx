@@ -1,16 +1,18 @@
-import { FormControlLabel, Stack, Switch, TextField, ToggleButton, ToggleButtonGroup } from '@mui/material';
+import { FormControlLabel, Stack, Switch, TextField } from '@mui/material';
+import type { PromptType } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
+import { ChoiceButtons } from '../../kit/fields/ChoiceButtons';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import type { PromptFields } from './PromptSheet';
 
-const types = {
+const types: Partial<Record<PromptType, string>> = {
   scene_beat_completion: 'beatCompletion',
   scene_summarization: 'summarization',
   text_enhancement: 'enhancement',
   dialogue_line: 'dialogueLine',
   chat: 'chat',
   character_chat: 'characterChat',
-} as const;
+};
 
 interface PromptGeneralTabProps {
   fields: PromptFields;
@@ -26,21 +28,15 @@ export function PromptGeneralTab({ fields, onChange, focusHandlers, isReadOnly }
   return (
     <Stack sx={{ gap: 3 }}>
       <LabeledField source="prompt-type" staticLabel={text('promptType_title')}>
-        <ToggleButtonGroup
-          exclusive
-          size="small"
+        <ChoiceButtons
+          options={Object.keys(types) as PromptType[]}
+          labelOf={(type) => text(`${types[type]}_title`)}
           value={fields.type}
           disabled={isReadOnly}
-          onChange={(_, type: PromptFields['type'] | null) => type && onChange({ type })}
+          onChange={(type) => onChange({ type })}
           aria-label={text('promptTypeAriaLabel_title')}
           sx={{ flexWrap: 'wrap' }}
-        >
-          {Object.entries(types).map(([type, name]) => (
-            <ToggleButton key={type} value={type} sx={{ px: 1.5, textTransform: 'none' }}>
-              {text(`${name}_title`)}
-            </ToggleButton>
-          ))}
-        </ToggleButtonGroup>
+        />
       </LabeledField>
       <LabeledField source="prompt-description" staticLabel={text('description')}>
         <TextField

@@ -1,10 +1,11 @@
 import ContentCopy from '@mui/icons-material/ContentCopyOutlined';
 import Delete from '@mui/icons-material/DeleteOutline';
-import { Box, Button, ToggleButton, ToggleButtonGroup } from '@mui/material';
+import { Box, Button } from '@mui/material';
 import { useNotify, useTranslate } from 'react-admin';
 import { promptMessages } from '#shared/channels/prompts';
 import type { PromptInput, PromptMessage } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
+import { ChoiceButtons } from '../../kit/fields/ChoiceButtons';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { useAutosave } from '../../kit/saving/autosave';
 import { requestOf } from '../../kit/saving/unsent-requests';
@@ -60,9 +61,8 @@ export function PromptMessageRow({ message, inputs, changes, isReadOnly }: Promp
     changes.remove(message.id);
   };
   const text = useTexts('prompts.messageEditor');
-  const name = isSystem
-    ? translate('prompts.instructionsTab.systemMessage')
-    : translate(`prompts.messageEditor.${role.value === 'assistant' ? 'aiRole' : 'userRole'}`);
+  const nameOf = (author: PromptMessage['role']) => text(author === 'assistant' ? 'aiRole' : 'userRole');
+  const name = isSystem ? translate('prompts.instructionsTab.systemMessage') : nameOf(role.value);
   return (
     <Box
       role="group"
@@ -71,24 +71,17 @@ export function PromptMessageRow({ message, inputs, changes, isReadOnly }: Promp
       sx={{ py: 1, backgroundColor: 'background.paper' }}
     >
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1, mb: 1 }}>
-        {!isSystem && !isReadOnly && (
-          <DragHandle className={messageHandle} label={translate('prompts.messageEditor.move', { name })} />
-        )}
+        {!isSystem && !isReadOnly && <DragHandle className={messageHandle} label={text('move', { name })} />}
         {!isSystem && (
-          <ToggleButtonGroup
-            exclusive
-            size="small"
+          <ChoiceButtons
+            options={['user', 'assistant']}
+            labelOf={nameOf}
             value={role.value}
             disabled={isReadOnly}
-            onChange={(_, chosen: PromptMessage['role'] | null) => chosen && role.change(chosen)}
-            aria-label={translate('prompts.messageEditor.messageRole')}
-          >
-            {(['user', 'assistant'] as const).map((value) => (
-              <ToggleButton key={value} value={value} sx={{ px: 2, py: 0.25, textTransform: 'none' }}>
-                {translate(`prompts.messageEditor.${value === 'user' ? 'userRole' : 'aiRole'}`)}
-              </ToggleButton>
-            ))}
-          </ToggleButtonGroup>
+            onChange={role.change}
+            aria-label={text('messageRole')}
+            sx={{ height: 32 }}
+          />
         )}
         <Button size="small" startIcon={<ContentCopy />} onClick={copy} sx={{ ml: 'auto', height: 32 }}>
           {text('copyButton_action_command')}

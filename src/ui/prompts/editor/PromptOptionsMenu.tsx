@@ -70,7 +70,6 @@ export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptO
     <>
       <Tooltip title={options}>
         <IconButton
-          aria-label={options}
           aria-haspopup="menu"
           aria-expanded={Boolean(anchor)}
           onClick={(event) => setAnchor(event.currentTarget)}

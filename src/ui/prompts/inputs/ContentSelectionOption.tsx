@@ -10,13 +10,12 @@ import {
   FormHelperText,
   type SvgIcon,
   Switch,
-  ToggleButton,
-  ToggleButtonGroup,
   Typography,
 } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
 import { useTexts } from '../../i18n/use-texts';
+import { ChoiceButtons } from '../../kit/fields/ChoiceButtons';
 import type { ContentScope, PromptScopeKind } from '../input-settings';
 import { FoldingSection } from './FoldingSection';
 
@@ -111,19 +110,13 @@ function NovelDetails({ scope, onChange }: Parameters<Details>[0]) {
 function PartDetails({ scope, onChange }: Parameters<Details>[0]) {
   const text = useTexts('prompts.inputContentSelectionSettings');
   return (
-    <ToggleButtonGroup
-      exclusive
-      size="small"
+    <ChoiceButtons
+      options={['full_text', 'summary_outline']}
+      labelOf={(treatAs) => text(treatmentText({ treatAs }))}
       disabled={!scope.enabled}
       value={scope.treatAs ?? 'full_text'}
-      onChange={(_, treatAs: ContentScope['treatAs'] | null) => treatAs && onChange({ ...scope, treatAs })}
-    >
-      {(['full_text', 'summary_outline'] as const).map((treatAs) => (
-        <ToggleButton key={treatAs} value={treatAs} sx={{ px: 2, textTransform: 'none' }}>
-          {text(treatmentText({ treatAs }))}
-        </ToggleButton>
-      ))}
-    </ToggleButtonGroup>
+      onChange={(treatAs) => onChange({ ...scope, treatAs })}
+    />
   );
 }
 

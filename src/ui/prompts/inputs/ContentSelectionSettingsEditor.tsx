@@ -40,7 +40,6 @@ export function ContentSelectionSettingsEditor(props: ContentSelectionSettingsEd
         <TextField
           margin="none"
           id={id}
-          size="small"
           placeholder={text('displayNamePlaceholder')}
           value={settings.displayName ?? ''}
           onChange={(event) => onChange({ ...settings, displayName: event.target.value })}

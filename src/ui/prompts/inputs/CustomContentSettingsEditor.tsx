@@ -61,7 +61,6 @@ export function CustomContentSettingsEditor(props: CustomContentSettingsEditorPr
           <TextField
             margin="none"
             id={id}
-            size="small"
             placeholder={text('placeholderExample')}
             value={placeholder}
             onChange={(event) => onChange({ placeholder: event.target.value })}
@@ -137,7 +136,7 @@ function DefaultValue({
             sx={{ flexWrap: 'wrap' }}
           >
             {options.map(({ id, label }) => (
-              <ToggleButton key={id} value={id} sx={{ py: 0.5, textTransform: 'none' }}>
+              <ToggleButton key={id} value={id} sx={{ py: 0.5 }}>
                 {label || translate('prompts.dropdownOptionsManager.untitledOption')}
               </ToggleButton>
             ))}
@@ -151,7 +150,6 @@ function DefaultValue({
         {allowCustom && (
           <TextField
             margin="none"
-            size="small"
             {...typed}
             onFocus={focusHandlers.onFocus}
             onBlur={() => {

@@ -110,7 +110,6 @@ function PromptDropdownOptionRow({
       <Tooltip title={deletion}>
         <IconButton
           size="small"
-          aria-label={deletion}
           onClick={(event) => {
             focusAfterDeletion(event.currentTarget);
             onDelete();

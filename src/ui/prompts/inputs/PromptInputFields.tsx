@@ -1,14 +1,7 @@
-import {
-  Checkbox,
-  FormControlLabel,
-  Stack,
-  Switch,
-  TextField,
-  ToggleButton,
-  ToggleButtonGroup,
-} from '@mui/material';
+import { Checkbox, FormControlLabel, Stack, Switch, TextField } from '@mui/material';
 import { type PromptInput, PromptInputType } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
+import { ChoiceButtons } from '../../kit/fields/ChoiceButtons';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { settingsOf } from '../input-settings';
 import { ContentSelectionSettingsEditor } from './ContentSelectionSettingsEditor';
@@ -45,7 +38,6 @@ export function PromptInputFields(props: PromptInputFieldsProps) {
         <TextField
           margin="none"
           id={`${input.id}-name`}
-          size="small"
           value={input.name}
           disabled={isReadOnly}
           onChange={(event) => onChange({ name: event.target.value })}
@@ -58,7 +50,6 @@ export function PromptInputFields(props: PromptInputFieldsProps) {
         <TextField
           margin="none"
           id={`${input.id}-description`}
-          size="small"
           multiline
           minRows={2}
           value={input.description ?? ''}
@@ -85,23 +76,15 @@ export function PromptInputFields(props: PromptInputFieldsProps) {
         ))}
       </Stack>
       <LabeledField source={`${input.id}-type`} staticLabel={text('inputType')}>
-        <ToggleButtonGroup
-          exclusive
-          size="small"
+        <ChoiceButtons
+          options={PromptInputType.options}
+          labelOf={(type) => text(typeNames[type])}
           value={input.type}
           disabled={isReadOnly}
-          onChange={(_, type: PromptInputType | null) =>
-            type && onChange({ type, ...(type === 'checkbox' && { allowMultiple: false }) })
-          }
+          onChange={(type) => onChange({ type, ...(type === 'checkbox' && { allowMultiple: false }) })}
           aria-label={text('inputType')}
           sx={{ flexWrap: 'wrap' }}
-        >
-          {PromptInputType.options.map((type) => (
-            <ToggleButton key={type} value={type} sx={{ px: 2, textTransform: 'none' }}>
-              {text(typeNames[type])}
-            </ToggleButton>
-          ))}
-        </ToggleButtonGroup>
+        />
       </LabeledField>
       <TypeSettings {...props} />
     </Stack>

@@ -34,7 +34,7 @@ export function BackToNovel() {
   };
   return (
     <Tooltip title={name}>
-      <IconButton role={role} onClick={goBack} aria-label={name}>
+      <IconButton role={role} onClick={goBack}>
         <ArrowBack fontSize="small" />
       </IconButton>
     </Tooltip>

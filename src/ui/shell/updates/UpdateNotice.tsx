@@ -110,7 +110,7 @@ function ReleaseNotes(props: {
   const { latestVersion: version } = props.status;
   const notes = props.status.notes?.trim();
   return (
-    <Dialog open={isOpen} onClose={onClose} fullWidth maxWidth="sm">
+    <Dialog open={isOpen} onClose={onClose} fullWidth>
       <DialogTitle>
         {version
           ? translate('updates.notes.titleWithVersion', { version })

@@ -44,7 +44,6 @@ export function LocaleChoice(language: ReturnType<typeof useLocaleChoice>) {
     <>
       <TextField
         select
-        size="small"
         label={text('localesLabel')}
         helperText={text('localesHelp')}
         value={value}
@@ -151,8 +150,6 @@ export function PolicyChoice({ name, disabled, ...checks }: PolicyChoiceProps) {
     <Box sx={{ display: 'flex', alignItems: 'flex-start', gap: 0.5 }}>
       <TextField
         select
-        fullWidth
-        size="small"
         label={text(`${name}Label`)}
         helperText={text(`${name}Help`)}
         value={settings[name]}
@@ -191,8 +188,6 @@ export function SentenceLength({ settings: { tooLongSentence }, change }: Checks
       </Box>
       <FormHelperText sx={{ mt: 0, mb: 2, ml: 6 }}>{text('tooLongSentenceEnabledHelp')}</FormHelperText>
       <TextField
-        fullWidth
-        size="small"
         disabled={!tooLongSentence.enabled}
         label={text('tooLongSentenceMaxWordsLabel')}
         error={hasError}
@@ -222,7 +217,7 @@ function Info({ texts }: { texts: string }) {
   return (
     <>
       <Tooltip title={label}>
-        <IconButton size="small" aria-label={label} onClick={(event) => setAnchor(event.currentTarget)}>
+        <IconButton size="small" onClick={(event) => setAnchor(event.currentTarget)}>
           <InfoOutlined fontSize="small" />
         </IconButton>
       </Tooltip>

@@ -45,7 +45,6 @@ export function LabelRow({ label, isNew, onNamed, onUpdate, onDelete }: LabelRow
     >
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', flexGrow: 1, gap: 1 }}>
         <TextField
-          size="small"
           margin="none"
           sx={{ flex: '1 1 240px' }}
           placeholder={text('untitledLabel')}

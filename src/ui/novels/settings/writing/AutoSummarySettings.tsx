@@ -51,8 +51,6 @@ function Fields({ novelId, stored }: { novelId: string; stored: AutoSummarySetti
       <ManagePrompts />
       <TextField
         select
-        fullWidth
-        size="small"
         margin="none"
         label={text('modeLabel')}
         helperText={text(`modeDescriptions.${settings.mode}`)}
@@ -152,8 +150,6 @@ function ModelChoice({ model, onChange }: ModelChoiceProps) {
   return (
     <TextField
       select
-      fullWidth
-      size="small"
       margin="none"
       label={text('modelLabel')}
       helperText={text('modelHelp')}

@@ -26,8 +26,6 @@ export function PromptChoice(props: PromptChoiceProps) {
   return (
     <TextField
       select
-      fullWidth
-      size="small"
       margin="none"
       label={label}
       disabled={!prompts}

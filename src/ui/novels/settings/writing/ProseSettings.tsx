@@ -1,8 +1,9 @@
-import { Box, CircularProgress, ToggleButton, ToggleButtonGroup, Typography } from '@mui/material';
+import { Box, CircularProgress, Typography } from '@mui/material';
 import { useQuery } from '@tanstack/react-query';
 import { required, useInput, useRecordContext } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
 import { useTexts } from '../../../i18n/use-texts';
+import { ChoiceButtons } from '../../../kit/fields/ChoiceButtons';
 import { LabeledField } from '../../../kit/fields/LabeledField';
 import { preferencesQuery } from '../../../kit/records/novel-preferences';
 import { ScenePovPicker } from '../../../manuscript/ScenePov';
@@ -58,20 +59,14 @@ function TenseField() {
         </>
       }
     >
-      <ToggleButtonGroup
+      <ChoiceButtons
         id="tense"
-        exclusive
-        size="small"
-        aria-label={text('tense')}
+        options={['past', 'present']}
+        labelOf={text}
         value={field.value}
-        onChange={(_, tense: string | null) => tense && field.onChange(tense)}
-      >
-        {['past', 'present'].map((tense) => (
-          <ToggleButton key={tense} value={tense} sx={{ textTransform: 'none', px: 2 }}>
-            {text(tense)}
-          </ToggleButton>
-        ))}
-      </ToggleButtonGroup>
+        onChange={field.onChange}
+        aria-label={text('tense')}
+      />
     </LabeledField>
   );
 }
