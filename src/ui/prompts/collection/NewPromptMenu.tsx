@@ -3,6 +3,7 @@ import { Button, Divider, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
 import type { PromptType } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
+import { useMenu } from '../../kit/lists/menu';
 import { CreatePromptDialog } from './CreatePromptDialog';
 import { ImportPromptDialog } from './ImportPromptDialog';
 
@@ -16,28 +17,18 @@ const kinds: { type: PromptType; name: string }[] = [
 /** Creates or imports a prompt. `onCreated` is called in both cases. */
 export function NewPromptMenu({ onCreated }: { onCreated: (promptId: string) => void }) {
   const text = useTexts('prompts.masterView');
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu();
   const [opened, setOpened] = useState<PromptType | 'import' | null>(null);
   const [encoded, setEncoded] = useState('');
-  const open = (dialog: typeof opened) => () => {
-    setAnchor(null);
-    setOpened(dialog);
-  };
+  const open = (dialog: typeof opened) => menu.choose(() => setOpened(dialog));
   const close = () => setOpened(null);
   const kind = kinds.find(({ type }) => type === opened);
   return (
     <>
-      <Button
-        variant="contained"
-        startIcon={<Add />}
-        aria-haspopup="menu"
-        aria-expanded={Boolean(anchor)}
-        onClick={(event) => setAnchor(event.currentTarget)}
-        sx={{ flexShrink: 0 }}
-      >
+      <Button variant="contained" startIcon={<Add />} {...menu.button} sx={{ flexShrink: 0 }}>
         {text('newButton_prompt_action_command')}
       </Button>
-      <Menu anchorEl={anchor} open={Boolean(anchor)} onClose={() => setAnchor(null)}>
+      <Menu {...menu.props}>
         {kinds.map(({ type, name }) => (
           <MenuItem key={type} onClick={open(type)}>
             {text(`${name}Button_title`)}

@@ -7,6 +7,7 @@ import type { Prompt } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
+import { useMenu } from '../../kit/lists/menu';
 import { DeletionDialog } from '../../kit/notices/DeletionDialog';
 import { useDeletion, without } from '../../kit/records/pending-changes';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
@@ -25,31 +26,28 @@ export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptO
   const client = useQueryClient();
   const { saveNow } = useSavingRegister();
   const deletePrompt = useDeletion<Prompt[]>('prompts');
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu();
   const [isAsking, setAsking] = useState(false);
   const [exported, setExported] = useState<string | null>(null);
   const text = useTexts('prompts.editor');
-  const fail = (key: string) => (error: unknown) => {
-    const reason = messageOf(error);
-    notify(`${translate(key)}: ${reason || translate(key)}`, { type: 'warning' });
-  };
-  const refresh = () => client.invalidateQueries({ queryKey: ['prompts'] });
+  const fail = (name: string) => (error: unknown) =>
+    notify(`${text(name)}: ${messageOf(error) || text(name)}`, { type: 'warning' });
 
   const exportPrompt = () => {
     saveNow();
     bridge.prompts
       .exportToEncoded(promptId)
-      .then(({ data }) => setExported(data.encoded), fail('prompts.editor.exportPromptFailed'));
+      .then(({ data }) => setExported(data.encoded), fail('exportPromptFailed'));
   };
   const duplicatePrompt = async () => {
     try {
       saveNow();
       const { data: copy } = await bridge.prompts.duplicate(promptId);
-      refresh();
+      client.invalidateQueries({ queryKey: ['prompts'] });
       notify('prompts.editor.duplicatePromptSuccess', { type: 'success', messageArgs: { name: copy.name } });
       onDuplicated?.(copy.id);
     } catch (error) {
-      fail('prompts.editor.duplicatePromptFailed')(error);
+      fail('duplicatePromptFailed')(error);
     }
   };
   const remove = async () => {
@@ -61,26 +59,17 @@ export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptO
       notify('prompts.notices.deleteFailed', { type: 'warning', messageArgs: { message: messageOf(error) } });
     }
   };
-  const closeAnd = (act: () => void) => () => {
-    setAnchor(null);
-    act();
-  };
-  const options = translate('prompts.editor.promptOptions');
   return (
     <>
-      <Tooltip title={options}>
-        <IconButton
-          aria-haspopup="menu"
-          aria-expanded={Boolean(anchor)}
-          onClick={(event) => setAnchor(event.currentTarget)}
-        >
+      <Tooltip title={text('promptOptions')}>
+        <IconButton {...menu.button}>
           <MoreVert fontSize="small" />
         </IconButton>
       </Tooltip>
-      <Menu anchorEl={anchor} open={Boolean(anchor)} onClose={() => setAnchor(null)}>
-        <MenuItem onClick={closeAnd(exportPrompt)}>{text('exportPrompt_action_command')}</MenuItem>
-        <MenuItem onClick={closeAnd(duplicatePrompt)}>{text('duplicatePrompt_action_command')}</MenuItem>
-        <MenuItem onClick={closeAnd(() => setAsking(true))} sx={{ color: 'error.main' }}>
+      <Menu {...menu.props}>
+        <MenuItem onClick={menu.choose(exportPrompt)}>{text('exportPrompt_action_command')}</MenuItem>
+        <MenuItem onClick={menu.choose(duplicatePrompt)}>{text('duplicatePrompt_action_command')}</MenuItem>
+        <MenuItem onClick={menu.choose(() => setAsking(true))} sx={{ color: 'error.main' }}>
           {text('deletePrompt_action_command')}
         </MenuItem>
       </Menu>

@@ -1,11 +1,10 @@
 import MoreVert from '@mui/icons-material/MoreVert';
 import { Chip, IconButton, Menu, MenuItem, Typography } from '@mui/material';
-import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import { flushSync } from 'react-dom';
 import { promptInputs } from '#shared/channels/prompts';
 import type { PromptInput } from '#shared/records/prompts';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
+import { useMenu } from '../../kit/lists/menu';
 import { isSameValue } from '../../kit/records/same-value';
 import { useAutosave } from '../../kit/saving/autosave';
 import { requestOf } from '../../kit/saving/unsent-requests';
@@ -86,26 +85,22 @@ const fieldsOf = ({ id: _, promptId: __, position: ___, key: ____, ...fields }: 
 
 function InputMenu({ name, onDelete }: { name: string; onDelete: () => void }) {
   const translate = useTranslate();
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu();
   return (
     <>
       <IconButton
         size="small"
         aria-label={translate('prompts.inputEditor.options', { name })}
-        aria-haspopup="menu"
-        aria-expanded={Boolean(anchor)}
-        onClick={(event) => setAnchor(event.currentTarget)}
+        {...menu.button}
       >
         <MoreVert fontSize="small" />
       </IconButton>
-      <Menu anchorEl={anchor} open={Boolean(anchor)} onClose={() => setAnchor(null)}>
+      <Menu {...menu.props}>
         <MenuItem
-          onClick={() => {
-            // The menu returns the focus to its button when it closes. So it must close before the focus moves on.
-            flushSync(() => setAnchor(null));
+          onClick={menu.choose(() => {
             focusAfterDeletion(document.activeElement);
             onDelete();
-          }}
+          })}
           sx={{ color: 'error.main' }}
         >
           {translate('prompts.inputEditor.deleteInput_action_command')}

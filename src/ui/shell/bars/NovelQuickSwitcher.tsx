@@ -8,6 +8,7 @@ import type { Novel } from '#shared/records/novels';
 import { noDrag } from '../../kit/bars/WindowTitleBar';
 import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { MenuSearch } from '../../kit/lists/MenuSearch';
+import { useMenu } from '../../kit/lists/menu';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
 import { prepareNovel } from '../../novels/open-path';
@@ -31,7 +32,7 @@ export function NovelQuickSwitcher(props: NovelQuickSwitcherProps) {
   const routeNovelId = useOpenNovelId();
   const currentNovelId = props.currentNovelId ?? routeNovelId;
   const { data: novels = [], isPending, refetch } = useGetList<Novel>('novels', newestFirst);
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu();
   const button = useRef<HTMLButtonElement>(null);
   const isOneLine = useOneLine(button, size);
 
@@ -52,22 +53,23 @@ export function NovelQuickSwitcher(props: NovelQuickSwitcherProps) {
         fullWidth={fullWidth}
         startIcon={<MenuBook />}
         endIcon={<ArrowDropDown />}
-        aria-haspopup="menu"
-        aria-expanded={Boolean(anchor)}
+        {...menu.button}
         onClick={(event) => {
-          setAnchor(event.currentTarget);
+          menu.button.onClick(event);
           refetch();
         }}
         sx={{ ...noDrag, ...pill, minHeight: size === 'compact' ? 36 : 44 }}
       >
         <CurrentNovel title={title} updatedAt={current?.updatedAt} isOneLine={isOneLine} />
       </Button>
-      <NovelMenu
-        anchor={anchor}
-        novels={novels}
-        currentNovelId={currentNovelId}
-        onClose={() => setAnchor(null)}
-      />
+      <Menu
+        {...menu.props}
+        autoFocus={false}
+        disableAutoFocusItem
+        slotProps={{ paper: { sx: { width: 320, maxHeight: 480 } } }}
+      >
+        <NovelChoices novels={novels} currentNovelId={currentNovelId} onClose={menu.close} />
+      </Menu>
     </>
   );
 }
@@ -137,30 +139,14 @@ function useUpdatedText() {
 
 const plain = (text: string) => text.trim().toLowerCase();
 
-interface NovelMenuProps {
-  anchor: HTMLElement | null;
+interface NovelChoicesProps {
   novels: Novel[];
   currentNovelId: string | null;
   onClose: () => void;
 }
 
-function NovelMenu(props: NovelMenuProps) {
-  return (
-    <Menu
-      anchorEl={props.anchor}
-      open={Boolean(props.anchor)}
-      onClose={props.onClose}
-      autoFocus={false}
-      disableAutoFocusItem
-      slotProps={{ paper: { sx: { width: 320, maxHeight: 480 } } }}
-    >
-      <NovelChoices {...props} />
-    </Menu>
-  );
-}
-
 /** The content of the menu. It is mounted when the menu opens, so the search is empty each time. */
-function NovelChoices({ novels, currentNovelId, onClose }: NovelMenuProps) {
+function NovelChoices({ novels, currentNovelId, onClose }: NovelChoicesProps) {
   const translate = useTranslate();
   const navigate = useLateNavigate();
   const updated = useUpdatedText();

@@ -5,11 +5,12 @@ import Info from '@mui/icons-material/InfoOutlined';
 import Settings from '@mui/icons-material/SettingsOutlined';
 import { ListItemIcon, ListItemText, Menu, MenuItem, Switch, Typography } from '@mui/material';
 import { useQuery } from '@tanstack/react-query';
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { RoundButton } from '../../kit/bars/RoundButton';
 import { bridge } from '../../kit/bridge';
+import { useMenu } from '../../kit/lists/menu';
 import { useThemeToggle } from './ThemeToggleButton';
 
 interface SupportMenuProps {
@@ -22,39 +23,26 @@ interface SupportMenuProps {
 export function SupportMenu({ tooltip, onOpenProviders, onOpenPromptCollection }: SupportMenuProps) {
   const translate = useTranslate();
   const navigate = useNavigate();
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const close = () => setAnchor(null);
-  const closeAnd = (open: () => void) => () => {
-    close();
-    open();
-  };
+  const menu = useMenu();
   return (
     <>
-      <RoundButton
-        data-tooltip={tooltip}
-        aria-label={tooltip}
-        aria-haspopup="menu"
-        aria-expanded={Boolean(anchor)}
-        onClick={(event) => setAnchor(event.currentTarget)}
-      >
+      <RoundButton data-tooltip={tooltip} aria-label={tooltip} {...menu.button}>
         <Settings fontSize="small" />
       </RoundButton>
       <Menu
-        anchorEl={anchor}
-        open={Boolean(anchor)}
-        onClose={close}
+        {...menu.props}
         anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
         transformOrigin={{ vertical: 'top', horizontal: 'right' }}
         slotProps={{ paper: { sx: { minWidth: 260, mt: 0.5 } } }}
       >
         <ThemeRow />
-        <MenuItem onClick={closeAnd(onOpenProviders)}>
+        <MenuItem onClick={menu.choose(onOpenProviders)}>
           <Row icon={<Hub />} text={translate('system.supportMenu.manageProviders_action_command')} />
         </MenuItem>
-        <MenuItem onClick={closeAnd(onOpenPromptCollection)}>
+        <MenuItem onClick={menu.choose(onOpenPromptCollection)}>
           <Row icon={<Article />} text={translate('system.supportMenu.promptCollection_title')} />
         </MenuItem>
-        <MenuItem onClick={closeAnd(() => navigate('/settings'))}>
+        <MenuItem onClick={menu.choose(() => navigate('/settings'))}>
           <Row icon={<Settings />} text={translate('system.supportMenu.settings_title')} />
         </MenuItem>
         <VersionRow />
