@@ -52,7 +52,7 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
   const sceneRevisions = new SceneRevisionsModel(db, { undoLog, novelRevisions });
   const editorSync = new SceneEditorSync(undoLog, sceneRevisions);
   const textKeeper = new SceneTextKeeper(sceneRevisions, editorSync);
-  const scenes = new ScenesModel(db, { ...structureServices, textKeeper });
+  const scenes = new ScenesModel(db, structureServices, textKeeper);
   const labels = new LabelsModel(db, undoLog);
   const scenesToLabels = new ScenesToLabelsModel(db, undoLog);
   const scenesToLoreEntries = new ScenesToLoreEntriesModel(db, undoLog);

@@ -7,8 +7,8 @@ import { definedFields } from '../records/patches';
 import type { Database, Transaction } from '../storage/database';
 import { logger } from '../storage/logging';
 import { promptLibraryTable, promptsTable } from '../storage/schema';
-import { mergingWithin, recordChange } from '../story/undo/record-change';
-import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from '../story/undo/undo-log';
+import { recordChange } from '../story/undo/record-change';
+import type { UndoDraft, UndoHistoryModel } from '../story/undo/undo-log';
 import { componentTemplate, findComponent, findComponents, missingNames } from './components';
 import { decodePrompt, encodePrompt, toImportedPrompt } from './import-export';
 import { findMissingContext } from './missing-context';
@@ -120,8 +120,7 @@ export class PromptsModel {
     options: PromptWriteOptions = {},
   ): void {
     if (!before || !after) return;
-    const change = { entityId: promptId, actionType: 'prompt.update', before, after } as const;
-    this.record(options, change, mergingWithin(2000));
+    this.record(options, { entityId: promptId, actionType: 'prompt.update', before, after });
   }
 
   getComponentByReference(reference: string): Prompt | null {
@@ -173,9 +172,8 @@ export class PromptsModel {
   private record(
     { skipUndo, source, groupId }: PromptWriteOptions,
     change: Pick<UndoDraft, 'entityId' | 'actionType' | 'before' | 'after'>,
-    merging?: UndoRecordOptions,
   ): void {
     const options = { skipUndo, source, undoGroupId: groupId };
-    recordChange(this.undoLog, options, { entityType: 'prompt', ...change }, merging);
+    recordChange(this.undoLog, options, { entityType: 'prompt', ...change });
   }
 }

@@ -7,7 +7,7 @@ import { type ListRules, listPage, readEach, readRow } from '../records/listing'
 import { changesAnything } from '../records/patches';
 import type { Connection, Database } from '../storage/database';
 import { labelsTable, novelsToLabels, scenesLabelsTable } from '../storage/schema';
-import { mergingWithin, recordChange } from './undo/record-change';
+import { recordChange } from './undo/record-change';
 import type { UndoHistoryModel } from './undo/undo-log';
 
 /** A label with all links that are deleted with it. */
@@ -68,16 +68,15 @@ export class LabelsModel {
       if (!changesAnything(fields, before)) return Label.parse(before);
       const label = tx.update(labelsTable).set(fields).where(eq(labelsTable.id, id)).returning().get();
       const after = this.buildSnapshot(tx, id)!;
-      const change = {
+      recordChange(this.undoLog, options, {
         entityType: 'label',
         entityId: id,
         actionType: 'label.update',
         before,
         after,
         description: this.buildUpdateDescription(before, after),
-        groupId: __undoGroupId ?? options.undoGroupId,
-      } as const;
-      recordChange(this.undoLog, options, change, mergingWithin(2000));
+        groupId: __undoGroupId,
+      });
       return Label.parse(label);
     });
   }
@@ -122,15 +121,14 @@ export class LabelsModel {
       for (const [position, id] of order.entries()) {
         tx.update(labelsTable).set({ position }).where(eq(labelsTable.id, id)).run();
       }
-      const change = {
+      recordChange(this.undoLog, options, {
         entityType: 'labels',
         entityId: 'global',
         actionType: 'label.reorder',
         before: { order: present },
         after: { order },
         description: 'Reordered labels',
-      } as const;
-      recordChange(this.undoLog, options, change, mergingWithin(1500));
+      });
     });
     return { success: true };
   }

@@ -23,8 +23,7 @@ import type { LoreMentionService } from './lore-mentions';
 import { LoreOutlines } from './lore-outlines';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
 import type { EntitySearchIndexService } from './search/entity-index';
-import { recordEditorStep } from './undo/editor-steps';
-import { mergingWithin, recordChange } from './undo/record-change';
+import { recordChange } from './undo/record-change';
 import type { UndoHistoryModel } from './undo/undo-log';
 
 /** A lore entry as it is stored in the undo history. */
@@ -142,16 +141,14 @@ export class LoreEntriesModel {
       const after = this.buildSnapshot(tx, id);
       if (!before || !after) return;
       if (isInUseAgain(before, after)) showLinks(tx, { entryId: id });
-      const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
       const change = {
         ...changeOf(id, after.novelId),
         actionType: 'lore.entry.update',
         before,
-        after,
+        after: __stepped ? withoutDate(after) : after,
+        groupId: __undoGroupId,
       } as const;
-      if (__stepped)
-        recordEditorStep(this.services.undoLog, { ...change, after: withoutDate(after) }, __stepped);
-      else recordChange(this.services.undoLog, grouped, change, mergingWithin(2000));
+      recordChange(this.services.undoLog, options, change, __stepped);
       if (values.description !== undefined) this.services.mentions.syncForLoreEntry(tx, id);
       this.services.searchIndex.syncLoreEntries(tx, [id]);
     });

@@ -11,7 +11,7 @@ import { type ListRules, listPage, readEach, readRow } from '../records/listing'
 import { changesAnything } from '../records/patches';
 import type { Connection, Database } from '../storage/database';
 import { loreFieldsTable, loreFieldSelectOptionsTable as optionsTable } from '../storage/schema';
-import { mergingWithin, recordChange } from './undo/record-change';
+import { recordChange } from './undo/record-change';
 import type { UndoHistoryModel } from './undo/undo-log';
 
 export type OptionRow = typeof optionsTable.$inferSelect;
@@ -106,10 +106,9 @@ export class LoreFieldSelectOptionsModel {
     before: OptionRow | null,
     after: OptionRow,
   ): void {
-    const merging = actionType === 'lore.field.option.update' ? mergingWithin(2000) : undefined;
     const novelId = novelIdOfField(tx, after.loreFieldId);
     const change = { entityType: 'lore_field_option', entityId: after.id, novelId, actionType } as const;
-    recordChange(this.undoLog, options, { ...change, before, after }, merging);
+    recordChange(this.undoLog, options, { ...change, before, after });
   }
 }
 

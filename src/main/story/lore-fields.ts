@@ -10,7 +10,7 @@ import { loreFieldsTable, loreFieldSelectOptionsTable as optionsTable } from '..
 import { type OptionRow, optionOrder } from './lore-field-options';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
 import type { EntitySearchIndexService } from './search/entity-index';
-import { mergingWithin, recordChange } from './undo/record-change';
+import { recordChange } from './undo/record-change';
 import type { UndoHistoryModel } from './undo/undo-log';
 
 type FieldRow = typeof loreFieldsTable.$inferSelect;
@@ -92,9 +92,8 @@ export class LoreFieldsModel {
           .returning()
           .get();
         const after = this.toSnapshot({ ...field, selectOptions: [] }, false);
-        const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
-        const change = { ...changeOf(field), actionType: 'lore.field.update', before, after } as const;
-        recordChange(this.services.undoLog, grouped, change, mergingWithin(2000));
+        const change = { actionType: 'lore.field.update', before, after, groupId: __undoGroupId } as const;
+        recordChange(this.services.undoLog, options, { ...changeOf(field), ...change });
         this.services.searchIndex.syncLoreEntriesByFieldIds(tx, [id]);
       }
       return this.getOne(id)!;

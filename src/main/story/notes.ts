@@ -3,7 +3,6 @@ import type { EditorDocument } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Note, NoteInput, NotePatch } from '#shared/records/notes';
-import type { UndoActionType } from '#shared/records/undo';
 import { dateOfChange } from '../records/dates';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { mergeWithStored } from '../records/merge-documents';
@@ -12,8 +11,7 @@ import type { Connection, Database } from '../storage/database';
 import { generateUniqueString, notesTable } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
 import type { EntitySearchIndexService } from './search/entity-index';
-import { recordEditorStep } from './undo/editor-steps';
-import { isChangeOfReply, mergingWithin, recordChange } from './undo/record-change';
+import { isChangeOfReply, recordChange } from './undo/record-change';
 import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
 type NoteRow = typeof notesTable.$inferSelect;
@@ -72,14 +70,14 @@ export class NotesModel {
       const row = { ...values, content, createdAt: now, updatedAt: now };
       const note = tx.insert(notesTable).values(row).returning().get();
       requireText(note, content);
-      this.record(options, note, 'note.create', null, { state: 'active' });
+      this.record(options, note, { actionType: 'note.create', after: { state: 'active' } });
       return this.indexed(tx, note);
     });
   }
 
   update(id: string, patch: NotePatch, options: MutationOptions = {}): Note {
     const {
-      __undoGroupId,
+      __undoGroupId: groupId,
       __known: known,
       __isAhead: isAhead,
       __stepped,
@@ -105,16 +103,14 @@ export class NotesModel {
         .returning()
         .get();
       requireText(note, fields.content);
-      const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
       const { favourite } = fields;
       if (note.name !== before.name || isChangeOfReply(options, { favourite }, before)) {
-        this.record(grouped, note, 'note.rename', { name: before.name }, { name: note.name });
+        const names = { before: { name: before.name }, after: { name: note.name } };
+        this.record(options, note, { actionType: 'note.rename', ...names, groupId });
       }
       if (!same(note.content, before.content)) {
-        const [old, current] = [{ content: before.content }, { content: note.content }];
-        const change = [note, 'note.content', old, current] as const;
-        if (__stepped) recordEditorStep(this.services.undoLog, draftOf(...change), __stepped);
-        else this.record(grouped, ...change);
+        const texts = { before: { content: before.content }, after: { content: note.content } };
+        this.record(options, note, { actionType: 'note.content', ...texts, groupId }, __stepped);
       }
       return { ...this.indexed(tx, note), hasDisplacedText };
     });
@@ -125,8 +121,10 @@ export class NotesModel {
       const note = findNote(tx, id);
       if (!note) throw new GoneError('Note to delete not found');
       if (note.state !== 'active') return Note.parse(note);
-      const removed = setState(tx, id, 'deleted');
-      this.record(options, note, 'note.delete', { state: 'active' }, { state: 'deleted' });
+      const deleted = { state: 'deleted', updatedAt: new Date().toISOString() } as const;
+      const removed = tx.update(notesTable).set(deleted).where(eq(notesTable.id, id)).returning().get();
+      const states = { before: { state: 'active' }, after: { state: 'deleted' } };
+      this.record(options, note, { actionType: 'note.delete', ...states });
       this.services.mentions.removeMentionsForSource(tx, id);
       this.services.searchIndex.syncNotes(tx, [id]);
       return Note.parse(removed);
@@ -140,20 +138,15 @@ export class NotesModel {
     return Note.parse(note);
   }
 
-  private record(options: MutationOptions, ...change: Parameters<typeof draftOf>): void {
-    const draft = draftOf(...change);
-    const merges = draft.actionType === 'note.rename' || draft.actionType === 'note.content';
-    recordChange(this.services.undoLog, options, draft, merges ? mergingWithin(2000) : undefined);
+  private record(
+    options: MutationOptions,
+    { id, novelId }: NoteRow,
+    change: Omit<UndoDraft, 'entityType' | 'entityId'>,
+    stepped?: 'undo' | 'redo' | null,
+  ): void {
+    const draft = { entityType: 'note', entityId: id, novelId, ...change } as const;
+    recordChange(this.services.undoLog, options, draft, stepped);
   }
-}
-
-function draftOf(
-  { id, novelId }: NoteRow,
-  actionType: UndoActionType,
-  before: object | null,
-  after: object,
-): UndoDraft {
-  return { entityType: 'note', entityId: id, novelId, actionType, before, after };
 }
 
 const readNote = (row: unknown) => readRow(Note, 'note', row);
@@ -165,14 +158,4 @@ function requireText(note: NoteRow, given: unknown): void {
 
 function findNote(connection: Connection, id: string): NoteRow | undefined {
   return connection.select().from(notesTable).where(eq(notesTable.id, id)).get();
-}
-
-function setState(connection: Connection, id: string, state: 'active' | 'deleted'): NoteRow {
-  const updatedAt = new Date().toISOString();
-  return connection
-    .update(notesTable)
-    .set({ state, updatedAt })
-    .where(eq(notesTable.id, id))
-    .returning()
-    .get();
 }

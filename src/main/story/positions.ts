@@ -8,21 +8,33 @@ import { actsTable, chaptersTable, scenesTable } from '../storage/schema';
  * rows of a parent from 1. Hidden rows keep their position, and return to it.
  */
 export interface Level {
+  name: 'act' | 'chapter' | 'scene';
   table: typeof actsTable | typeof chaptersTable | typeof scenesTable;
   parent: SQLiteColumn;
   parentField: 'novelId' | 'actId' | 'chapterId';
+  /** The level of the parent. The parent of an act is the novel. */
+  above?: Level;
 }
 
-export const actLevel: Level = { table: actsTable, parent: actsTable.novelId, parentField: 'novelId' };
+export const actLevel: Level = {
+  name: 'act',
+  table: actsTable,
+  parent: actsTable.novelId,
+  parentField: 'novelId',
+};
 export const chapterLevel: Level = {
+  name: 'chapter',
   table: chaptersTable,
   parent: chaptersTable.actId,
   parentField: 'actId',
+  above: actLevel,
 };
 export const sceneLevel: Level = {
+  name: 'scene',
   table: scenesTable,
   parent: scenesTable.chapterId,
   parentField: 'chapterId',
+  above: chapterLevel,
 };
 
 export function nextPosition(connection: Connection, level: Level, parentId: string): number {
@@ -71,7 +83,7 @@ export function arrange(
   arrangements: Arrangement[],
   movable?: SQL,
 ): string[][] | null {
-  const before = arrangements.map(({ parentId }) => currentOrder(connection, level, parentId));
+  const before = arrangements.map(({ parentId }) => visibleIds(connection, level, parentId));
   for (const { parentId, order } of arrangements) {
     const places = order.map((id, index): Place => [id, index + 1]);
     writePlaces(connection, level, places, { [level.parentField]: parentId }, movable);
@@ -84,7 +96,8 @@ export function visibleUnder({ table, parent }: Level, parentId: string): SQL | 
   return and(eq(parent, parentId), eq(table.state, 'active'));
 }
 
-function currentOrder(connection: Connection, level: Level, parentId: string): string[] {
+/** The ids of the visible rows under a parent, in their order. */
+export function visibleIds(connection: Connection, level: Level, parentId: string): string[] {
   const rows = connection
     .select({ id: level.table.id })
     .from(level.table)

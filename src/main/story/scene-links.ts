@@ -3,7 +3,8 @@ import type { EntityState, MutationOptions } from '#shared/records/common';
 import { SceneLabelLink, SceneLoreLink } from '#shared/records/structure';
 import type { Connection, Database } from '../storage/database';
 import { labelsTable, loreEntriesTable, scenesLabelsTable, scenesToLoreEntries } from '../storage/schema';
-import { novelIdOfScene } from './structure';
+import { sceneLevel } from './positions';
+import { novelIdOf } from './structure';
 import { recordChange } from './undo/record-change';
 import type { UndoHistoryModel } from './undo/undo-log';
 
@@ -50,7 +51,7 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
         {
           entityType: 'scene',
           entityId: link.sceneId,
-          novelId: novelIdOfScene(tx, link.sceneId),
+          novelId: novelIdOf(tx, sceneLevel, link.sceneId),
           actionType: this.kind.actions.assign,
           after: this.kind.describe(tx, otherId),
         },
@@ -72,7 +73,7 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
         {
           entityType: 'scene',
           entityId: sceneId,
-          novelId: novelIdOfScene(tx, sceneId),
+          novelId: novelIdOf(tx, sceneLevel, sceneId),
           actionType: this.kind.actions.remove,
           before: this.kind.describe(tx, otherId),
         },

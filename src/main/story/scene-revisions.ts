@@ -23,7 +23,8 @@ import {
 } from '../storage/schema';
 import { newestSceneRevision } from './newest-scene-revision';
 import type { NovelRevisionsModel } from './novel-revisions';
-import { novelIdOfChapter } from './structure';
+import { sceneLevel } from './positions';
+import { novelIdOf } from './structure';
 import { moveToState, recordEditorStep } from './undo/editor-steps';
 import { recordChange } from './undo/record-change';
 import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
@@ -202,7 +203,7 @@ export class SceneRevisionsModel {
       .where(eq(scenesTable.id, sceneId))
       .get();
     if (!scene) throw new Error('Scene not found for revision');
-    const novelId = novelIdOfChapter(this.db, scene.chapterId);
+    const novelId = novelIdOf(this.db, sceneLevel, sceneId);
     const times = { createdAt: now, updatedAt: now };
     const row = { id: generateUniqueString(), ...document, sceneId, novelId, source, ...times };
     this.db.insert(sceneRevisionsTable).values(row).run();

@@ -19,15 +19,11 @@ import {
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
-import type { LoreMentionService } from './lore-mentions';
-import { arrange, closeGapOf, placesAtEnd, sceneLevel } from './positions';
-import { SceneVisibility } from './scene-visibility';
-import type { NovelSearchIndexService } from './search/novel-index';
-import { novelIdOfChapter, storyOrder, visibleScene } from './structure';
+import { sceneLevel } from './positions';
+import { novelIdOf, storyOrder, visibleScene } from './structure';
+import { StructureModel, type StructureServices } from './structure-model';
 import type { SceneTextKeeper } from './text-keeper';
-import { recordEditorStep } from './undo/editor-steps';
-import { isChangeOfReply, mergingWithin, recordChange } from './undo/record-change';
-import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
+import { isChangeOfReply } from './undo/record-change';
 
 const log = logger.child('SCENES_MODEL');
 
@@ -45,23 +41,16 @@ const { content: _, ...columnsBesideContent } = getTableColumns(scenesTable);
 type Pov = Scene['pov'];
 export type SceneRow = typeof scenesTable.$inferSelect;
 
-interface Collaborators {
-  undoLog: UndoHistoryModel;
-  searchIndex: NovelSearchIndexService;
-  mentions: LoreMentionService;
-  textKeeper: SceneTextKeeper;
-}
-
 /** The scenes of the manuscript. */
-export class ScenesModel {
-  private readonly visibility: SceneVisibility;
+export class ScenesModel extends StructureModel<SceneRow, Scene> {
   private readonly saving;
 
   constructor(
-    private readonly db: Database,
-    private readonly services: Collaborators,
+    db: Database,
+    services: StructureServices,
+    private readonly textKeeper: SceneTextKeeper,
   ) {
-    this.visibility = new SceneVisibility(db, services);
+    super(db, services, sceneLevel, Scene);
     this.saving = prepareSaving(db);
   }
 
@@ -155,7 +144,7 @@ export class ScenesModel {
 
   create(payload: SceneInput, options: MutationOptions = {}): Scene {
     return this.db.transaction((tx) => {
-      const [scene] = this.insert(tx, [payload], options);
+      const [scene] = this.insert(tx, [readInput(payload)], options);
       this.visibility.indexTexts(tx, scene!.id);
       return Scene.parse(scene);
     });
@@ -166,40 +155,10 @@ export class ScenesModel {
    * documents in slices.
    */
   createAll(payloads: SceneInput[], options: MutationOptions = {}) {
-    const scenes = payloads.length ? this.db.transaction((tx) => this.insert(tx, payloads, options)) : [];
+    const scenes = this.db.transaction((tx) => this.insert(tx, payloads.map(readInput), options));
     const index = (id: string) => this.visibility.indexTexts(this.db, id);
     const ids = scenes.map(({ id }) => id);
     return { ids, indexTexts: () => writeInSlices(this.db, ids, index) };
-  }
-
-  /** Adds each scene at the end of its chapter. */
-  private insert(tx: Connection, payloads: SceneInput[], options: MutationOptions): SceneRow[] {
-    const now = new Date().toISOString();
-    const nextPlace = placesAtEnd(tx, sceneLevel);
-    const rows = payloads.map((payload) => {
-      const { content, pov, ...input } = SceneInput.parse(payload);
-      return {
-        ...input,
-        content: content as EditorDocument,
-        pov: normalizePov(pov),
-        position: nextPlace(input.chapterId),
-        createdAt: now,
-        updatedAt: now,
-      };
-    });
-    const scenes = tx.insert(scenesTable).values(rows).returning().all();
-    const creation = { actionType: 'scene.create', after: { state: 'active' } } as const;
-    for (const [chapterId, own] of groupBy(options.skipUndo ? [] : scenes, (scene) => scene.chapterId)) {
-      const novelId = novelIdOfChapter(tx, chapterId);
-      for (const { id } of own)
-        recordChange(this.services.undoLog, options, {
-          entityType: 'scene',
-          entityId: id,
-          novelId,
-          ...creation,
-        });
-    }
-    return scenes;
   }
 
   update(id: string, payload: ScenePatch, options: MutationOptions = {}): Scene {
@@ -229,8 +188,8 @@ export class ScenesModel {
     return this.db.transaction((tx) => {
       const before = this.saving.read.get({ id });
       if (!before) throw new GoneError('Scene to update not found');
-      const text = content === undefined ? null : this.services.textKeeper.prepareText(before, sent, options);
-      const updatedAt = text ? this.services.textKeeper.dateText(before) : dateOfChange(before);
+      const text = content === undefined ? null : this.textKeeper.prepareText(before, sent, options);
+      const updatedAt = text ? this.textKeeper.dateText(before) : dateOfChange(before);
       if (text) this.saving.writeText.run({ id, content: text.content, updatedAt });
       const scene = isTextOnly
         ? { ...before, updatedAt }
@@ -244,7 +203,7 @@ export class ScenesModel {
       this.recordEdits(tx, before, scene, grouped, __stepped);
       afterWriting(`scene ${id}`, (isLater) => this.indexTexts(id, isLater ? undefined : text?.content));
       this.saving.dateNovel.run({ id, updatedAt });
-      if (text) this.services.textKeeper.addToHistory(id, { ...sent, ...text }, options);
+      if (text) this.textKeeper.addToHistory(id, { ...sent, ...text }, options);
       return Scene.parse({ ...scene, ...(text ?? { content: this.find(tx, id)?.content }) });
     });
   }
@@ -254,7 +213,7 @@ export class ScenesModel {
    * many long texts in one transaction, so their JSON is copied without being parsed.
    */
   restoreText(id: string, revisionId: string): void {
-    const { textKeeper } = this.services;
+    const { textKeeper } = this;
     const scene = this.saving.read.get({ id });
     if (!scene) throw new GoneError('Scene to update not found');
     const json = textKeeper.readRevision(id, revisionId);
@@ -282,101 +241,29 @@ export class ScenesModel {
     options: MutationOptions,
     stepped?: 'undo' | 'redo' | null,
   ): void {
-    const record = (draft: Pick<UndoDraft, 'actionType' | 'before' | 'after'>, mergeWindowMs: number) =>
-      recordChange(
-        this.services.undoLog,
-        options,
-        { ...subject(connection, before), ...draft },
-        mergingWithin(mergeWindowMs),
-      );
-    if (after.summary !== before.summary) {
-      const change = { before: { summary: before.summary }, after: { summary: after.summary } };
-      const summary = { actionType: 'scene.summary', ...change } as const;
-      if (stepped)
-        recordEditorStep(this.services.undoLog, { ...subject(connection, before), ...summary }, stepped);
-      else record(summary, 8000);
-    }
+    const record = (field: 'summary' | 'subtitle' | 'pov', old: unknown, now: unknown) => {
+      const states = { before: { [field]: old }, after: { [field]: now } };
+      const change = { entityId: before.id, actionType: `scene.${field}`, ...states } as const;
+      this.record(connection, options, change, field === 'summary' ? stepped : null);
+    };
     const { includeInContext } = after;
-    if (after.subtitle !== before.subtitle || isChangeOfReply(options, { includeInContext }, before)) {
-      const change = { before: { subtitle: before.subtitle }, after: { subtitle: after.subtitle } };
-      record({ actionType: 'scene.subtitle', ...change }, 2000);
-    }
-    if (!samePov(after.pov, before.pov)) {
-      const change = { before: { pov: normalizePov(before.pov) }, after: { pov: normalizePov(after.pov) } };
-      record({ actionType: 'scene.pov', ...change }, 2000);
-    }
+    if (after.summary !== before.summary) record('summary', before.summary, after.summary);
+    if (after.subtitle !== before.subtitle || isChangeOfReply(options, { includeInContext }, before))
+      record('subtitle', before.subtitle, after.subtitle);
+    if (!samePov(after.pov, before.pov)) record('pov', normalizePov(before.pov), normalizePov(after.pov));
   }
 
-  remove(id: string, options: MutationOptions = {}): Scene {
-    const scene = this.find(this.db, id);
-    if (!scene) throw new GoneError('Scene to delete not found');
-    if (scene.state !== 'active') return Scene.parse(scene);
-    const now = new Date().toISOString();
-    this.db.transaction((tx) => {
-      closeGapOf(tx, sceneLevel, scene);
-      this.visibility.hide(tx, [id], 'deleted', now);
-      recordChange(this.services.undoLog, options, {
-        ...subject(tx, scene),
-        actionType: 'scene.delete',
-        before: { state: 'active' },
-        after: { state: 'deleted' },
-      });
-    });
-    return Scene.parse({ ...scene, state: 'deleted', updatedAt: now });
+  protected hide(connection: Connection, id: string, now: string): void {
+    this.visibility.hide(connection, [id], 'deleted', now);
   }
 
-  /** Sorts the scenes of a chapter. Listed scenes of other chapters move to this one. */
-  reorder(chapterId: string, order: string[], options: MutationOptions = {}): { success: true } {
-    this.db.transaction((tx) => {
-      const before = arrange(tx, sceneLevel, [{ parentId: chapterId, order }]);
-      if (!before) return;
-      const reordering = {
-        entityType: 'chapter',
-        entityId: chapterId,
-        novelId: novelIdOfChapter(tx, chapterId),
-        actionType: 'scene.reorder',
-        before: { order: before[0] },
-        after: { order },
-      } as const;
-      recordChange(this.services.undoLog, options, reordering, mergingWithin(1500));
-    });
-    return { success: true };
-  }
-
-  move(request: SceneMove, options: MutationOptions = {}): { success: true } {
-    const { sceneId, fromChapterId, toChapterId, fromOrder, toOrder } = request;
-    if (fromChapterId === toChapterId) return this.reorder(toChapterId, toOrder, options);
-    this.db.transaction((tx) => {
-      const orders = [
-        { parentId: fromChapterId, order: fromOrder },
-        { parentId: toChapterId, order: toOrder },
-      ];
-      const before = arrange(tx, sceneLevel, orders);
-      if (!before) return;
-      recordChange(this.services.undoLog, options, {
-        entityType: 'scene',
-        entityId: sceneId,
-        novelId: novelIdOfChapter(tx, fromChapterId) ?? novelIdOfChapter(tx, toChapterId),
-        actionType: 'scene.move',
-        before: { fromChapterId, toChapterId, fromOrder: before[0], toOrder: before[1] },
-        after: { fromChapterId, toChapterId, fromOrder, toOrder },
-      });
-    });
-    return { success: true };
-  }
-
-  private find(connection: Connection, id: string): SceneRow | undefined {
-    return connection.select().from(scenesTable).where(eq(scenesTable.id, id)).get();
+  move({ sceneId, ...place }: SceneMove, options: MutationOptions = {}): { success: true } {
+    return this.moveTo(sceneId, [place.fromChapterId, place.toChapterId], place, options);
   }
 
   /** The nearest visible scene before or after this one for which `fits` returns true. */
   private neighbour(id: string, step: 1 | -1, fits: (one: Pov, other: Pov) => boolean): SceneRow | null {
-    const chapter = this.db
-      .select({ id: scenesTable.chapterId })
-      .from(scenesTable)
-      .where(eq(scenesTable.id, id))
-      .get();
-    const novelId = chapter && novelIdOfChapter(this.db, chapter.id);
+    const novelId = novelIdOf(this.db, sceneLevel, id);
     if (!novelId) return null;
     const story = this.db
       .select({ id: scenesTable.id, pov: scenesTable.pov, novelPov: novelsTable.pov })
@@ -426,15 +313,15 @@ function prepareSaving(db: Database) {
   };
 }
 
+function readInput(payload: SceneInput) {
+  const { pov, ...input } = SceneInput.parse(payload);
+  return { ...input, pov: normalizePov(pov) };
+}
+
 function normalizePov(pov: Pov) {
   return pov ? { type: pov.type, characterId: pov.characterId ?? null } : null;
 }
 
 function samePov(one: Pov, other: Pov): boolean {
   return JSON.stringify(normalizePov(one)) === JSON.stringify(normalizePov(other));
-}
-
-function subject(connection: Connection, scene: { id: string; chapterId: string }) {
-  const novelId = novelIdOfChapter(connection, scene.chapterId);
-  return { entityType: 'scene', entityId: scene.id, novelId } as const;
 }

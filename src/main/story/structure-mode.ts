@@ -6,11 +6,11 @@ import {
   chapterLevel,
   type Place,
   sceneLevel,
-  siblingOrder,
+  visibleIds,
   visibleUnder,
   writePlaces,
 } from './positions';
-import { sceneIdsOfNovel } from './structure';
+import { chapterIdsOfNovel, sceneIdsOfNovel } from './structure';
 
 /*
  * A novel in a mode without acts or chapters still has one of them in the database, which contains all visible
@@ -44,24 +44,24 @@ export function keepToStructureMode(connection: Connection, novelId: string): vo
 
 export function flattenToChaptersOnly(connection: Connection, novelId: string): void {
   const updatedAt = new Date().toISOString();
-  const act = ensureDefaultAct(connection, novelId);
-  chapterIdsInOrder(connection, novelId).forEach((id, index) => {
-    const place = { actId: act.id, position: index + 1, updatedAt };
+  const actId = ensureDefaultAct(connection, novelId);
+  chapterIdsOfNovel(connection, novelId).forEach((id, index) => {
+    const place = { actId, position: index + 1, updatedAt };
     connection.update(chaptersTable).set(place).where(eq(chaptersTable.id, id)).run();
   });
-  connection.update(actsTable).set({ position: 1, updatedAt }).where(eq(actsTable.id, act.id)).run();
-  retireOtherActs(connection, novelId, act.id);
+  connection.update(actsTable).set({ position: 1, updatedAt }).where(eq(actsTable.id, actId)).run();
+  retireOtherActs(connection, novelId, actId);
 }
 
 export function flattenToScenesOnly(connection: Connection, novelId: string): void {
   const updatedAt = new Date().toISOString();
-  const act = ensureDefaultAct(connection, novelId);
+  const actId = ensureDefaultAct(connection, novelId);
   const sceneIds = sceneIdsOfNovel(connection, novelId);
-  const [first] = chapterIdsInOrder(connection, novelId);
-  const chapterId = first ?? ensureDefaultChapter(connection, act.id).id;
+  const [first] = chapterIdsOfNovel(connection, novelId);
+  const chapterId = first ?? ensureDefaultChapter(connection, actId);
   connection
     .update(chaptersTable)
-    .set({ title: '', actId: act.id, position: 1, updatedAt })
+    .set({ title: '', actId, position: 1, updatedAt })
     .where(eq(chaptersTable.id, chapterId))
     .run();
   const places = sceneIds.map((id, index): Place => [id, index + 1]);
@@ -70,29 +70,17 @@ export function flattenToScenesOnly(connection: Connection, novelId: string): vo
   connection
     .update(actsTable)
     .set({ title: '', position: 1, updatedAt })
-    .where(eq(actsTable.id, act.id))
+    .where(eq(actsTable.id, actId))
     .run();
-  retireOtherActs(connection, novelId, act.id);
+  retireOtherActs(connection, novelId, actId);
 }
 
-function ensureDefaultAct(connection: Connection, novelId: string): { id: string } {
-  const first = connection
-    .select()
-    .from(actsTable)
-    .where(visibleUnder(actLevel, novelId))
-    .orderBy(...siblingOrder(actLevel))
-    .get();
-  return first ?? insertFirstAct(connection, novelId);
+function ensureDefaultAct(connection: Connection, novelId: string): string {
+  return visibleIds(connection, actLevel, novelId)[0] ?? insertFirstAct(connection, novelId).id;
 }
 
-function ensureDefaultChapter(connection: Connection, actId: string): { id: string } {
-  const first = connection
-    .select()
-    .from(chaptersTable)
-    .where(visibleUnder(chapterLevel, actId))
-    .orderBy(...siblingOrder(chapterLevel))
-    .get();
-  return first ?? insertFirstChapter(connection, actId);
+function ensureDefaultChapter(connection: Connection, actId: string): string {
+  return visibleIds(connection, chapterLevel, actId)[0] ?? insertFirstChapter(connection, actId).id;
 }
 
 const firstAct = { title: 'Untitled Act', numerate: true, position: 1 };
@@ -108,17 +96,6 @@ export function insertFirstChapter(connection: Connection, actId: string) {
   const now = new Date().toISOString();
   const values = { actId, ...firstChapter, createdAt: now, updatedAt: now };
   return connection.insert(chaptersTable).values(values).returning().get();
-}
-
-function chapterIdsInOrder(connection: Connection, novelId: string): string[] {
-  return connection
-    .select({ id: chaptersTable.id })
-    .from(chaptersTable)
-    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-    .where(and(visibleUnder(actLevel, novelId), eq(chaptersTable.state, 'active')))
-    .orderBy(...siblingOrder(actLevel), ...siblingOrder(chapterLevel))
-    .all()
-    .map((chapter) => chapter.id);
 }
 
 function retireOtherActs(connection: Connection, novelId: string, keptId: string): void {

@@ -10,7 +10,15 @@ import {
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
-import { actLevel, chapterLevel, sceneLevel, siblingOrder, visibleUnder } from './positions';
+import {
+  actLevel,
+  chapterLevel,
+  type Level,
+  sceneLevel,
+  siblingOrder,
+  visibleIds,
+  visibleUnder,
+} from './positions';
 
 /** The condition for visible scenes, in a query that joins scenes with their chapters and acts. */
 export const visibleScene: SQL = and(
@@ -35,87 +43,51 @@ export function sceneIdsOfNovel(connection: Connection, novelId: string): string
     .map((scene) => scene.id);
 }
 
-export function novelIdOfAct(connection: Connection, actId: string): string | null {
-  const act = connection
-    .select({ novelId: actsTable.novelId })
-    .from(actsTable)
-    .where(eq(actsTable.id, actId))
-    .get();
-  return act?.novelId ?? null;
-}
-
-export function novelIdOfChapter(connection: Connection, chapterId: string): string | null {
-  const act = connection
-    .select({ novelId: actsTable.novelId })
-    .from(chaptersTable)
-    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-    .where(eq(chaptersTable.id, chapterId))
-    .get();
-  return act?.novelId ?? null;
-}
-
-export function novelIdOfScene(connection: Connection, sceneId: string): string | null {
-  const act = connection
-    .select({ novelId: actsTable.novelId })
-    .from(scenesTable)
-    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
-    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-    .where(eq(scenesTable.id, sceneId))
-    .get();
-  return act?.novelId ?? null;
-}
-
-/**
- * The act for a chapter that is restored: its own, or the first one of the novel if a change of structure mode has
- * archived its own. Null if its act is deleted.
- */
-export function placeForChapter(connection: Connection, actId: string): string | null {
-  const act = connection.select().from(actsTable).where(eq(actsTable.id, actId)).get();
-  if (act?.state !== 'archived') return act?.state === 'active' ? actId : null;
-  const first = connection
-    .select({ id: actsTable.id })
-    .from(actsTable)
-    .where(visibleUnder(actLevel, act.novelId))
-    .orderBy(...siblingOrder(actLevel))
-    .get();
-  return first?.id ?? null;
-}
-
-/** The chapter for a scene that is restored, chosen in the same way. */
-export function placeForScene(connection: Connection, chapterId: string): string | null {
-  const chapter = connection.select().from(chaptersTable).where(eq(chaptersTable.id, chapterId)).get();
-  if (chapter?.state !== 'archived') return chapter?.state === 'active' ? chapterId : null;
-  const first = connection
+/** The ids of all visible chapters of a novel, in their order. */
+export function chapterIdsOfNovel(connection: Connection, novelId: string): string[] {
+  return connection
     .select({ id: chaptersTable.id })
     .from(chaptersTable)
     .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-    .where(
-      and(
-        eq(actsTable.novelId, novelIdOfAct(connection, chapter.actId)!),
-        eq(actsTable.state, 'active'),
-        eq(chaptersTable.state, 'active'),
-      ),
-    )
+    .where(and(visibleUnder(actLevel, novelId), eq(chaptersTable.state, 'active')))
     .orderBy(...siblingOrder(actLevel), ...siblingOrder(chapterLevel))
-    .get();
-  return first?.id ?? null;
+    .all()
+    .map((chapter) => chapter.id);
+}
+
+function parentIdOf(connection: Connection, { table, parent }: Level, id: string): string | null {
+  const row = connection.select({ parentId: parent }).from(table).where(eq(table.id, id)).get();
+  return (row?.parentId as string | undefined) ?? null;
+}
+
+/** The novel of an act, a chapter or a scene, also of a deleted one. */
+export function novelIdOf(connection: Connection, level: Level, id: string): string | null {
+  const parentId = parentIdOf(connection, level, id);
+  return level.above && parentId ? novelIdOf(connection, level.above, parentId) : parentId;
+}
+
+/**
+ * The act or chapter for a row that is restored: its own, or the first one of the novel if a change of structure mode has
+ * archived its own. Null if its own is deleted.
+ */
+export function placeIn(connection: Connection, level: Level, id: string): string | null {
+  const { table } = level;
+  const parent = connection.select({ state: table.state }).from(table).where(eq(table.id, id)).get();
+  if (parent?.state !== 'archived') return parent?.state === 'active' ? id : null;
+  const novelId = novelIdOf(connection, level, id)!;
+  const others = level.above
+    ? chapterIdsOfNovel(connection, novelId)
+    : visibleIds(connection, level, novelId);
+  return others[0] ?? null;
 }
 
 /** The chapter and the act that contain a record, even if they are deleted. */
 export function containersOf(connection: Connection, { entityType, entityId }: ChangedThing): ChangedThing[] {
-  if (entityType === 'scene') {
-    const ofScene = eq(scenesTable.id, entityId);
-    const scene = connection
-      .select({ entityId: scenesTable.chapterId })
-      .from(scenesTable)
-      .where(ofScene)
-      .get();
-    const chapter = scene && ({ entityType: 'chapter', ...scene } as const);
-    return chapter ? [chapter, ...containersOf(connection, chapter)] : [];
-  }
-  if (entityType !== 'chapter') return [];
-  const chapter = connection.select().from(chaptersTable).where(eq(chaptersTable.id, entityId)).get();
-  return chapter ? [{ entityType: 'act', entityId: chapter.actId }] : [];
+  const level = [chapterLevel, sceneLevel].find(({ name }) => name === entityType);
+  const parentId = level && parentIdOf(connection, level, entityId);
+  if (!parentId) return [];
+  const parent = { entityType: level.above!.name, entityId: parentId };
+  return [parent, ...containersOf(connection, parent)];
 }
 
 const visibleScenesIn = (chapterIds: string[]) =>

@@ -1,22 +1,38 @@
 import type { MutationOptions } from '#shared/records/common';
+import type { UndoActionType } from '#shared/records/undo';
 import { changesAnything } from '../../records/patches';
-import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from './undo-log';
+import { recordEditorStep } from './editor-steps';
+import type { UndoDraft, UndoHistoryModel } from './undo-log';
 
-/** Records a change for undo, unless it is itself part of an undo or redo. */
+/**
+ * Records a change for undo, unless it is itself part of an undo or redo. `stepped` is set for a text that the writer has
+ * reached by undo or redo in its editor.
+ */
 export function recordChange(
   undoLog: UndoHistoryModel,
   { skipUndo, source, undoGroupId, historyNovelId }: MutationOptions,
   draft: UndoDraft,
-  merging?: UndoRecordOptions,
+  stepped?: 'undo' | 'redo' | null,
 ): void {
-  if (skipUndo) return;
-  const novelId = draft.novelId ?? historyNovelId;
-  undoLog.record({ source, groupId: undoGroupId, ...draft, novelId }, merging);
+  if (stepped) recordEditorStep(undoLog, draft, stepped);
+  if (stepped || skipUndo) return;
+  const change = {
+    ...draft,
+    groupId: draft.groupId ?? undoGroupId,
+    novelId: draft.novelId ?? historyNovelId,
+  };
+  const mergeWindowMs = mergeWindowOf(draft.actionType);
+  undoLog.record({ source, ...change }, { allowMerge: mergeWindowMs > 0, mergeWindowMs });
 }
 
-/** Merges changes of the same kind into one entry while each follows the last within this time. */
-export function mergingWithin(mergeWindowMs: number): UndoRecordOptions {
-  return { allowMerge: true, mergeWindowMs };
+/**
+ * The time within which a change is merged into the entry of the last one, if that was of the same kind. 0 for changes
+ * that are never merged.
+ */
+function mergeWindowOf(actionType: UndoActionType): number {
+  if (actionType === 'scene.summary') return 8000;
+  if (/^\w+\.reorder$/.test(actionType)) return 1500;
+  return /\.(update|rename|subtitle|pov|content)$/.test(actionType) ? 2000 : 0;
 }
 
 /**

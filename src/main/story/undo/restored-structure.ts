@@ -3,7 +3,7 @@ import type { EntityState } from '#shared/records/common';
 import { groupBy } from '../../records/collections';
 import type { Database } from '../../storage/database';
 import { chapterLevel, type Level, nextPosition, sceneLevel } from '../positions';
-import { placeForChapter, placeForScene } from '../structure';
+import { placeIn } from '../structure';
 import type { RowChange, Values } from './row-changes';
 
 /** The columns that refer to the parent, by table. */
@@ -71,8 +71,8 @@ function isNewOrder(changes: RowChange[]): boolean {
 export function repairStructure(db: Database, novelId: string): void {
   const inActs = 'acts parent join chapters own on act_id = parent.id';
   const inChapters = `acts join chapters parent on act_id = acts.id join scenes own on chapter_id = parent.id`;
-  repairStates(db, chapterLevel, misplaced(db, inActs, novelId), placeForChapter);
-  repairStates(db, sceneLevel, misplaced(db, inChapters, novelId), placeForScene);
+  repairStates(db, chapterLevel, misplaced(db, inActs, novelId));
+  repairStates(db, sceneLevel, misplaced(db, inChapters, novelId));
   for (const table of Object.keys(parentColumns)) renumber(db, table, novelId);
 }
 
@@ -92,15 +92,10 @@ const misplaced = ({ $client: sqlite }: Database, joined: string, novelId: strin
     )
     .all(novelId) as Misplaced[];
 
-function repairStates(
-  db: Database,
-  level: Level,
-  rows: Misplaced[],
-  findPlace: (db: Database, parentId: string) => string | null,
-): void {
+function repairStates(db: Database, level: Level, rows: Misplaced[]): void {
   const updatedAt = new Date().toISOString();
   for (const { id, parentId, parentState } of rows) {
-    const place = parentState === 'archived' && findPlace(db, parentId);
+    const place = parentState === 'archived' && placeIn(db, level.above!, parentId);
     const moved = place && { [level.parentField]: place, position: nextPosition(db, level, place) };
     const hidden = level === sceneLevel && parentState === 'deleted' ? 'chapter_deleted' : 'act_deleted';
     const state = parentState === 'active' || place ? 'active' : hidden;

@@ -1,15 +1,8 @@
-import { and, eq, inArray, type SQL } from 'drizzle-orm';
+import { and, eq, inArray } from 'drizzle-orm';
 import { StructureMode } from '#shared/records/novels';
 import { same } from '../../../records/patches';
 import { actsTable, chaptersTable, novelsTable, scenesTable } from '../../../storage/schema';
-import {
-  actLevel,
-  chapterLevel,
-  type Level,
-  sceneLevel,
-  siblingOrder,
-  visibleUnder,
-} from '../../../story/positions';
+import { actLevel, chapterLevel, sceneLevel, visibleIds, visibleUnder } from '../../../story/positions';
 import { visibleScene } from '../../../story/structure';
 import type { EditingCall, ToolCall } from '../tool';
 
@@ -85,20 +78,10 @@ function notFound(kind: string, id: string): never {
   throw new Error(`${kind} "${id}" not found in the active novel.`);
 }
 
-export const listActiveActs = (call: ToolCall) => list(call, actLevel, call.novelId);
-export const listActiveChapters = (call: ToolCall, actId: string) => list(call, chapterLevel, actId);
-export const listActiveScenes = (call: ToolCall, chapterId: string) => list(call, sceneLevel, chapterId);
-
-/** Returns the ids of the active parts, in order. */
-function list({ db }: ToolCall, level: Level, parentId: string): string[] {
-  return db
-    .select({ id: level.table.id })
-    .from(level.table)
-    .where(visibleUnder(level, parentId) as SQL)
-    .orderBy(...siblingOrder(level))
-    .all()
-    .map(({ id }) => id);
-}
+export const listActiveActs = ({ db, novelId }: ToolCall) => visibleIds(db, actLevel, novelId);
+export const listActiveChapters = ({ db }: ToolCall, actId: string) => visibleIds(db, chapterLevel, actId);
+export const listActiveScenes = ({ db }: ToolCall, chapterId: string) =>
+  visibleIds(db, sceneLevel, chapterId);
 
 /** Returns the first act, for calls that name none. Creates it in an empty novel. */
 export function ensureFirstAct(call: EditingCall): string {

@@ -1,0 +1,170 @@
+import { eq } from 'drizzle-orm';
+import type { z } from 'zod';
+import { GoneError } from '#shared/errors';
+import type { MutationOptions } from '#shared/records/common';
+import type { ActPatch, ChapterPatch } from '#shared/records/structure';
+import { groupBy } from '../records/collections';
+import type { Connection, Database } from '../storage/database';
+import type { LoreMentionService } from './lore-mentions';
+import { arrange, closeGapOf, type Level, placesAtEnd, visibleUnder } from './positions';
+import { SceneVisibility } from './scene-visibility';
+import type { NovelSearchIndexService } from './search/novel-index';
+import { novelIdOf } from './structure';
+import { isChangeOfReply, recordChange } from './undo/record-change';
+import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
+
+export interface StructureServices {
+  undoLog: UndoHistoryModel;
+  searchIndex: NovelSearchIndexService;
+  mentions: LoreMentionService;
+}
+
+type Row = { id: string; state: string; position: number; title?: string };
+
+/** The new order of both parents after a move. */
+interface Orders {
+  fromOrder: string[];
+  toOrder: string[];
+}
+
+/** The common part of acts, chapters and scenes: each of them has a place under a parent, and is hidden when deleted. */
+export abstract class StructureModel<Stored extends Row, Part> {
+  protected readonly visibility: SceneVisibility;
+
+  constructor(
+    protected readonly db: Database,
+    protected readonly services: StructureServices,
+    protected readonly level: Level,
+    protected readonly schema: z.ZodType<Part>,
+  ) {
+    this.visibility = new SceneVisibility(db, services);
+  }
+
+  protected find(connection: Connection, id: string): Stored | undefined {
+    const { table } = this.level;
+    return connection.select().from(table).where(eq(table.id, id)).get() as Stored | undefined;
+  }
+
+  protected require(connection: Connection, id: string, purpose: 'update' | 'delete'): Stored {
+    const { name } = this.level;
+    const row = this.find(connection, id);
+    if (!row) throw new GoneError(`${name[0]!.toUpperCase()}${name.slice(1)} to ${purpose} not found`);
+    return row;
+  }
+
+  /** Adds each row at the end of its parent. */
+  protected insert(connection: Connection, inputs: object[], options: MutationOptions): Stored[] {
+    if (inputs.length === 0) return [];
+    const { table, name, parentField } = this.level;
+    const now = new Date().toISOString();
+    const nextPlace = placesAtEnd(connection, this.level);
+    const parentOf = (row: object) => (row as Record<string, string>)[parentField]!;
+    const values = inputs.map((input) => ({
+      ...input,
+      position: nextPlace(parentOf(input)),
+      createdAt: now,
+      updatedAt: now,
+    }));
+    const rows = connection
+      .insert(table)
+      .values(values as never)
+      .returning()
+      .all() as unknown[] as Stored[];
+    const creation = { actionType: `${name}.create`, after: { state: 'active' } } as const;
+    for (const own of options.skipUndo ? [] : groupBy(rows, parentOf).values()) {
+      const novelId = novelIdOf(connection, this.level, own[0]!.id);
+      for (const { id } of own) this.record(connection, options, { entityId: id, novelId, ...creation });
+    }
+    return rows;
+  }
+
+  /** Changes an act or a chapter, and records a new title. */
+  protected updateHeading(
+    id: string,
+    { __undoGroupId: groupId, ...patch }: ActPatch & ChapterPatch,
+    options: MutationOptions,
+  ): Part {
+    const { table, name } = this.level;
+    return this.db.transaction((tx) => {
+      const before = this.require(tx, id, 'update');
+      const values = { ...patch, updatedAt: new Date().toISOString() } as object;
+      const row = tx.update(table).set(values).where(eq(table.id, id)).returning().get() as unknown as Stored;
+      if (row.title !== before.title || isChangeOfReply(options, patch, before)) {
+        const titles = { before: { title: before.title }, after: { title: row.title } };
+        const actionType = `${name as 'act' | 'chapter'}.rename` as const;
+        this.record(tx, options, { entityId: id, actionType, ...titles, groupId });
+      }
+      return this.schema.parse(row);
+    });
+  }
+
+  /** Hides the row with everything visible in it. */
+  remove(id: string, options: MutationOptions = {}): Part {
+    const row = this.require(this.db, id, 'delete');
+    if (row.state !== 'active') return this.schema.parse(row);
+    const now = new Date().toISOString();
+    this.db.transaction((tx) => {
+      closeGapOf(tx, this.level, row);
+      this.hide(tx, id, now);
+      const states = { before: { state: 'active' }, after: { state: 'deleted' } };
+      this.record(tx, options, { entityId: id, actionType: `${this.level.name}.delete`, ...states });
+    });
+    return this.schema.parse({ ...row, state: 'deleted', updatedAt: now });
+  }
+
+  protected abstract hide(connection: Connection, id: string, now: string): void;
+
+  /** Sorts the rows under a parent. Listed chapters and scenes of other parents move to this one. */
+  reorder(parentId: string, order: string[], options: MutationOptions = {}): { success: true } {
+    const { name, above } = this.level;
+    this.db.transaction((tx) => {
+      const movable = above ? undefined : visibleUnder(this.level, parentId);
+      const before = arrange(tx, this.level, [{ parentId, order }], movable);
+      if (!before) return;
+      recordChange(this.services.undoLog, options, {
+        entityType: above?.name ?? 'novel',
+        entityId: parentId,
+        novelId: above ? novelIdOf(tx, above, parentId) : parentId,
+        actionType: `${name}.reorder`,
+        before: { order: before[0] },
+        after: { order },
+      });
+    });
+    return { success: true };
+  }
+
+  /** Moves a chapter or a scene to another parent. `place` is stored with the undo step. */
+  protected moveTo(
+    id: string,
+    [from, to]: [string, string],
+    place: Orders,
+    options: MutationOptions,
+  ): { success: true } {
+    const { fromOrder, toOrder } = place;
+    if (from === to) return this.reorder(to, toOrder, options);
+    this.db.transaction((tx) => {
+      const novelId = novelIdOf(tx, this.level, id);
+      const orders = [
+        { parentId: from, order: fromOrder },
+        { parentId: to, order: toOrder },
+      ];
+      const before = arrange(tx, this.level, orders);
+      if (!before) return;
+      const actionType = `${this.level.name as 'chapter' | 'scene'}.move` as const;
+      const placeBefore = { ...place, fromOrder: before[0], toOrder: before[1] };
+      this.record(tx, options, { entityId: id, novelId, actionType, before: placeBefore, after: place });
+    });
+    return { success: true };
+  }
+
+  protected record(
+    connection: Connection,
+    options: MutationOptions,
+    change: Omit<UndoDraft, 'entityType'>,
+    stepped?: 'undo' | 'redo' | null,
+  ): void {
+    const novelId = change.novelId ?? novelIdOf(connection, this.level, change.entityId);
+    const draft = { entityType: this.level.name, ...change, novelId };
+    recordChange(this.services.undoLog, options, draft, stepped);
+  }
+}
