@@ -16,6 +16,7 @@ import { useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
 import { useMatch, useNavigate } from 'react-router';
 import { returnToWriting } from '../kit/keys/focus-new-field';
+import { useMenu } from '../kit/lists/menu';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { chaptersOf, type NovelStructure, scenesOf } from '../novel/novel-structure';
 
@@ -47,7 +48,7 @@ const ViewButton = memo(function ViewButton({ first, second }: { first: string; 
   const text = useTexts();
   const button = useRef<HTMLButtonElement>(null);
   const isWide = useIsWide(button);
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu();
   const title = text('label', { view: isWide && second ? `${first} — ${second}` : first });
   return (
     <>
@@ -58,9 +59,7 @@ const ViewButton = memo(function ViewButton({ first, second }: { first: string; 
         endIcon={<ExpandMore />}
         aria-label={title}
         title={title}
-        aria-haspopup="menu"
-        aria-expanded={Boolean(anchor)}
-        onClick={(event) => setAnchor(event.currentTarget)}
+        {...menu.button}
         sx={pill}
       >
         <Box sx={{ minWidth: 0 }}>
@@ -74,7 +73,7 @@ const ViewButton = memo(function ViewButton({ first, second }: { first: string; 
           )}
         </Box>
       </Button>
-      {anchor && <ViewMenu anchor={anchor} onClose={() => setAnchor(null)} />}
+      {menu.props.anchorEl && <ViewMenu anchor={menu.props.anchorEl} onClose={menu.close} />}
     </>
   );
 });

@@ -5,6 +5,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
+import { useMenu } from '../kit/lists/menu';
 import { DeletionDialog } from '../kit/notices/DeletionDialog';
 import { useDeletion, without } from '../kit/records/pending-changes';
 import { useNoteName } from './note-names';
@@ -13,32 +14,17 @@ export function NoteActions({ note, onLeave }: { note: Note; onLeave: () => void
   const translate = useTranslate();
   const nameOf = useNoteName();
   const deleteNote = useNoteDeletion(note, onLeave);
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu();
   const [isAsking, setAsking] = useState(false);
-  const closeMenu = () => setAnchor(null);
   const action = translate('notes.detail.deleteAction');
   return (
     <>
-      <IconButton
-        aria-label={translate('notes.detail.actions')}
-        aria-haspopup="menu"
-        aria-expanded={Boolean(anchor)}
-        onClick={(event) => setAnchor(event.currentTarget)}
-      >
+      <IconButton aria-label={translate('notes.detail.actions')} {...menu.button}>
         <MoreVert />
       </IconButton>
-      {anchor && (
-        <Menu open anchorEl={anchor} onClose={closeMenu}>
-          <MenuItem
-            onClick={() => {
-              closeMenu();
-              setAsking(true);
-            }}
-          >
-            {action}
-          </MenuItem>
-        </Menu>
-      )}
+      <Menu {...menu.props}>
+        <MenuItem onClick={menu.choose(() => setAsking(true))}>{action}</MenuItem>
+      </Menu>
       {isAsking && (
         <DeletionDialog
           question={translate('notes.detail.deleteConfirmation', { name: nameOf(note) })}

@@ -1,6 +1,24 @@
-import { Menu, type MenuProps } from '@mui/material';
+import { Button, type ButtonProps, Menu, type MenuProps } from '@mui/material';
 import { type KeyboardEvent, useRef } from 'react';
+import { useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
+import { keepFocus } from '../kit/bars/keep-focus';
+
+/** The button of a menu for the labels or the lore of a scene. */
+export function SceneChoicesButton({ texts, ...button }: ButtonProps & { texts: 'labelMenu' | 'loreMenu' }) {
+  const translate = useTranslate();
+  return (
+    <Button
+      size="small"
+      color="inherit"
+      onMouseDown={keepFocus}
+      aria-label={translate(`novels.${texts}.buttonAria`, { context: 'action_command' })}
+      {...button}
+    >
+      {translate(`novels.${texts}.buttonLabel`)}
+    </Button>
+  );
+}
 
 interface SceneChoicesMenuProps extends MenuProps {
   onClose: () => void;

@@ -1,16 +1,16 @@
 import LabelOutlined from '@mui/icons-material/LabelOutlined';
-import { Button, Chip, Divider, ListItemIcon, ListSubheader, MenuItem } from '@mui/material';
+import { Chip, Divider, ListItemIcon, ListSubheader, MenuItem } from '@mui/material';
 import { getContrastRatio } from '@mui/material/styles';
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { isLabelColor, type Label } from '#shared/records/labels';
-import { keepFocus } from '../kit/bars/keep-focus';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
+import { type MenuState, useMenu } from '../kit/lists/menu';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { colorPalette } from '../kit/look/label-colors';
 import { useWholeList } from '../kit/records/whole-list';
-import { SceneChoicesMenu } from './SceneChoicesMenu';
+import { SceneChoicesButton, SceneChoicesMenu } from './SceneChoicesMenu';
 
 interface SceneLabelChipsProps {
   labels?: readonly Label[];
@@ -69,36 +69,24 @@ function useFreeLabels(assigned: readonly Label[] = []) {
 
 /** The menu that adds labels to a scene. */
 export function SceneLabelMenu(props: SceneLabelMenuProps) {
-  const translate = useTranslate();
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu();
   return (
     <>
-      <Button
-        size="small"
-        color="inherit"
-        startIcon={<LabelOutlined />}
-        onMouseDown={keepFocus}
-        aria-label={translate('novels.labelMenu.buttonAria', { context: 'action_command' })}
-        aria-haspopup="menu"
-        aria-expanded={Boolean(anchor)}
-        onClick={(event) => setAnchor(event.currentTarget)}
-      >
-        {translate('novels.labelMenu.buttonLabel')}
-      </Button>
-      {anchor && <LabelsMenu {...props} anchor={anchor} onClose={() => setAnchor(null)} />}
+      <SceneChoicesButton texts="labelMenu" startIcon={<LabelOutlined />} {...menu.button} />
+      {menu.props.open && <LabelsMenu {...props} menu={menu} />}
     </>
   );
 }
 
-type LabelsMenuProps = SceneLabelMenuProps & { anchor: HTMLElement; onClose: () => void };
+type LabelsMenuProps = SceneLabelMenuProps & { menu: MenuState };
 
-function LabelsMenu({ assignedLabels, onAdd, novelId, anchor, onClose }: LabelsMenuProps) {
+function LabelsMenu({ assignedLabels, onAdd, novelId, menu }: LabelsMenuProps) {
   const translate = useTranslate();
   const navigate = useNavigate();
   const [locale] = useLocaleState();
   const { free, isLoading } = useFreeLabels(assignedLabels);
   return (
-    <SceneChoicesMenu open anchorEl={anchor} onClose={onClose}>
+    <SceneChoicesMenu {...menu.props}>
       {isLoading && <MenuItem disabled>{translate('novels.labelMenu.loading')}</MenuItem>}
       {groupLabels(free, locale).flatMap(({ name, members }, index) => [
         index > 0 && <Divider key={`${name}:divider`} />,
@@ -128,7 +116,7 @@ function LabelsMenu({ assignedLabels, onAdd, novelId, anchor, onClose }: LabelsM
       {(isLoading || free.length > 0) && <Divider />}
       <MenuItem
         onClick={() => {
-          onClose();
+          menu.close();
           navigate(`/novels/${novelId}/settings/labels`);
         }}
       >

@@ -1,14 +1,14 @@
 import AutoStories from '@mui/icons-material/AutoStoriesOutlined';
 import Check from '@mui/icons-material/Check';
-import { Avatar, Button, Chip, CircularProgress, ListItemIcon, ListSubheader, MenuItem } from '@mui/material';
-import { type ReactNode, useState } from 'react';
+import { Avatar, Chip, CircularProgress, ListItemIcon, ListSubheader, MenuItem } from '@mui/material';
+import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
-import { keepFocus } from '../kit/bars/keep-focus';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
+import { type MenuState, useMenu } from '../kit/lists/menu';
 import { loreEntryTypeIcon } from '../lore/entry-type-icon';
 import { useLoreByName, useLoreOfNovel } from './lore-of-novel';
-import { SceneChoicesMenu } from './SceneChoicesMenu';
+import { SceneChoicesButton, SceneChoicesMenu } from './SceneChoicesMenu';
 
 interface SceneLoreChipsProps {
   novelId: string;
@@ -65,42 +65,25 @@ interface SceneLoreMenuProps {
 
 /** The menu that links lore entries to a scene. Its text need not mention them. */
 export function SceneLoreMenu(props: SceneLoreMenuProps) {
-  const translate = useTranslate();
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu();
   const { data: entries } = useLoreOfNovel(props.novelId);
   if (entries?.length === 0) return null;
   return (
     <>
-      <Button
-        size="small"
-        color="inherit"
-        startIcon={<AutoStories />}
-        onMouseDown={keepFocus}
-        aria-label={translate('novels.loreMenu.buttonAria', { context: 'action_command' })}
-        aria-haspopup="menu"
-        aria-expanded={Boolean(anchor)}
-        onClick={(event) => setAnchor(event.currentTarget)}
-      >
-        {translate('novels.loreMenu.buttonLabel')}
-      </Button>
-      {anchor && <EntriesMenu {...props} anchor={anchor} onClose={() => setAnchor(null)} />}
+      <SceneChoicesButton texts="loreMenu" startIcon={<AutoStories />} {...menu.button} />
+      {menu.props.open && <EntriesMenu {...props} menu={menu} />}
     </>
   );
 }
 
-type EntriesMenuProps = SceneLoreMenuProps & { anchor: HTMLElement; onClose: () => void };
+type EntriesMenuProps = SceneLoreMenuProps & { menu: MenuState };
 
-function EntriesMenu({ assignedEntryIds, onAdd, onRemove, novelId, anchor, onClose }: EntriesMenuProps) {
+function EntriesMenu({ assignedEntryIds, onAdd, onRemove, novelId, menu }: EntriesMenuProps) {
   const translate = useTranslate();
   const entries = useLoreByName(novelId);
   const types = [...new Set(entries?.map(typeOf))];
   return (
-    <SceneChoicesMenu
-      open
-      anchorEl={anchor}
-      onClose={onClose}
-      slotProps={{ paper: { sx: { maxHeight: 400 } } }}
-    >
+    <SceneChoicesMenu {...menu.props} slotProps={{ paper: { sx: { maxHeight: 400 } } }}>
       {!entries && (
         <MenuItem disabled aria-label={translate('novels.loreMenu.loadingAria')}>
           <CircularProgress size={16} />

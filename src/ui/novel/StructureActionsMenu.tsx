@@ -15,6 +15,7 @@ import {
 import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
+import { type MenuState, useMenu } from '../kit/lists/menu';
 import { DeletionDialog } from '../kit/notices/DeletionDialog';
 import type { RewriteRequest } from '../kit/window-events';
 
@@ -61,34 +62,22 @@ export interface StructureActionsMenuProps {
 export function StructureActionsMenu(props: StructureActionsMenuProps) {
   const { renderAs = 'button', ariaLabelPrefix = 'Item' } = props;
   const translate = useTranslate();
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu();
   const [isAsking, setAsking] = useState(false);
   const title = translate('novels.actionsMenu.title');
-  const button = {
-    'aria-label': `${ariaLabelPrefix} ${title}`,
-    'aria-haspopup': 'menu',
-    'aria-expanded': Boolean(anchor),
-    onClick: (event: { currentTarget: HTMLElement }) => setAnchor(event.currentTarget),
-  } as const;
+  const name = `${ariaLabelPrefix} ${title}`;
   return (
     <>
       {renderAs === 'button' ? (
-        <Button size="small" color="inherit" startIcon={<MoreHoriz />} {...button}>
+        <Button size="small" color="inherit" startIcon={<MoreHoriz />} aria-label={name} {...menu.button}>
           {title}
         </Button>
       ) : (
-        <IconButton size="small" {...button}>
+        <IconButton size="small" aria-label={name} {...menu.button}>
           <MoreHoriz fontSize="small" />
         </IconButton>
       )}
-      {anchor && (
-        <ActionsMenu
-          {...props}
-          anchor={anchor}
-          onDelete={() => setAsking(true)}
-          onClose={() => setAnchor(null)}
-        />
-      )}
+      {menu.props.open && <ActionsMenu {...props} menu={menu} onDelete={() => setAsking(true)} />}
       {isAsking && (
         <DeletionDialog
           subject={props.name ?? props.ariaLabelPrefix}
@@ -102,35 +91,29 @@ export function StructureActionsMenu(props: StructureActionsMenuProps) {
   );
 }
 
-type OpenMenuProps = StructureActionsMenuProps & { anchor: HTMLElement; onClose: () => void };
-
-function ActionsMenu({ anchor, onClose, ...props }: OpenMenuProps) {
+function ActionsMenu({ menu, ...props }: StructureActionsMenuProps & { menu: MenuState }) {
   const translate = useTranslate();
   const text = (key: string) => translate(`novels.actionsMenu.${key}`, { context: 'action_command' });
-  const choose = (act: () => void) => () => {
-    onClose();
-    act();
-  };
   const { onCustomizePov, subtitle, onToggleSubtitle, onCompareRevisions, onSaveVersion } = props;
   return (
-    <Menu open anchorEl={anchor} onClose={onClose}>
-      {onCustomizePov && <MenuItem onClick={choose(onCustomizePov)}>{text('customizePov')}</MenuItem>}
+    <Menu {...menu.props}>
+      {onCustomizePov && <MenuItem onClick={menu.choose(onCustomizePov)}>{text('customizePov')}</MenuItem>}
       {subtitle !== undefined && onToggleSubtitle && (
-        <MenuItem onClick={choose(onToggleSubtitle)}>
+        <MenuItem onClick={menu.choose(onToggleSubtitle)}>
           {text(subtitle === null ? 'addSubtitle' : 'removeSubtitle')}
         </MenuItem>
       )}
-      {props.summarizeSceneOptions && <SummarizeItem {...props.summarizeSceneOptions} closeAll={onClose} />}
-      {props.rewriteSceneOptions && <RewriteItem {...props.rewriteSceneOptions} closeAll={onClose} />}
+      {props.summarizeSceneOptions && <SummarizeItem {...props.summarizeSceneOptions} menu={menu} />}
+      {props.rewriteSceneOptions && <RewriteItem {...props.rewriteSceneOptions} menu={menu} />}
       {onCompareRevisions && (
-        <MenuItem disabled={props.compareDisabled} onClick={choose(onCompareRevisions)}>
+        <MenuItem disabled={props.compareDisabled} onClick={menu.choose(onCompareRevisions)}>
           {text('compareRevisions')}
         </MenuItem>
       )}
-      {onSaveVersion && <MenuItem onClick={choose(onSaveVersion)}>{text('saveVersion')}</MenuItem>}
-      <MenuItem onClick={choose(props.onCopy)}>{text('copyText')}</MenuItem>
+      {onSaveVersion && <MenuItem onClick={menu.choose(onSaveVersion)}>{text('saveVersion')}</MenuItem>}
+      <MenuItem onClick={menu.choose(props.onCopy)}>{text('copyText')}</MenuItem>
       <Divider />
-      <MenuItem onClick={choose(props.onDelete)} sx={{ color: 'error.main' }}>
+      <MenuItem onClick={menu.choose(props.onDelete)} sx={{ color: 'error.main' }}>
         {text('delete')}
       </MenuItem>
     </Menu>
@@ -158,30 +141,26 @@ function beside(entry: HTMLElement): Pick<MenuProps, 'anchorOrigin' | 'transform
 }
 
 function Submenu({ label, note, disabled, children }: SubmenuProps) {
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu();
   return (
     <>
       <MenuItem
         disabled={disabled}
-        aria-haspopup="true"
-        aria-expanded={anchor ? true : undefined}
-        onClick={(event) => setAnchor(event.currentTarget)}
-        onKeyDown={(event) => event.key === 'ArrowRight' && setAnchor(event.currentTarget)}
+        onKeyDown={(event) => event.key === 'ArrowRight' && menu.button.onClick(event)}
+        {...menu.button}
       >
         <ListItemText primary={label} secondary={note} slotProps={{ primary: { variant: 'inherit' } }} />
         <ChevronRight fontSize="small" sx={{ ml: 2, color: 'text.secondary' }} />
       </MenuItem>
       <Menu
-        open={Boolean(anchor)}
-        anchorEl={anchor}
-        onClose={() => setAnchor(null)}
+        {...menu.props}
         onKeyDown={(event) => {
           // The outer menu would handle the same key and skip every second entry.
           event.stopPropagation();
-          if (event.key === 'ArrowLeft') setAnchor(null);
+          if (event.key === 'ArrowLeft') menu.close();
         }}
         slotProps={{ list: { dense: true } }}
-        {...(anchor && beside(anchor))}
+        {...(menu.props.anchorEl && beside(menu.props.anchorEl))}
       >
         {children}
       </Menu>
@@ -189,17 +168,13 @@ function Submenu({ label, note, disabled, children }: SubmenuProps) {
   );
 }
 
-type SummarizeProps = NonNullable<StructureActionsMenuProps['summarizeSceneOptions']> & {
-  closeAll: () => void;
-};
+type SummarizeProps = NonNullable<StructureActionsMenuProps['summarizeSceneOptions']> & { menu: MenuState };
 
-function SummarizeItem({ prompts, promptsLoading, isGenerating, onGenerate, closeAll }: SummarizeProps) {
+function SummarizeItem({ prompts, promptsLoading, isGenerating, onGenerate, menu }: SummarizeProps) {
   const translate = useTranslate();
   const navigate = useNavigate();
-  const configure = (focusPromptId: string) => () => {
-    closeAll();
-    navigate('/prompts', { state: { focusPromptId } });
-  };
+  const configure = (focusPromptId: string) =>
+    menu.choose(() => navigate('/prompts', { state: { focusPromptId } }));
   return (
     <Submenu
       label={translate('novels.actionsMenu.summarizeScene', { context: 'action_command' })}
@@ -211,10 +186,9 @@ function SummarizeItem({ prompts, promptsLoading, isGenerating, onGenerate, clos
         <MenuItem
           key={id}
           disabled={isGenerating}
-          onClick={() => {
-            closeAll();
-            onGenerate(id, model?.modelId ? `${model.connectionId}:${model.modelId}` : undefined);
-          }}
+          onClick={menu.choose(() =>
+            onGenerate(id, model?.modelId ? `${model.connectionId}:${model.modelId}` : undefined),
+          )}
         >
           <ListItemText
             primary={name}
@@ -243,9 +217,9 @@ const rewriteModes = [
   { mode: 'prompt', key: 'selectPrompt', context: 'action_behavior' },
 ] as const;
 
-type RewriteProps = NonNullable<StructureActionsMenuProps['rewriteSceneOptions']> & { closeAll: () => void };
+type RewriteProps = NonNullable<StructureActionsMenuProps['rewriteSceneOptions']> & { menu: MenuState };
 
-function RewriteItem({ enabled, disabledReason, isRunning, onRewrite, closeAll }: RewriteProps) {
+function RewriteItem({ enabled, disabledReason, isRunning, onRewrite, menu }: RewriteProps) {
   const translate = useTranslate();
   const text = (key: string, context: string) =>
     translate(`novels.manuscript.rewrite.actions.${key}`, { context });
@@ -256,13 +230,7 @@ function RewriteItem({ enabled, disabledReason, isRunning, onRewrite, closeAll }
       disabled={!enabled || isRunning}
     >
       {rewriteModes.map(({ mode, key, context }) => (
-        <MenuItem
-          key={mode}
-          onClick={() => {
-            closeAll();
-            onRewrite(mode);
-          }}
-        >
+        <MenuItem key={mode} onClick={menu.choose(() => onRewrite(mode))}>
           {text(key, context)}
         </MenuItem>
       ))}

@@ -1,8 +1,8 @@
 import Add from '@mui/icons-material/Add';
 import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
 import { Button, ButtonGroup, Menu, MenuItem, Tooltip } from '@mui/material';
-import { useState } from 'react';
 import { useTranslate } from 'react-admin';
+import { useMenu } from '../../kit/lists/menu';
 
 interface NewChatSplitButtonProps {
   disabled?: boolean;
@@ -14,11 +14,7 @@ interface NewChatSplitButtonProps {
 export function NewChatSplitButton(props: NewChatSplitButtonProps) {
   const { disabled = false, onCreateStandard, onCreateCharacter } = props;
   const translate = useTranslate();
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const choose = (create: () => void) => () => {
-    setAnchor(null);
-    create();
-  };
+  const menu = useMenu();
   const menuLabel = translate('chat.sidebar.newCharacter');
   return (
     <>
@@ -33,22 +29,16 @@ export function NewChatSplitButton(props: NewChatSplitButtonProps) {
         </Button>
         {onCreateCharacter && (
           <Tooltip title={menuLabel}>
-            <Button
-              aria-label={menuLabel}
-              aria-haspopup="menu"
-              aria-expanded={Boolean(anchor)}
-              onClick={({ currentTarget }) => setAnchor(currentTarget)}
-              sx={{ px: 0 }}
-            >
+            <Button aria-label={menuLabel} {...menu.button} sx={{ px: 0 }}>
               <ArrowDropDown />
             </Button>
           </Tooltip>
         )}
       </ButtonGroup>
       {onCreateCharacter && (
-        <Menu open={Boolean(anchor)} anchorEl={anchor} onClose={() => setAnchor(null)}>
-          <MenuItem onClick={choose(onCreateStandard)}>{translate('chat.sidebar.newStandard')}</MenuItem>
-          <MenuItem onClick={choose(onCreateCharacter)}>{menuLabel}</MenuItem>
+        <Menu {...menu.props}>
+          <MenuItem onClick={menu.choose(onCreateStandard)}>{translate('chat.sidebar.newStandard')}</MenuItem>
+          <MenuItem onClick={menu.choose(onCreateCharacter)}>{menuLabel}</MenuItem>
         </Menu>
       )}
     </>

@@ -1,4 +1,4 @@
-import { type MouseEvent, useState } from 'react';
+import { useState } from 'react';
 import { flushSync } from 'react-dom';
 
 /**
@@ -20,7 +20,7 @@ export function useMenu(id?: string) {
       'aria-haspopup': 'menu',
       'aria-expanded': open,
       'aria-controls': open ? id : undefined,
-      onClick: (event: MouseEvent<HTMLElement>) => setAnchor(event.currentTarget),
+      onClick: (event: { currentTarget: HTMLElement }) => setAnchor(event.currentTarget),
     },
     props: { id, open, anchorEl, onClose: close },
     choose: (action: () => unknown) => () => {
@@ -30,3 +30,5 @@ export function useMenu(id?: string) {
     },
   } as const;
 }
+
+export type MenuState = ReturnType<typeof useMenu>;

@@ -10,9 +10,9 @@ import {
   type Theme,
   Tooltip,
 } from '@mui/material';
-import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LabelColor } from '#shared/records/labels';
+import { useMenu } from '../lists/menu';
 import { ColorSwatch } from './ColorSwatch';
 import { type colorOptions, colorPalette, useNamedColors } from './label-colors';
 
@@ -66,7 +66,7 @@ function ColorRow({ value, onChange, colors, sx }: PickerProps) {
 
 function ColorButton({ value, onChange, colors, sx }: PickerProps) {
   const translate = useTranslate();
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const menu = useMenu('color-picker-menu');
   const current = colors.find((color) => color.value === value);
   const label = current
     ? translate('system.colorPicker.changeColorCurrent', {
@@ -74,35 +74,23 @@ function ColorButton({ value, onChange, colors, sx }: PickerProps) {
         colorName: current.name,
       })
     : translate('system.colorPicker.selectColor', { context: 'action_command' });
-  const choose = (color: LabelColor | null) => () => {
-    setAnchor(null);
-    onChange(color);
-  };
   return (
     <>
       <Tooltip title={label}>
-        <IconButton
-          size="small"
-          aria-label={label}
-          aria-haspopup="menu"
-          aria-expanded={Boolean(anchor)}
-          aria-controls={anchor ? menuId : undefined}
-          onClick={(event) => setAnchor(event.currentTarget)}
-          sx={sx}
-        >
+        <IconButton size="small" aria-label={label} {...menu.button} sx={sx}>
           <Box
             sx={[dot, current ? { backgroundColor: colorPalette[current.value].backgroundColor } : noColor]}
           />
         </IconButton>
       </Tooltip>
-      <Menu id={menuId} anchorEl={anchor} open={Boolean(anchor)} onClose={() => setAnchor(null)}>
+      <Menu {...menu.props}>
         {colors.map((color) => (
           <MenuItem
             key={color.value}
             role="menuitemradio"
             aria-checked={color.value === value}
             selected={color.value === value}
-            onClick={choose(color.value)}
+            onClick={menu.choose(() => onChange(color.value))}
           >
             <ListItemIcon>
               <ColorSwatch
@@ -115,7 +103,7 @@ function ColorButton({ value, onChange, colors, sx }: PickerProps) {
           </MenuItem>
         ))}
         <Divider />
-        <MenuItem onClick={choose(null)}>
+        <MenuItem onClick={menu.choose(() => onChange(null))}>
           <ListItemIcon>
             <FormatColorReset fontSize="small" />
           </ListItemIcon>
@@ -126,6 +114,5 @@ function ColorButton({ value, onChange, colors, sx }: PickerProps) {
   );
 }
 
-const menuId = 'color-picker-menu';
 const dot = { width: 20, height: 20, borderRadius: '50%', border: 1, borderColor: 'divider' } as const;
 const noColor = { borderStyle: 'dashed', borderColor: 'text.secondary' } as const;
