@@ -17,12 +17,13 @@ import {
 
 export const DEFAULT_CHAT_TITLE = 'New chat';
 
-const { id, title, createdAt, updatedAt, characterLoreEntryId } = conversationsTable;
+const { id, title, updatedAt, characterLoreEntryId } = conversationsTable;
 
 /** The page size when a request names none: the list of chats is never cut off, so that old ones stay reachable. */
 const UNLIMITED = 2 ** 31;
 const listRules: ListRules = {
-  sortable: { id, title, createdAt, updatedAt },
+  table: conversationsTable,
+  sortable: ['id', 'title', 'createdAt', 'updatedAt'],
   sort: { field: 'updatedAt', order: 'DESC' },
   perPage: UNLIMITED,
   maxPerPage: UNLIMITED,
@@ -44,7 +45,7 @@ export class ChatConversationsModel {
   /** `novelId: null` selects the chats without a novel. */
   list(params: ListParams<{ novelId?: string | null }> = {}): ListResult<ChatConversation> {
     const where = inNovel(params.filter?.novelId);
-    return listPage(this.db, conversationsTable, listRules, params, where, (page) =>
+    return listPage(this.db, listRules, params, where, (page) =>
       this.select()
         .where(page.where)
         .orderBy(page.orderBy)

@@ -13,12 +13,12 @@ import {
 } from '../storage/schema';
 import { readPrompts, storePrompt, withKey, withoutIds } from './stored-prompts';
 
-const { id, name, description, createdAt, updatedAt, version } = promptLibraryTable;
+const { id, name, description } = promptLibraryTable;
 const listRules: ListRules = {
-  sortable: { id, name, createdAt, updatedAt, version },
+  table: promptLibraryTable,
+  sortable: ['id', 'name', 'createdAt', 'updatedAt', 'version'],
   sort: { field: 'name', order: 'ASC' },
   perPage: 100,
-  maxPerPage: 500,
 };
 
 const COPY = '... (copy)';
@@ -30,9 +30,7 @@ export class PromptLibraryModel {
   list(params: ListParams<{ q?: string }> = {}): ListResult<LibraryPrompt> {
     const wanted = String(params.filter?.q ?? '').trim();
     const found = wanted ? or(contains(name, wanted), contains(description, wanted)) : undefined;
-    return listPage(this.db, promptLibraryTable, listRules, params, found, (page) =>
-      readLibraryPrompts(this.db, page),
-    );
+    return listPage(this.db, listRules, params, found, (page) => readLibraryPrompts(this.db, page));
   }
 
   getOne(libraryPromptId: string): LibraryPrompt | null {

@@ -1,4 +1,4 @@
-import { and, asc, eq, max } from 'drizzle-orm';
+import { and, eq, max } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import type { z } from 'zod';
 import { GoneError } from '#shared/errors';
@@ -16,7 +16,7 @@ import {
   PromptModelInput,
   PromptModelPatch,
 } from '#shared/records/prompts';
-import { listPage, readRow } from '../records/listing';
+import { type ListRules, listPage, readRow } from '../records/listing';
 import { definedFields } from '../records/patches';
 import type { Database } from '../storage/database';
 import { promptInputsTable, promptMessagesTable, promptModelsTable } from '../storage/schema';
@@ -28,7 +28,7 @@ interface Kind<Part> {
   record: z.ZodType<Part>;
   /** The name of a record in error messages about damaged rows. */
   entity: string;
-  sortable: Record<string, SQLiteColumn>;
+  sortable: string[];
   /** The position that reordering gives to the first part. */
   firstPosition: number;
 }
@@ -55,19 +55,17 @@ abstract class PromptParts<
 
   list(params: ListParams<{ promptId?: string }> = {}): ListResult<Part> {
     const { table, sortable } = this.kind;
-    const sort = { field: 'position', order: 'DESC' } as const;
     const promptId = params.filter?.promptId;
     const ofPrompt = promptId ? eq(table.promptId, promptId) : undefined;
-    const rules = { sortable, sort, perPage: 100, maxPerPage: 500 };
-    return listPage(this.db, table, rules, params, ofPrompt, ({ where, orderBy, limit, offset }) => {
-      const alike = 'createdAt' in sortable ? [asc(sortable.createdAt!)] : [];
+    const rules: ListRules = {
+      table,
+      sortable,
+      sort: { field: 'position', order: 'DESC' },
+      perPage: 100,
+    };
+    return listPage(this.db, rules, params, ofPrompt, ({ where, orderBy, limit, offset }) => {
       const rows = this.db.select().from(table).where(where);
-      return rows
-        .orderBy(orderBy, ...alike)
-        .limit(limit)
-        .offset(offset)
-        .all()
-        .map(this.read);
+      return rows.orderBy(orderBy).limit(limit).offset(offset).all().map(this.read);
     });
   }
 
@@ -141,8 +139,6 @@ abstract class PromptParts<
   private readonly read = (row: unknown): Part => readRow(this.kind.record, this.kind.entity, row);
 }
 
-const { id, name, position } = promptInputsTable;
-
 /** The inputs that a prompt shows to the writer. */
 export class PromptInputsModel extends PromptParts<PromptInput, PromptInputPayload, PromptInputPatch> {
   constructor(db: Database, prompts: PromptsModel) {
@@ -150,7 +146,7 @@ export class PromptInputsModel extends PromptParts<PromptInput, PromptInputPaylo
       table: promptInputsTable,
       record: PromptInput.transform(withKey),
       entity: 'prompt input',
-      sortable: { id, name, position },
+      sortable: ['id', 'name', 'position'],
       firstPosition: 0,
     });
   }
@@ -185,7 +181,7 @@ export class PromptMessagesModel extends PromptParts<
       table: promptMessagesTable,
       record: PromptMessage,
       entity: 'prompt message',
-      sortable: { id: promptMessagesTable.id, position: promptMessagesTable.position },
+      sortable: ['id', 'position'],
       firstPosition: 1,
     });
   }
@@ -208,12 +204,11 @@ export class PromptMessagesModel extends PromptParts<
 /** The models that a prompt can be run on; the first is its default. */
 export class PromptModelsModel extends PromptParts<PromptModel, PromptModelInput, PromptModelPatch> {
   constructor(db: Database, prompts: PromptsModel) {
-    const { id, name, position, createdAt } = promptModelsTable;
     super(db, prompts, {
       table: promptModelsTable,
       record: PromptModel,
       entity: 'prompt model',
-      sortable: { id, name, position, createdAt },
+      sortable: ['id', 'name', 'position', 'createdAt'],
       firstPosition: 0,
     });
   }

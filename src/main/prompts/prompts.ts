@@ -20,12 +20,12 @@ const log = logger.child('PROMPTS_MODEL');
 export const DEFAULT_SYSTEM_MESSAGE =
   "You are an expert novelist. Your task is to write the next part of a story based on the user's request and the provided context. Maintain a consistent tone, style, and point of view. Use the provided information about characters, locations, and lore to enrich the narrative.";
 
-const { id, name, createdAt, updatedAt } = promptsTable;
+const { id, name } = promptsTable;
 const listRules: ListRules = {
-  sortable: { id, name, createdAt, updatedAt },
+  table: promptsTable,
+  sortable: ['id', 'name', 'createdAt', 'updatedAt'],
   sort: { field: 'name', order: 'DESC' },
   perPage: 100,
-  maxPerPage: 500,
 };
 
 export interface PromptWriteOptions extends Pick<MutationOptions, 'skipUndo' | 'source'> {
@@ -40,8 +40,8 @@ export class PromptsModel {
   ) {}
 
   list(params: ListParams = {}): ListResult<Prompt> {
-    const sortable = { ...listRules.sortable, name: byAlphabet(this.db, id, name) };
-    return listPage(this.db, promptsTable, { ...listRules, sortable }, params, undefined, (page) =>
+    const orders = { name: byAlphabet(this.db, id, name) };
+    return listPage(this.db, { ...listRules, orders }, params, undefined, (page) =>
       readPrompts(this.db, page),
     );
   }

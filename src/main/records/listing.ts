@@ -1,4 +1,4 @@
-import { asc, count, desc, type SQL, type SQLWrapper, sql } from 'drizzle-orm';
+import { asc, count, desc, getTableColumns, type SQL, type SQLWrapper, sql } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { z } from 'zod';
 import type { ListParams, ListResult, SortOrder } from '#shared/records/common';
@@ -10,10 +10,15 @@ const log = logger.child('RECORDS');
 
 /** The defaults and limits for lists of a record type. */
 export interface ListRules {
-  sortable: Record<string, SQLiteColumn | SQL>;
+  table: SQLiteTable;
+  /** The fields by which a page can sort. */
+  sortable: string[];
+  /** The orders of fields that are not sorted by their columns. */
+  orders?: Record<string, SQL>;
   sort: { field: string; order: SortOrder };
   perPage: number;
-  maxPerPage: number;
+  /** The default is 500. */
+  maxPerPage?: number;
   /** The column that tells the order of creation. The default is `rowid`, which is ambiguous in queries with joins. */
   creationOrder?: SQL;
 }
@@ -28,7 +33,6 @@ type PageQuery = {
 
 export function listPage<Row>(
   connection: Connection,
-  table: SQLiteTable,
   rules: ListRules,
   params: ListParams<unknown>,
   where: SQL | undefined,
@@ -36,18 +40,18 @@ export function listPage<Row>(
 ): ListResult<Row> {
   const page = Math.max(1, whole(params.page ?? params.pagination?.page, 1));
   const wanted = whole(params.perPage ?? params.pagination?.perPage, rules.perPage);
-  const limit = Math.min(rules.maxPerPage, Math.max(1, wanted));
+  const limit = Math.min(rules.maxPerPage ?? 500, Math.max(1, wanted));
   const data = read({ where, orderBy: ordering(rules, params), limit, offset: (page - 1) * limit });
-  const total = connection.select({ rows: count() }).from(table).where(where).get()!.rows;
+  const total = connection.select({ rows: count() }).from(rules.table).where(where).get()!.rows;
   return { data, total };
 }
 
 function ordering(
-  { sortable, sort, creationOrder = sql`rowid` }: ListRules,
+  { table, sortable, orders, sort, creationOrder = sql`rowid` }: ListRules,
   params: ListParams<unknown>,
 ): SQL {
-  const field = params.sort?.field ?? sort.field;
-  const column = Object.hasOwn(sortable, field) ? sortable[field]! : sortable[sort.field]!;
+  const field = sortable.find((name) => name === params.sort?.field) ?? sort.field;
+  const column = orders?.[field] ?? getTableColumns(table)[field]!;
   const other = sort.order === 'ASC' ? 'DESC' : 'ASC';
   const order = params.sort?.order === other ? other : sort.order;
   // Rows with equal values are sorted by their creation, so that the order is always the same.

@@ -18,12 +18,11 @@ import { readAct } from './structure-rows';
 
 type ActRow = typeof actsTable.$inferSelect;
 
-const { id, title, position, createdAt, updatedAt } = actsTable;
 const listRules: ListRules = {
-  sortable: { id, title, position, createdAt, updatedAt },
+  table: actsTable,
+  sortable: ['id', 'title', 'position', 'createdAt', 'updatedAt'],
   sort: { field: 'position', order: 'ASC' },
   perPage: 50,
-  maxPerPage: 500,
 };
 
 export class ActsModel extends StructureModel<ActRow, Act> {
@@ -35,7 +34,7 @@ export class ActsModel extends StructureModel<ActRow, Act> {
   list(params: ListParams<{ novelId?: string }> = {}): ListResult<Act> {
     const novelId = params.filter?.novelId;
     const visible = and(eq(actsTable.state, 'active'), novelId ? eq(actsTable.novelId, novelId) : undefined);
-    return listPage(this.db, actsTable, listRules, params, visible, (page) =>
+    return listPage(this.db, listRules, params, visible, (page) =>
       this.filled(this.db.query.actsTable.findMany(page).sync(), linkedScenesOfChapters),
     );
   }

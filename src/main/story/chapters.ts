@@ -10,12 +10,11 @@ import { forgetViewPositions, scenesOfChapters, visibleSceneIds } from './struct
 import { StructureModel, type StructureServices } from './structure-model';
 import { readChapter } from './structure-rows';
 
-const { id, title, position, createdAt, updatedAt } = chaptersTable;
 const listRules: ListRules = {
-  sortable: { id, title, position, createdAt, updatedAt },
+  table: chaptersTable,
+  sortable: ['id', 'title', 'position', 'createdAt', 'updatedAt'],
   sort: { field: 'position', order: 'ASC' },
   perPage: 50,
-  maxPerPage: 500,
 };
 
 export class ChaptersModel extends StructureModel<typeof chaptersTable.$inferSelect, Chapter> {
@@ -29,7 +28,7 @@ export class ChaptersModel extends StructureModel<typeof chaptersTable.$inferSel
       eq(chaptersTable.state, 'active'),
       actId ? eq(chaptersTable.actId, actId) : undefined,
     );
-    return listPage(this.db, chaptersTable, listRules, params, visible, (page) => {
+    return listPage(this.db, listRules, params, visible, (page) => {
       const chapters = this.db.query.chaptersTable.findMany(page).sync();
       const ids = chapters.map((chapter) => chapter.id);
       const scenes = scenesOfChapters(this.db, ids);

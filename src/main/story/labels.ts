@@ -21,10 +21,10 @@ interface LabelSnapshot {
 }
 
 const listRules: ListRules = {
-  sortable: { id: labelsTable.id, label: labelsTable.label, position: labelsTable.position },
+  table: labelsTable,
+  sortable: ['id', 'label', 'position'],
   sort: { field: 'position', order: 'DESC' },
   perPage: 100,
-  maxPerPage: 500,
 };
 
 /** The labels, which all novels share. */
@@ -35,7 +35,7 @@ export class LabelsModel {
   ) {}
 
   list(params: ListParams = {}): ListResult<Label> {
-    return listPage(this.db, labelsTable, listRules, params, undefined, (page) =>
+    return listPage(this.db, listRules, params, undefined, (page) =>
       readEach(this.db.query.labelsTable.findMany(page).sync(), readLabel),
     );
   }

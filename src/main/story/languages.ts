@@ -1,4 +1,4 @@
-import { asc, eq, getTableColumns, sql } from 'drizzle-orm';
+import { eq, getTableColumns, sql } from 'drizzle-orm';
 import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { Language, LanguageInput, LanguagePatch } from '#shared/records/languages';
@@ -7,10 +7,10 @@ import type { Database } from '../storage/database';
 import { languagesTable, novelsTable } from '../storage/schema';
 
 const listRules: ListRules = {
-  sortable: { id: languagesTable.id, name: languagesTable.name, position: languagesTable.position },
+  table: languagesTable,
+  sortable: ['id', 'name', 'position'],
   sort: { field: 'position', order: 'DESC' },
   perPage: 100,
-  maxPerPage: 500,
 };
 
 const itsNovels = eq(novelsTable.language, languagesTable.id);
@@ -21,11 +21,11 @@ export class LanguagesModel {
   constructor(private readonly db: Database) {}
 
   list(params: ListParams = {}): ListResult<Language> {
-    return listPage(this.db, languagesTable, listRules, params, undefined, (page) =>
+    return listPage(this.db, listRules, params, undefined, (page) =>
       this.db
         .select({ ...getTableColumns(languagesTable), novelCount })
         .from(languagesTable)
-        .orderBy(page.orderBy, asc(languagesTable.name))
+        .orderBy(page.orderBy)
         .limit(page.limit)
         .offset(page.offset)
         .all()

@@ -33,16 +33,10 @@ type LoreEntrySnapshot = typeof loreEntriesTable.$inferSelect & {
 };
 
 const listRules: ListRules = {
-  sortable: {
-    id: loreEntriesTable.id,
-    name: loreEntriesTable.name,
-    type: loreEntriesTable.type,
-    createdAt: loreEntriesTable.createdAt,
-    updatedAt: loreEntriesTable.updatedAt,
-  },
+  table: loreEntriesTable,
+  sortable: ['id', 'name', 'type', 'createdAt', 'updatedAt'],
   sort: { field: 'name', order: 'DESC' },
   perPage: 50,
-  maxPerPage: 500,
 };
 
 const fieldValues = {
@@ -71,7 +65,7 @@ export class LoreEntriesModel {
     const type = params.filter?.type;
     const ofType = type ? eq(loreEntriesTable.type, type) : undefined;
     const where = and(ofType, matchesLoreFilter(loreEntriesTable, params.filter));
-    return listPage(this.db, loreEntriesTable, listRules, params, where, (page) =>
+    return listPage(this.db, listRules, params, where, (page) =>
       readEach(this.db.query.loreEntriesTable.findMany({ ...page, with: fieldValues }).sync(), readEntry),
     );
   }

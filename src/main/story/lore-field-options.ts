@@ -17,10 +17,10 @@ import type { UndoHistoryModel } from './undo/undo-log';
 export type OptionRow = typeof optionsTable.$inferSelect;
 
 const listRules: ListRules = {
-  sortable: { id: optionsTable.id, label: optionsTable.label, position: optionsTable.position },
+  table: optionsTable,
+  sortable: ['id', 'label', 'position'],
   sort: { field: 'position', order: 'DESC' },
   perPage: 100,
-  maxPerPage: 500,
 };
 
 const active = eq(optionsTable.state, 'active');
@@ -36,7 +36,7 @@ export class LoreFieldSelectOptionsModel {
   list(params: ListParams<{ loreFieldId?: string }> = {}): ListResult<LoreFieldSelectOption> {
     const loreFieldId = params.filter?.loreFieldId;
     const where = and(active, loreFieldId ? eq(optionsTable.loreFieldId, loreFieldId) : undefined);
-    return listPage(this.db, optionsTable, listRules, params, where, (page) =>
+    return listPage(this.db, listRules, params, where, (page) =>
       readEach(this.db.query.loreFieldSelectOptionsTable.findMany(page).sync(), readOption),
     );
   }

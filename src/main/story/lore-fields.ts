@@ -22,16 +22,10 @@ type LoreFieldSnapshot = FieldRow & {
 };
 
 const listRules: ListRules = {
-  sortable: {
-    id: loreFieldsTable.id,
-    name: loreFieldsTable.name,
-    type: loreFieldsTable.type,
-    createdAt: loreFieldsTable.createdAt,
-    updatedAt: loreFieldsTable.updatedAt,
-  },
+  table: loreFieldsTable,
+  sortable: ['id', 'name', 'type', 'createdAt', 'updatedAt'],
   sort: { field: 'name', order: 'DESC' },
   perPage: 50,
-  maxPerPage: 500,
 };
 
 const offered = { where: eq(optionsTable.state, 'active'), orderBy: optionOrder };
@@ -50,7 +44,7 @@ export class LoreFieldsModel {
 
   list(params: ListParams<LoreFilter> = {}): ListResult<LoreField> {
     const where = and(eq(loreFieldsTable.state, 'active'), matchesLoreFilter(loreFieldsTable, params.filter));
-    return listPage(this.db, loreFieldsTable, listRules, params, where, (page) =>
+    return listPage(this.db, listRules, params, where, (page) =>
       readEach(
         this.db.query.loreFieldsTable.findMany({ ...page, with: { selectOptions: offered } }).sync(),
         readField,

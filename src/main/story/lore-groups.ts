@@ -8,15 +8,10 @@ import { loreGroupsTable } from '../storage/schema';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
 
 const listRules: ListRules = {
-  sortable: {
-    id: loreGroupsTable.id,
-    name: loreGroupsTable.name,
-    createdAt: loreGroupsTable.createdAt,
-    updatedAt: loreGroupsTable.updatedAt,
-  },
+  table: loreGroupsTable,
+  sortable: ['id', 'name', 'createdAt', 'updatedAt'],
   sort: { field: 'name', order: 'DESC' },
   perPage: 10,
-  maxPerPage: 500,
 };
 
 /** The groups of the codex, each with a name and a colour. */
@@ -25,7 +20,7 @@ export class LoreGroupsModel {
 
   list(params: ListParams<LoreFilter> = {}): ListResult<LoreGroup> {
     const where = matchesLoreFilter(loreGroupsTable, params.filter);
-    return listPage(this.db, loreGroupsTable, listRules, params, where, (page) =>
+    return listPage(this.db, listRules, params, where, (page) =>
       readEach(this.db.query.loreGroupsTable.findMany(page).sync(), readGroup),
     );
   }

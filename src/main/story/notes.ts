@@ -17,15 +17,10 @@ import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 type NoteRow = typeof notesTable.$inferSelect;
 
 const listRules: ListRules = {
-  sortable: {
-    id: notesTable.id,
-    name: notesTable.name,
-    createdAt: notesTable.createdAt,
-    updatedAt: notesTable.updatedAt,
-  },
+  table: notesTable,
+  sortable: ['id', 'name', 'createdAt', 'updatedAt'],
   sort: { field: 'updatedAt', order: 'DESC' },
   perPage: 100,
-  maxPerPage: 500,
 };
 
 const active = eq(notesTable.state, 'active');
@@ -51,7 +46,7 @@ export class NotesModel {
   list(params: ListParams<{ novelId?: string }> = {}): ListResult<Note> {
     const novelId = params.filter?.novelId;
     const where = and(active, novelId ? eq(notesTable.novelId, novelId) : undefined);
-    return listPage(this.db, notesTable, listRules, params, where, (page) =>
+    return listPage(this.db, listRules, params, where, (page) =>
       readEach(this.db.query.notesTable.findMany(page).sync(), readNote),
     );
   }

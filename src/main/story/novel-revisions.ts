@@ -25,9 +25,10 @@ import {
 } from '../storage/schema';
 import { newestSceneRevision } from './newest-scene-revision';
 
-const { id, createdAt, updatedAt } = novelRevisionsTable;
+const { id } = novelRevisionsTable;
 const listRules: ListRules = {
-  sortable: { id, createdAt, updatedAt },
+  table: novelRevisionsTable,
+  sortable: ['id', 'createdAt', 'updatedAt'],
   sort: { field: 'createdAt', order: 'DESC' },
   perPage: 50,
   maxPerPage: 200,
@@ -45,7 +46,7 @@ export class NovelRevisionsModel {
   list(params: ListParams<{ novelId?: string }> = {}): ListResult<NovelRevision> {
     const novelId = params.filter?.novelId;
     const ofNovel = novelId ? eq(novelRevisionsTable.novelId, novelId) : undefined;
-    return listPage(this.db, novelRevisionsTable, listRules, params, ofNovel, (page) =>
+    return listPage(this.db, listRules, params, ofNovel, (page) =>
       this.db.query.novelRevisionsTable
         .findMany(page)
         .sync()

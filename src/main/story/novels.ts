@@ -47,12 +47,12 @@ import type { UndoHistoryModel } from './undo/undo-log';
 
 const log = logger.child('STORY');
 
-const { id, title, createdAt, updatedAt } = novelsTable;
+const { id, title } = novelsTable;
 const listRules: ListRules = {
-  sortable: { id, title, createdAt, updatedAt },
+  table: novelsTable,
+  sortable: ['id', 'title', 'createdAt', 'updatedAt'],
   sort: { field: 'updatedAt', order: 'DESC' },
   perPage: 10,
-  maxPerPage: 500,
 };
 
 interface Collaborators {
@@ -71,9 +71,8 @@ export class NovelsModel {
     const { q, sort_by } = params.filter ?? {};
     const sort = { ...params.sort, field: params.sort?.field ?? sort_by };
     const wanted = and(ne(novelsTable.state, 'leaving'), q ? contains(novelsTable.title, q) : undefined);
-    const sortable = { ...listRules.sortable };
-    if (sort.field === 'title') sortable.title = byAlphabet(this.db, id, title);
-    return listPage(this.db, novelsTable, { ...listRules, sortable }, { ...params, sort }, wanted, (page) =>
+    const orders = sort.field === 'title' ? { title: byAlphabet(this.db, id, title) } : undefined;
+    return listPage(this.db, { ...listRules, orders }, { ...params, sort }, wanted, (page) =>
       readEach(
         this.db.query.novelsTable.findMany({ ...page, with: { series: true, viewPosition: true } }).sync(),
         (novel) => readRow(Novel, 'novel', novel),

@@ -31,9 +31,9 @@ import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
 const log = logger.child('STORY');
 
-const { id, createdAt, updatedAt } = sceneRevisionsTable;
 const listRules: ListRules = {
-  sortable: { id, createdAt, updatedAt },
+  table: sceneRevisionsTable,
+  sortable: ['id', 'createdAt', 'updatedAt'],
   sort: { field: 'createdAt', order: 'DESC' },
   perPage: 50,
   maxPerPage: 200,
@@ -68,7 +68,7 @@ export class SceneRevisionsModel {
       sceneId ? eq(sceneRevisionsTable.sceneId, sceneId) : undefined,
       novelId ? eq(sceneRevisionsTable.novelId, novelId) : undefined,
     );
-    return listPage(this.db, sceneRevisionsTable, listRules, params, wanted, (page) =>
+    return listPage(this.db, listRules, params, wanted, (page) =>
       this.db.query.sceneRevisionsTable.findMany(page).sync().map(toRevision),
     );
   }

@@ -27,12 +27,11 @@ import { isChangeOfReply } from './undo/record-change';
 
 const log = logger.child('SCENES_MODEL');
 
-const { id, subtitle, position, createdAt, updatedAt } = scenesTable;
 const listRules: ListRules = {
-  sortable: { id, subtitle, position, createdAt, updatedAt },
+  table: scenesTable,
+  sortable: ['id', 'subtitle', 'position', 'createdAt', 'updatedAt'],
   sort: { field: 'position', order: 'ASC' },
   perPage: 100,
-  maxPerPage: 500,
 };
 
 /** All columns except the text, which is long and often known already. */
@@ -60,7 +59,7 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
       eq(scenesTable.state, 'active'),
       chapterId ? eq(scenesTable.chapterId, chapterId) : undefined,
     );
-    return listPage(this.db, scenesTable, listRules, params, visible, (page) =>
+    return listPage(this.db, listRules, params, visible, (page) =>
       readEach(this.db.query.scenesTable.findMany(page).sync(), (scene) => readRow(Scene, 'scene', scene)),
     );
   }
