@@ -12,7 +12,7 @@ import { findBrowser } from './find-browser';
 import { LocalStorageFlush } from './local-storage-flush';
 import { MessageFiles } from './message-files';
 import { bridgeSource, type HostServices, type Page, type PageHandler } from './page-connection';
-import { type DocumentAnswer, ORIGIN, servePages } from './page-server';
+import { ORIGIN, servePages } from './page-server';
 import { askForPath, askWhereToSave, type PathAsker, type SaveQuestion } from './save-dialog';
 import { DesktopWindow, type WindowOptions } from './window';
 
@@ -150,8 +150,8 @@ export class Desktop {
       servePages(browser, {
         pageFolder,
         headers,
-        backdrop: this.backdrop,
-        answerDocument: (...document) => this.answerDocument(...document),
+        isOwnFrame: (frame) => this.windows.some((window) => window.pageOf(frame) !== undefined),
+        openingDocument: (frame, address) => this.openingDocument(frame, address),
       }),
       browser.send('Target.setDiscoverTargets', { discover: true }),
       // Pages paste with buttons of their own. Without this the browser would ask the writer for permission.
@@ -203,14 +203,13 @@ export class Desktop {
       this.connection.browser.send('Target.closeTarget', { targetId }).catch(() => {});
   }
 
-  /** Only frames that the program opened may load documents. */
-  private answerDocument(frame: string, address: URL): DocumentAnswer {
-    if (this.windows.some((window) => window.pageOf(frame))) return 'page';
+  /** Recognises a window that `newWindow` has opened by its address. `open` then connects to it and loads its page. */
+  private openingDocument(frame: string, address: URL): string | null {
     const resolveWindow = this.openingWindows.get(address.pathname);
-    if (!resolveWindow) return 'nothing';
+    if (!resolveWindow) return null;
     this.openingWindows.delete(address.pathname);
     resolveWindow(frame);
-    return 'blank';
+    return this.backdrop.document;
   }
 
   private removeWindow(id: string) {

@@ -1,6 +1,5 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join, normalize, sep } from 'node:path';
-import type { Backdrop } from './backdrop';
 import type { Session } from './devtools-connection';
 
 const TYPES: Record<string, string> = {
@@ -28,25 +27,24 @@ interface PageFile {
 /** The origin of all pages. Requests to it never leave the machine: the program answers them. */
 export const ORIGIN = 'https://tamberlyn.localhost';
 
-/** The answer to a frame's request for a document. */
-export type DocumentAnswer = 'page' | 'blank' | 'nothing';
-
 interface ServerOptions {
   pageFolder: string;
-  /** The background of windows whose page has not loaded yet. */
-  backdrop: Backdrop;
   /** Headers of every response. */
   headers: Record<string, string>;
-  answerDocument(frame: string, address: URL): DocumentAnswer;
+  /** Whether the frame belongs to a window or layer of the program. Others may not load any page. */
+  isOwnFrame(frame: string): boolean;
+  /**
+   * The first document of a window that the program is opening: only a background, until its page is loaded. Null for an
+   * address that no such window has.
+   */
+  openingDocument(frame: string, address: URL): string | null;
 }
 
 /** Answers every request of every page from the folder of the built pages. Requests to other origins fail. */
 export async function servePages(browser: Session, options: ServerOptions) {
   browser.on('Fetch.requestPaused', async ({ requestId, request, resourceType, frameId }) => {
-    const address = new URL(request.url);
-    const isOwn = address.origin === ORIGIN;
-    const kind = isOwn && resourceType === 'Document' ? options.answerDocument(frameId, address) : 'page';
-    const file = isOwn && kind !== 'nothing' && (await readFileFor(kind, address, options));
+    const isDocument = resourceType === 'Document';
+    const file = await findFile(new URL(request.url), isDocument ? frameId : null, options);
     const answer = file
       ? browser.send('Fetch.fulfillRequest', {
           requestId,
@@ -60,14 +58,16 @@ export async function servePages(browser: Session, options: ServerOptions) {
   await browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
 }
 
-async function readFileFor(
-  kind: DocumentAnswer,
+/** `frame` is the one that requests a document. For scripts, images and the like it is null. */
+async function findFile(
   address: URL,
-  { backdrop, pageFolder }: ServerOptions,
+  frame: string | null,
+  { pageFolder, isOwnFrame, openingDocument }: ServerOptions,
 ): Promise<PageFile | null> {
-  return kind === 'blank'
-    ? { type: TYPES['.html']!, content: Buffer.from(backdrop.document) }
-    : readPageFile(pageFolder, address);
+  if (address.origin !== ORIGIN) return null;
+  if (frame === null || isOwnFrame(frame)) return readPageFile(pageFolder, address);
+  const html = openingDocument(frame, address);
+  return html === null ? null : { type: TYPES['.html']!, content: Buffer.from(html) };
 }
 
 /** Null when the folder has no such file, or the path leads out of it. */
