@@ -46,7 +46,8 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
 
   const novelRevisions = new NovelRevisionsModel(db);
   const novels = new NovelsModel(db, { undoLog, novelRevisions, preferences: novelPreferences });
-  const structureServices = { undoLog, mentions, searchIndex: novelSearchIndex };
+  const visibility = new SceneVisibility(db, { mentions, searchIndex: novelSearchIndex });
+  const structureServices = { undoLog, visibility };
   const acts = new ActsModel(db, structureServices);
   const chapters = new ChaptersModel(db, structureServices);
   const sceneRevisions = new SceneRevisionsModel(db, { undoLog, novelRevisions });
@@ -104,7 +105,7 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
       undoLog,
       mentions,
       entitySearchIndex,
-      visibility: new SceneVisibility(db, structureServices),
+      visibility,
       scenesModel: scenes,
       sceneRevisionsModel: sceneRevisions,
       editorSync,

@@ -64,8 +64,11 @@ export class RunReport {
   }
 
   /** Merges new usage numbers with the earlier ones. Missing fields do not replace known ones. */
-  usage(news: TokenUsage) {
-    const known = Object.entries(news).filter(([, value]) => value !== undefined && value !== null);
+  usage({ promptTokens, predictedTokens, ...news }: TokenUsage) {
+    const totalTokens = promptTokens && predictedTokens && promptTokens + predictedTokens;
+    const known = Object.entries({ promptTokens, predictedTokens, totalTokens, ...news }).filter(
+      ([, value]) => value !== undefined && value !== null,
+    );
     if (known.length === 0) return;
     const usage = { ...this.used, ...Object.fromEntries(known) };
     this.used = usage;

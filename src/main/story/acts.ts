@@ -67,7 +67,7 @@ export class ActsModel extends StructureModel<ActRow, Act> {
 
   protected hide(connection: Connection, id: string, now: string): void {
     const chapterIds = visibleIds(connection, chapterLevel, id);
-    this.visibility.hide(connection, visibleSceneIds(connection, chapterIds), 'act_deleted', now);
+    this.services.visibility.hide(connection, visibleSceneIds(connection, chapterIds), 'act_deleted', now);
     connection
       .update(chaptersTable)
       .set({ state: 'act_deleted', updatedAt: now })

@@ -62,7 +62,7 @@ export class ChaptersModel extends StructureModel<typeof chaptersTable.$inferSel
   }
 
   protected hide(connection: Connection, id: string, now: string): void {
-    this.visibility.hide(connection, visibleSceneIds(connection, [id]), 'chapter_deleted', now);
+    this.services.visibility.hide(connection, visibleSceneIds(connection, [id]), 'chapter_deleted', now);
     const deleted = { state: 'deleted', updatedAt: now } as const;
     connection.update(chaptersTable).set(deleted).where(eq(chaptersTable.id, id)).run();
     forgetViewPositions(connection, 'chapter', [id]);

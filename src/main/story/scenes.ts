@@ -144,7 +144,7 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
   create(payload: SceneInput, options: MutationOptions = {}): Scene {
     return this.db.transaction((tx) => {
       const [scene] = this.insert(tx, [readInput(payload)], options);
-      this.visibility.indexTexts(tx, scene!.id);
+      this.services.visibility.indexTexts(tx, scene!.id);
       return Scene.parse(scene);
     });
   }
@@ -155,7 +155,7 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
    */
   createAll(payloads: SceneInput[], options: MutationOptions = {}) {
     const scenes = this.db.transaction((tx) => this.insert(tx, payloads.map(readInput), options));
-    const index = (id: string) => this.visibility.indexTexts(this.db, id);
+    const index = (id: string) => this.services.visibility.indexTexts(this.db, id);
     const ids = scenes.map(({ id }) => id);
     return { ids, indexTexts: () => writeInSlices(this.db, ids, index) };
   }
@@ -226,7 +226,7 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
   /** Updates mentions and search. A failure is only logged, so that the text is saved in any case. */
   private indexTexts(id: string, content: unknown): void {
     try {
-      this.db.transaction((part) => this.visibility.indexTexts(part, id, content));
+      this.db.transaction((part) => this.services.visibility.indexTexts(part, id, content));
     } catch (error) {
       log.error(`Mentions and search of scene ${id} do not follow its text.`, error);
     }
@@ -253,7 +253,7 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
   }
 
   protected hide(connection: Connection, id: string, now: string): void {
-    this.visibility.hide(connection, [id], 'deleted', now);
+    this.services.visibility.hide(connection, [id], 'deleted', now);
   }
 
   move({ sceneId, ...place }: SceneMove, options: MutationOptions = {}): { success: true } {

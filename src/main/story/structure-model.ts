@@ -5,18 +5,15 @@ import type { MutationOptions } from '#shared/records/common';
 import type { ActPatch, ChapterPatch } from '#shared/records/structure';
 import { groupBy } from '../records/collections';
 import type { Connection, Database } from '../storage/database';
-import type { LoreMentionService } from './lore-mentions';
 import { arrange, closeGapOf, type Level, placesAtEnd, visibleUnder } from './positions';
-import { SceneVisibility } from './scene-visibility';
-import type { NovelSearchIndexService } from './search/novel-index';
+import type { SceneVisibility } from './scene-visibility';
 import { novelIdOf } from './structure';
 import { isChangeOfReply, recordChange } from './undo/record-change';
 import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
 export interface StructureServices {
   undoLog: UndoHistoryModel;
-  searchIndex: NovelSearchIndexService;
-  mentions: LoreMentionService;
+  visibility: SceneVisibility;
 }
 
 type Row = { id: string; state: string; position: number; title?: string };
@@ -29,16 +26,12 @@ interface Orders {
 
 /** The common part of acts, chapters and scenes: each of them has a place under a parent, and is hidden when deleted. */
 export abstract class StructureModel<Stored extends Row, Part> {
-  protected readonly visibility: SceneVisibility;
-
   constructor(
     protected readonly db: Database,
     protected readonly services: StructureServices,
     protected readonly level: Level,
     protected readonly schema: z.ZodType<Part>,
-  ) {
-    this.visibility = new SceneVisibility(db, services);
-  }
+  ) {}
 
   protected find(connection: Connection, id: string): Stored | undefined {
     const { table } = this.level;

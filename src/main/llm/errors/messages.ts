@@ -4,7 +4,7 @@ import type { ProviderKey } from '#shared/records/models';
 import type { ConnectionSecrets } from '../connecting/secrets';
 import { classifyProviderError } from './kinds';
 import { extractLmStudioLoadFailure } from './lm-studio';
-import { redactKeys, SelfExplanatoryError, ServiceError } from './service-error';
+import { redactKeys, SelfExplanatoryError, ServiceError, toServiceError } from './service-error';
 import { walk } from './texts';
 
 /** An error with the connection and model where it happened. */
@@ -16,8 +16,9 @@ export interface Failure extends LlmErrorOrigin {
 }
 
 /** Converts an error to a message for the writer, with the service's own message added. */
-export function toUserFacingError({ error, secrets = {}, ...origin }: Failure): LlmUserFacingError {
-  if (error instanceof LlmUserFacingError) return error;
+export function toUserFacingError({ error: thrown, secrets = {}, ...origin }: Failure): LlmUserFacingError {
+  if (thrown instanceof LlmUserFacingError) return thrown;
+  const error = toServiceError(thrown);
   const kind = classifyProviderError(error);
   const providerLabel = providerDefinitions[origin.providerKey].displayName;
   const sentence = buildUserFacingErrorMessage(kind, { ...origin, providerLabel, error });

@@ -28,33 +28,24 @@ export interface LoreDetail {
   selectOptions?: readonly { id: string; label: string }[];
 }
 
-/**
- * `auto` selects the entries that are included without a request. Entries that the writer has named use `any` or
- * `manual`.
- */
-type LoreMode = 'any' | 'auto' | 'manual';
-
 interface LoreOptions {
-  mode?: LoreMode;
   /** Includes entries that are hidden from models, but never archived ones. */
   allowHidden?: boolean;
 }
 
 function filterLoreByVisibility<Entry extends LoreForPrompt>(
   entries: readonly Entry[] | null | undefined,
-  { mode = 'any', allowHidden = false }: LoreOptions = {},
+  { allowHidden = false }: LoreOptions = {},
 ): Entry[] {
-  return (entries ?? []).filter((entry) => {
-    if (isEntryKeptFromAi(entry, allowHidden ? new Set([entry.id]) : undefined)) return false;
-    return mode !== 'auto' || ['visible', 'always'].includes(entry.aiVisibility ?? 'visible');
-  });
+  return (entries ?? []).filter(
+    (entry) => !isEntryKeptFromAi(entry, allowHidden ? new Set([entry.id]) : undefined),
+  );
 }
 
 /** Removes duplicates, and converts stored details to `fields`. */
 function loadLoreEntriesWithFields<Entry extends LoreForPrompt>(
   entries: readonly (Entry | null)[] | null | undefined,
-  mode: LoreMode = 'any',
-  { allowHidden }: Pick<LoreOptions, 'allowHidden'> = {},
+  options: LoreOptions = {},
 ): Omit<Entry, 'loreEntriesToLoreFields'>[] {
   const loaded = new Map<string, LoreForPrompt>();
   for (const entry of entries ?? []) {
@@ -66,7 +57,7 @@ function loadLoreEntriesWithFields<Entry extends LoreForPrompt>(
     };
     loaded.set(entry.id, { ...own, ...(Object.keys(details).length && { fields: details }) });
   }
-  return filterLoreByVisibility([...loaded.values()], { mode, allowHidden }) as Entry[];
+  return filterLoreByVisibility([...loaded.values()], options) as Entry[];
 }
 
 function read(content: unknown): unknown {
@@ -150,10 +141,8 @@ function writeDetail(
 export function formatLoreAsXml(
   entries: readonly (LoreForPrompt | null)[] | null | undefined,
   details: readonly LoreDetail[],
-  { allowHidden }: Pick<LoreOptions, 'allowHidden'> = {},
+  options: LoreOptions = {},
 ): string {
-  const elements = formatLoreEntriesXml(loadLoreEntriesWithFields(entries, 'any', { allowHidden }), details, {
-    allowHidden,
-  });
+  const elements = formatLoreEntriesXml(loadLoreEntriesWithFields(entries, options), details, options);
   return elements.length ? nestXmlElements('lore', elements) : '';
 }

@@ -11,7 +11,6 @@ import {
   CONNECTION_LOST,
   IncompleteAnswerError,
   ServiceError,
-  toServiceError,
 } from '../../errors/service-error';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
 import { fetchWithoutTimeout, NO_TIMEOUT } from '../fetch-without-timeout';
@@ -23,36 +22,28 @@ export class AnthropicProvider implements ModelClient {
     const service = connect(run.runtime);
     const abilities = await findAbilities(service, run.runtime.modelId, run.opts.signal);
     const request = buildRequest(run, abilities);
-    try {
-      for (;;) {
-        const message = await readTurn(service, request, run);
-        const results = await runCalls(message, run);
-        if (results.length === 0) return;
-        // Reasoning blocks are signed and must go back unchanged.
-        const { role, content } = message;
-        request.messages = [...request.messages, { role, content }, { role: 'user', content: results }];
-      }
-    } catch (error) {
-      throw toServiceError(error);
+    for (;;) {
+      const message = await readTurn(service, request, run);
+      const results = await runCalls(message, run);
+      if (results.length === 0) return;
+      // Reasoning blocks are signed and must go back unchanged.
+      const { role, content } = message;
+      request.messages = [...request.messages, { role, content }, { role: 'user', content: results }];
     }
   }
 
   async listModels(access: Access, signal: AbortSignal): Promise<ListedModel[]> {
     const models: ListedModel[] = [];
-    try {
-      for await (const info of connect(access).models.list({ limit: 100 }, { signal })) {
-        if (info.lifecycle === 'retired') continue;
-        const { id, display_name: name, max_input_tokens: maxContextLength, capabilities } = info;
-        const vision = capabilities?.image_input.supported ?? true;
-        models.push({
-          id,
-          name,
-          capabilities: { tools: true, vision, reasoning: reasoningOf(abilitiesOf(id, info)) },
-          ...(maxContextLength && { maxContextLength }),
-        });
-      }
-    } catch (error) {
-      throw toServiceError(error);
+    for await (const info of connect(access).models.list({ limit: 100 }, { signal })) {
+      if (info.lifecycle === 'retired') continue;
+      const { id, display_name: name, max_input_tokens: maxContextLength, capabilities } = info;
+      const vision = capabilities?.image_input.supported ?? true;
+      models.push({
+        id,
+        name,
+        capabilities: { tools: true, vision, reasoning: reasoningOf(abilitiesOf(id, info)) },
+        ...(maxContextLength && { maxContextLength }),
+      });
     }
     return models;
   }
@@ -104,8 +95,7 @@ async function readTurn(
   const { usage, stop_reason: stopReason } = message;
   const promptTokens =
     usage.input_tokens + (usage.cache_read_input_tokens ?? 0) + (usage.cache_creation_input_tokens ?? 0);
-  const { output_tokens: predictedTokens } = usage;
-  report.usage({ promptTokens, predictedTokens, totalTokens: promptTokens + predictedTokens });
+  report.usage({ promptTokens, predictedTokens: usage.output_tokens });
   if (!stopReason) throw new ServiceError(CONNECTION_LOST);
   const words = unfinished[stopReason];
   if (words) throw new IncompleteAnswerError(words);

@@ -13,7 +13,6 @@ import {
   IncompleteAnswerError,
   incompleteStream,
   parseJson,
-  toServiceError,
 } from '../../errors/service-error';
 import type { CompletionOpts } from '../../generation';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
@@ -27,43 +26,35 @@ export class GeminiProvider implements ModelClient {
     const service = connect(run.runtime);
     const request = await buildRequest(service, run);
     let calls = 0;
-    try {
-      for (;;) {
-        const parts = await readTurn(service, request, run);
-        const answers: Part[] = [];
-        for (const { functionCall: call } of parts) {
-          if (!call?.name || !run.tools) continue;
-          const { name, args: parameters = {} } = call;
-          const { text, isError } = await run.tools.call({ id: `gemini-tool-${++calls}`, name, parameters });
-          const response = isError ? { error: text } : asRecord(text);
-          answers.push({ functionResponse: { name, response, ...(call.id && { id: call.id }) } });
-        }
-        if (answers.length === 0) return;
-        // Reasoning parts are signed and must go back unchanged.
-        request.contents.push({ role: 'model', parts }, { role: 'user', parts: answers });
+    for (;;) {
+      const parts = await readTurn(service, request, run);
+      const answers: Part[] = [];
+      for (const { functionCall: call } of parts) {
+        if (!call?.name || !run.tools) continue;
+        const { name, args: parameters = {} } = call;
+        const { text, isError } = await run.tools.call({ id: `gemini-tool-${++calls}`, name, parameters });
+        const response = isError ? { error: text } : asRecord(text);
+        answers.push({ functionResponse: { name, response, ...(call.id && { id: call.id }) } });
       }
-    } catch (error) {
-      throw toServiceError(error);
+      if (answers.length === 0) return;
+      // Reasoning parts are signed and must go back unchanged.
+      request.contents.push({ role: 'model', parts }, { role: 'user', parts: answers });
     }
   }
 
   async listModels(access: Access, abortSignal: AbortSignal): Promise<ListedModel[]> {
     const models: ListedModel[] = [];
-    try {
-      for await (const model of await connect(access).models.list({
-        config: { pageSize: 100, abortSignal },
-      })) {
-        if (!canChat(model)) continue;
-        const id = model.name?.replace(/^models\//, '') ?? '';
-        models.push({
-          id,
-          name: model.displayName || id,
-          capabilities: { tools: true, vision: true, reasoning: reasoningOf(model) },
-          ...(model.inputTokenLimit && { maxContextLength: model.inputTokenLimit }),
-        });
-      }
-    } catch (error) {
-      throw toServiceError(error);
+    for await (const model of await connect(access).models.list({
+      config: { pageSize: 100, abortSignal },
+    })) {
+      if (!canChat(model)) continue;
+      const id = model.name?.replace(/^models\//, '') ?? '';
+      models.push({
+        id,
+        name: model.displayName || id,
+        capabilities: { tools: true, vision: true, reasoning: reasoningOf(model) },
+        ...(model.inputTokenLimit && { maxContextLength: model.inputTokenLimit }),
+      });
     }
     return models;
   }

@@ -36,8 +36,7 @@ export async function generateOverHttp(run: Run): Promise<void> {
   const { stats = {} } = await (isStreaming ? readStream : readWholeAnswer)(answer, report);
   report.endTurn();
   const { input_tokens: promptTokens, total_output_tokens: predictedTokens, tokens_per_second } = stats;
-  const totalTokens = promptTokens && predictedTokens && promptTokens + predictedTokens;
-  report.usage({ promptTokens, predictedTokens, totalTokens, tokensPerSecond: tokens_per_second });
+  report.usage({ promptTokens, predictedTokens, tokensPerSecond: tokens_per_second });
 }
 
 function buildRequest(run: Run) {

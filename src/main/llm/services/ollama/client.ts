@@ -120,8 +120,7 @@ async function readAnswer({ isStreaming, report }: Run, answer: Response): Promi
     if (Array.isArray(tool_calls)) said.tool_calls.push(...tool_calls.filter((call) => call?.function?.name));
     if (!reply.done) continue;
     const { prompt_eval_count: promptTokens, eval_count: predictedTokens, done_reason: stopReason } = reply;
-    const totalTokens = promptTokens && predictedTokens && promptTokens + predictedTokens;
-    report.usage({ promptTokens, predictedTokens, totalTokens, stopReason });
+    report.usage({ promptTokens, predictedTokens, stopReason });
     if (stopReason === 'length') throw new IncompleteAnswerError(ANSWER_TRUNCATED);
     return said;
   }

@@ -1,7 +1,7 @@
 import OpenAI from 'openai';
 import type { Response, ResponseInputItem } from 'openai/resources/responses/responses';
 import { settingOf } from '#shared/models/settings';
-import { parseJson, SelfExplanatoryError, toServiceError } from '../../errors/service-error';
+import { parseJson, SelfExplanatoryError } from '../../errors/service-error';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
 import { fetchWithoutTimeout, NO_TIMEOUT } from '../fetch-without-timeout';
 import { describeOpenAiModel } from './models';
@@ -26,18 +26,14 @@ export class OpenAiProvider implements ModelClient {
         response = await readTurn(service, request, run);
       }
     } catch (error) {
-      throw isWithoutResponses(error) ? noResponses() : toServiceError(error);
+      throw isWithoutResponses(error) ? noResponses() : error;
     }
   }
 
   async listModels(access: Access, signal: AbortSignal): Promise<ListedModel[]> {
     const service = connect(access);
     const models: ListedModel[] = [];
-    try {
-      for await (const { id } of service.models.list({ signal })) models.push(...describeOpenAiModel(id));
-    } catch (error) {
-      throw toServiceError(error);
-    }
+    for await (const { id } of service.models.list({ signal })) models.push(...describeOpenAiModel(id));
     await requireResponses(service, signal);
     return models;
   }
