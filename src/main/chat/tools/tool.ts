@@ -161,3 +161,7 @@ function chatToolMutationOptions({
 export function requireConfirmation(phrase: string): never {
   throw new Error(`Confirmation required: ${phrase}`);
 }
+
+/** Whether the parameters of a call change anything besides naming the record. */
+export const hasChange = ({ id: _, confirm: __, ...fields }: Record<string, unknown>): boolean =>
+  Object.values(fields).some((value) => value !== undefined);

@@ -7,7 +7,7 @@ import { inSlices } from '../../../slices';
 import { loreEntriesToLoreFields as valuesTable } from '../../../storage/schema';
 import { KnownTexts } from '../known-texts';
 import { offeredAs } from '../offered-schema';
-import { batchTool, type EditingCall, editingTool, requireConfirmation } from '../tool';
+import { batchTool, type EditingCall, editingTool, hasChange, requireConfirmation } from '../tool';
 import { describeLoreEntry, readCodex, readLoreEntry } from './codex';
 import {
   changeRichText,
@@ -172,10 +172,7 @@ export const updateLoreEntry = editingTool({
   description: 'Update a lore entry: its fields, description, aliases, tags and custom details.',
   input: z
     .strictObject({ id: z.string(), ...changeFields, confirm: z.boolean().optional() })
-    .refine(
-      ({ id: _, confirm: __, ...fields }) => Object.values(fields).some((value) => value !== undefined),
-      'At least one update field is required.',
-    ),
+    .refine(hasChange, 'At least one update field is required.'),
   run({ confirm, ...change }, call) {
     changeLoreEntry(call, change, confirm);
     return { loreEntry: readLoreEntry(call, change.id, missingAfterUpdate) };

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { isFieldKeptFromAi } from '#shared/kept-from-ai';
 import { LoreAiContextMode, type LoreField } from '#shared/records/lore';
 import { offeredAs } from '../offered-schema';
-import { editingTool, readingTool, requireConfirmation, type ToolCall } from '../tool';
+import { editingTool, hasChange, readingTool, requireConfirmation, type ToolCall } from '../tool';
 import { listScopeFields } from './details';
 import { color, offeredColor } from './option-color';
 import { assertInActiveScope, resolveLoreScope } from './scope';
@@ -88,10 +88,7 @@ export const updateLoreField = editingTool({
           showInList: z.boolean(),
         })
         .partial()
-        .refine(
-          (patch) => Object.values(patch).some((value) => value !== undefined),
-          'At least one field to update is required.',
-        ),
+        .refine(hasChange, 'At least one field to update is required.'),
       { type: 'object' },
     ),
     confirm: z.boolean().optional(),
@@ -106,8 +103,7 @@ export const updateLoreField = editingTool({
       );
     if (!confirm && patch.type && patch.type !== type)
       requireConfirmation('Changing a field type requires confirm=true.');
-    const field = call.loreFieldsModel.update(id, patch, call.options);
-    return { field };
+    return { field: call.loreFieldsModel.update(id, patch, call.options) };
   },
 });
 

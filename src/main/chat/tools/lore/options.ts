@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { editingTool, requireConfirmation, type ToolCall } from '../tool';
+import { editingTool, hasChange, requireConfirmation, type ToolCall } from '../tool';
 import { requireLoreField } from './fields';
 import { color } from './option-color';
 
@@ -25,8 +25,7 @@ export const createLoreFieldOption = editingTool({
   run({ loreFieldId, label, color = null }, call) {
     requireDropdown(call, loreFieldId);
     const values = { loreFieldId, label, color };
-    const option = call.loreFieldSelectOptionsModel.create(values, call.options);
-    return { option };
+    return { option: call.loreFieldSelectOptionsModel.create(values, call.options) };
   },
 });
 
@@ -37,15 +36,11 @@ export const updateLoreFieldOption = editingTool({
     id: z.string(),
     patch: z
       .object({ label: label.optional(), color, position: z.int().optional() })
-      .refine(
-        (patch) => Object.values(patch).some((value) => value !== undefined),
-        'At least one field to update is required.',
-      ),
+      .refine(hasChange, 'At least one field to update is required.'),
   }),
   run({ id, patch }, call) {
     requireOption(call, id);
-    const option = call.loreFieldSelectOptionsModel.update(id, patch, call.options);
-    return { option };
+    return { option: call.loreFieldSelectOptionsModel.update(id, patch, call.options) };
   },
 });
 
@@ -67,7 +62,6 @@ export const reorderLoreFieldOptions = editingTool({
   input: z.object({ loreFieldId: z.string(), optionIds: z.array(z.string()).min(1) }),
   run({ loreFieldId, optionIds }, call) {
     requireDropdown(call, loreFieldId);
-    const reordered = call.loreFieldsModel.reorderOptions(loreFieldId, optionIds, call.options);
-    return reordered;
+    return call.loreFieldsModel.reorderOptions(loreFieldId, optionIds, call.options);
   },
 });

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { notesTable } from '../../../storage/schema';
 import { offeredAs } from '../offered-schema';
 import { readChangedText, readNewText } from '../texts';
-import { type EditingCall, editingTool, requireConfirmation } from '../tool';
+import { type EditingCall, editingTool, hasChange, requireConfirmation } from '../tool';
 
 const noteFields = {
   name: z.string().nullish(),
@@ -37,10 +37,7 @@ export const updateNote = editingTool({
   description: 'Update a note in the current novel, from plain text or from rich-text document JSON.',
   input: z
     .object({ id: z.string(), ...noteFields })
-    .refine(
-      ({ id: _, ...fields }) => Object.values(fields).some((value) => value !== undefined),
-      'At least one field to update is required.',
-    ),
+    .refine(hasChange, 'At least one field to update is required.'),
   run({ id, ...fields }, call) {
     const [stored] = findNotes(call, [id]).filter(({ state }) => state === 'active');
     if (!stored) throw new Error('Note not found for the active novel.');

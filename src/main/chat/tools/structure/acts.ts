@@ -16,8 +16,7 @@ export const createAct = editingTool({
   run({ title, numerate }, call) {
     requireActs(call);
     const { novelId, options } = call;
-    const act = call.actsModel.create({ novelId, title: title ?? undefined, numerate }, options);
-    return { act };
+    return { act: call.actsModel.create({ novelId, title: title ?? undefined, numerate }, options) };
   },
 });
 
@@ -32,8 +31,7 @@ export const updateAct = editingTool({
   run({ id, ...change }, call) {
     requireActs(call);
     findActiveAct(call, id);
-    const act = call.actsModel.update(id, change, call.options);
-    return { act };
+    return { act: call.actsModel.update(id, change, call.options) };
   },
 });
 
@@ -45,8 +43,7 @@ export const deleteAct = editingTool({
     if (!confirm) requireConfirmation('delete act');
     requireActs(call);
     findActiveAct(call, id);
-    const act = call.actsModel.remove(id, call.options);
-    return { act };
+    return { act: call.actsModel.remove(id, call.options) };
   },
 });
 
@@ -58,7 +55,6 @@ export const reorderActs = editingTool({
     requireActs(call);
     const refusal = 'actOrder must include all active acts exactly once.';
     requireWholeOrder(actOrder, listActiveActs(call), refusal);
-    const reordered = call.actsModel.reorder(call.novelId, actOrder, call.options);
-    return reordered;
+    return call.actsModel.reorder(call.novelId, actOrder, call.options);
   },
 });

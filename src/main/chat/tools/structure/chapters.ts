@@ -29,8 +29,7 @@ export const createChapter = editingTool({
     requireChapters(call);
     const place = actId === undefined ? ensureFirstAct(call) : findActiveAct(call, actId).id;
     const values = { actId: place, title: title ?? undefined, numerate };
-    const chapter = call.chaptersModel.create(values, call.options);
-    return { chapter };
+    return { chapter: call.chaptersModel.create(values, call.options) };
   },
 });
 
@@ -47,8 +46,7 @@ export const updateChapter = editingTool({
     requireChapters(call);
     const { actId: presentActId } = findActiveChapter(call, id);
     if (actId !== undefined && actId !== presentActId) moveToAct(call, id, findActiveAct(call, actId).id);
-    const chapter = call.chaptersModel.update(id, change, call.options);
-    return { chapter };
+    return { chapter: call.chaptersModel.update(id, change, call.options) };
   },
 });
 
@@ -56,8 +54,8 @@ function moveToAct(call: EditingCall, chapterId: string, toActId: string, index?
   const { actId: fromActId } = findActiveChapter(call, chapterId);
   const othersOf = (actId: string) => listActiveChapters(call, actId).filter((id) => id !== chapterId);
   const toOrder = insertAt(othersOf(toActId), chapterId, index);
-  const fromOrder = fromActId === toActId ? toOrder : othersOf(fromActId);
-  return call.chaptersModel.move({ chapterId, fromActId, toActId, fromOrder, toOrder }, call.options);
+  const move = { chapterId, fromActId, toActId, fromOrder: othersOf(fromActId), toOrder };
+  return call.chaptersModel.move(move, call.options);
 }
 
 export const deleteChapter = editingTool({
@@ -67,8 +65,7 @@ export const deleteChapter = editingTool({
   run({ id, confirm }, call) {
     if (!confirm) requireConfirmation('delete chapter');
     findActiveChapter(call, id);
-    const chapter = call.chaptersModel.remove(id, call.options);
-    return { chapter };
+    return { chapter: call.chaptersModel.remove(id, call.options) };
   },
 });
 
@@ -84,8 +81,7 @@ export const moveChapter = editingTool({
     const refusal = 'Moving chapters between acts requires acts + chapters + scenes mode.';
     requireStructureMode(call, ['acts_chapters_scenes'], refusal);
     findActiveChapter(call, chapterId);
-    const moved = moveToAct(call, chapterId, findActiveAct(call, toActId).id, toIndex);
-    return moved;
+    return moveToAct(call, chapterId, findActiveAct(call, toActId).id, toIndex);
   },
 });
 
@@ -97,7 +93,6 @@ export const reorderChapters = editingTool({
     findActiveAct(call, actId);
     const refusal = 'chapterOrder must include all active chapters exactly once.';
     requireWholeOrder(chapterOrder, listActiveChapters(call, actId), refusal);
-    const reordered = call.chaptersModel.reorder(actId, chapterOrder, call.options);
-    return reordered;
+    return call.chaptersModel.reorder(actId, chapterOrder, call.options);
   },
 });

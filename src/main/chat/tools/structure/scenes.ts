@@ -3,7 +3,7 @@ import { stripAiHiddenSections } from '#shared/kept-from-ai';
 import type { Scene } from '#shared/records/structure';
 import { rewriteKnownSummary } from '../known-texts';
 import { readChangedText } from '../texts';
-import { type EditingCall, editingTool, requireConfirmation } from '../tool';
+import { type EditingCall, editingTool, hasChange, requireConfirmation } from '../tool';
 import {
   ensureFirstChapter,
   findActiveChapter,
@@ -38,10 +38,7 @@ export const updateScene = editingTool({
   description: 'Update scene metadata, summary, and/or manuscript text.',
   input: z
     .object({ id: z.string(), ...sceneFields })
-    .refine(
-      ({ id: _, ...fields }) => Object.values(fields).some((value) => value !== undefined),
-      'At least one update field is required.',
-    ),
+    .refine(hasChange, 'At least one update field is required.'),
   run({ id, ...fields }, call) {
     const stored = findActiveScene(call, id);
     const content = readChangedText(call, stored, fields.contentJson, fields.contentText, 'scene');
@@ -73,8 +70,7 @@ export const moveScene = editingTool({
     toIndex: z.int().min(0).nullish(),
   }),
   run({ sceneId, toChapterId, toIndex }, call) {
-    const moved = moveSceneToChapterPosition(call, sceneId, toChapterId, toIndex);
-    return moved;
+    return moveSceneToChapterPosition(call, sceneId, toChapterId, toIndex);
   },
 });
 
@@ -88,8 +84,8 @@ function moveSceneToChapterPosition(
   findActiveChapter(call, toChapterId);
   const othersOf = (chapterId: string) => listActiveScenes(call, chapterId).filter((id) => id !== sceneId);
   const toOrder = insertAt(othersOf(toChapterId), sceneId, index);
-  const fromOrder = fromChapterId === toChapterId ? toOrder : othersOf(fromChapterId);
-  return call.scenesModel.move({ sceneId, fromChapterId, toChapterId, fromOrder, toOrder }, call.options);
+  const move = { sceneId, fromChapterId, toChapterId, fromOrder: othersOf(fromChapterId), toOrder };
+  return call.scenesModel.move(move, call.options);
 }
 
 export const reorderScenes = editingTool({
@@ -100,7 +96,6 @@ export const reorderScenes = editingTool({
     findActiveChapter(call, chapterId);
     const refusal = 'sceneOrder must include all active scenes exactly once.';
     requireWholeOrder(sceneOrder, listActiveScenes(call, chapterId), refusal);
-    const reordered = call.scenesModel.reorder(chapterId, sceneOrder, call.options);
-    return reordered;
+    return call.scenesModel.reorder(chapterId, sceneOrder, call.options);
   },
 });
