@@ -61,26 +61,22 @@ export class LanguageAssetService {
   /** Plans an installation: its download size, and whether there is enough space. */
   async prepareInstall(language: LanguageAssetLanguage): Promise<LanguageAssetInstallPlan> {
     const info = await this.getInfo(language);
-    const plan = {
+    const plan: LanguageAssetInstallPlan = {
       language,
       assetRootPath: info.assetRootPath,
       languageDirectoryPath: info.languageDirectoryPath,
       state: info.state,
+      requiresDownload: false,
+      canInstall: true,
+      downloadSizeBytes: info.downloadSizeBytes,
+      expectedInstalledSizeBytes: info.expectedInstalledSizeBytes,
+      requiredFreeBytes: null,
+      availableFreeBytes: null,
+      hasEnoughSpace: true,
+      message: null,
+      errorCode: null,
     };
-    if (info.state === 'installed') {
-      return {
-        ...plan,
-        requiresDownload: false,
-        canInstall: true,
-        downloadSizeBytes: info.downloadSizeBytes,
-        expectedInstalledSizeBytes: info.expectedInstalledSizeBytes,
-        requiredFreeBytes: null,
-        availableFreeBytes: null,
-        hasEnoughSpace: true,
-        message: null,
-        errorCode: null,
-      };
-    }
+    if (info.state === 'installed') return plan;
     const { download, installed } = totalSizes(await this.collaborators.feed.loadManifest(language));
     // An interrupted download may take up the space that is needed. It is deleted first.
     if (!this.install)

@@ -5,16 +5,15 @@ import type {
   LanguageAssetInfo,
   LanguageAssetInstallStatus,
   LanguageAssetLanguage,
-  LanguageAssetState,
 } from '#shared/records/textcheck';
 import { LanguageAssetError } from './language-errors';
 import { type LanguageAssetManifest, readLocalManifest, totalSizes } from './language-manifest';
 import {
-  assetState,
   fileSize,
   getEnglishNgramAssetInfo,
   probeEnglishNgramDataset,
   resolveAssetRoot,
+  toAssetInfo,
 } from './ngram-status';
 
 interface AssetJudgement {
@@ -93,28 +92,8 @@ export async function buildLanguageAssetInfo(
       validationError: fileValidationErrors[asset.installFileName] ?? (installed ? null : MISSING),
     };
   });
-  const state = assetState(available, files);
-  const info: LanguageAssetInfo = {
-    language,
-    state,
-    assetRootPath,
-    languageDirectoryPath,
-    installedSizeBytes: files.reduce((sum, { sizeBytes }) => sum + (sizeBytes ?? 0), 0),
-    expectedInstalledSizeBytes: null,
-    downloadSizeBytes: null,
-    message: explain(state, message),
-    canRemove: files.some(({ exists }) => exists),
-    files,
-  };
+  const info = toAssetInfo(language, languageDirectoryPath, files, available, message);
   return withExpectedSizes(info, manifest ?? (await readLocalManifest(language)));
-}
-
-/** A translation key, or the message of the engine if it has rejected the data. */
-function explain(state: LanguageAssetState, message: string | null): string | null {
-  const texts = 'system.settings.languageFiles.state';
-  if (state === 'installed') return null;
-  if (state === 'not_installed') return `${texts}.notInstalled`;
-  return state === 'partial' ? `${texts}.partial` : (message ?? `${texts}.invalid`);
 }
 
 function withExpectedSizes(

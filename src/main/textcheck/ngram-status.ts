@@ -2,7 +2,9 @@ import { statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type NgramDiagnostics, probeNgramRuntime } from '#ruleproof/ngrams/dataset';
 import type {
+  LanguageAssetFileInfo,
   LanguageAssetInfo,
+  LanguageAssetLanguage,
   LanguageAssetState,
   NgramFileStatus,
   NgramStatus,
@@ -69,32 +71,42 @@ export function getEnglishNgramAssetInfo(): LanguageAssetInfo {
     expectedSizeBytes: null,
     validationError,
   }));
-  const state = assetState(diagnostics.available, files);
+  return toAssetInfo('en', dirname(basePath), files, diagnostics.available, diagnostics.loadError);
+}
+
+/** `fault` is the message of the engine if it has rejected the data. */
+export function toAssetInfo(
+  language: LanguageAssetLanguage,
+  languageDirectoryPath: string,
+  files: LanguageAssetFileInfo[],
+  available: boolean,
+  fault: string | null,
+): LanguageAssetInfo {
+  const state = assetState(available, files);
+  const texts = `system.settings.languageFiles.${language === 'en' ? 'ngrams.state' : 'state'}`;
+  const messages: Partial<Record<LanguageAssetState, string>> = {
+    not_installed: `${texts}.notInstalled`,
+    partial: `${texts}.partial`,
+    invalid: fault ?? `${texts}.invalid`,
+  };
   return {
-    language: 'en',
+    language,
     state,
-    assetRootPath: dirname(dirname(basePath)),
-    languageDirectoryPath: dirname(basePath),
+    assetRootPath: dirname(languageDirectoryPath),
+    languageDirectoryPath,
     installedSizeBytes: files.reduce((sum, { sizeBytes }) => sum + (sizeBytes ?? 0), 0),
     expectedInstalledSizeBytes: null,
     downloadSizeBytes: null,
-    message: explain(state, diagnostics.loadError),
+    message: messages[state] ?? null,
     canRemove: files.some(({ exists }) => exists),
     files,
   };
 }
 
-export function assetState(available: boolean, files: readonly { exists: boolean }[]): LanguageAssetState {
+function assetState(available: boolean, files: readonly { exists: boolean }[]): LanguageAssetState {
   if (available) return 'installed';
   if (files.every(({ exists }) => !exists)) return 'not_installed';
   return files.every(({ exists }) => exists) ? 'invalid' : 'partial';
-}
-
-function explain(state: LanguageAssetState, loadError: string | null): string | null {
-  const texts = 'system.settings.languageFiles.ngrams.state';
-  if (state === 'installed') return null;
-  if (state === 'not_installed') return `${texts}.notInstalled`;
-  return state === 'partial' ? `${texts}.partial` : (loadError ?? `${texts}.invalid`);
 }
 
 export function buildNgramStatus(enabled: boolean): NgramStatus {
