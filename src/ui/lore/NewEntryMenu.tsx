@@ -76,17 +76,14 @@ function useCommonEntry() {
   return (name: string, open: (id: string) => void) => {
     const entry = { ...newEntry('other'), novelId, name, aiVisibility: 'always' as const };
     const { id, type, aiVisibility } = entry;
-    const creating = createEntry({
+    createEntry({
       show: withNew<LoreEntry>(entry),
       request: () => bridge.loreEntries.create({ id, novelId, name, type, aiVisibility }),
       draw: () => open(id),
       field: nameFieldOf(id),
+      onStored: () => notify('lore.entryDetail.createSuccess', { type: 'info', autoHideDuration: 2000 }),
       onFailure: (message) =>
         notify(`${translate('lore.entryDetail.createError')}: ${message}`, { type: 'warning' }),
     });
-    creating.then(
-      () => notify('lore.entryDetail.createSuccess', { type: 'info', autoHideDuration: 2000 }),
-      () => undefined,
-    );
   };
 }

@@ -3,11 +3,19 @@ import { useNotify } from 'react-admin';
 import { bridge } from '../kit/bridge';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { newId, useChange, useCreation, useDeletion } from '../kit/records/pending-changes';
+import type { Drop } from '../kit/sorting/SortableList';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { useLatestNovel } from './NovelEditorProvider';
 import type { StructureAct, StructureChapter, StructureScene } from './novel-structure';
 import { arranged, type Kind, type Orders, withNewPart, withoutPart } from './structure-changes';
-import { chapterMove, createRepeatGuard, type DropEvent, readDrop, sceneMove } from './structure-drops';
+import {
+  chapterMove,
+  createRepeatGuard,
+  type Move,
+  type Parent,
+  readDrop,
+  sceneMove,
+} from './structure-drops';
 
 const notices = {
   added: ['success', 'addFailed'],
@@ -29,8 +37,6 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
   const { texts } = useLatestNovel();
 
   return useMemo(() => {
-    const chapters = () => actsRef.current.flatMap((act) => act.chapters);
-
     const tellFailure = (deed: keyof typeof notices, kind: Kind, error: unknown) => {
       console.error(`The program has refused a change: ${deed} ${kind}`, error);
       notify(`novels.notices.${notices[deed][1]}.${kind}`, { type: 'error' });
@@ -48,16 +54,13 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
     /** Adds a part and returns its id. The part is on the page by then. */
     const add = (kind: Kind, parentId: string, create: (id: string) => Promise<unknown>): string => {
       const id = newId();
-      const creating = createPart({
+      createPart({
         show: withNewPart(kind, id, parentId),
         request: () => create(id),
         draw: () => kind === 'scene' && texts.begin(id),
+        onStored: () => tellDone('added', kind),
         onFailure: (message) => tellFailure('added', kind, message),
       });
-      creating.then(
-        () => tellDone('added', kind),
-        () => undefined,
-      );
       return id;
     };
     const addChapter = (actId: string) =>
@@ -72,9 +75,22 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
       arrange('chapter', { [actId]: chapterOrder }, () => bridge.chapters.reorder({ actId, chapterOrder }));
     const orderScenes = (chapterId: string, sceneOrder: string[]) =>
       arrange('scene', { [chapterId]: sceneOrder }, () => bridge.scenes.reorder({ chapterId, sceneOrder }));
+    const isRepeated = createRepeatGuard();
+    /** Stores a drop, which may have moved a part to another parent. */
+    const storeDrop = (
+      kind: 'chapter' | 'scene',
+      drop: Drop,
+      parents: Parent[],
+      order: (parentId: string, order: string[]) => void,
+      request: (move: Move) => Promise<unknown>,
+    ) => {
+      const move = readDrop(drop, parents, kind === 'chapter' ? 'data-act-id' : 'data-chapter-id');
+      if (!move || isRepeated(drop, move)) return;
+      const { fromId, toId, fromOrder, toOrder } = move;
+      if (fromId === toId) order(toId, toOrder);
+      else arrange(kind, { [fromId]: fromOrder, [toId]: toOrder }, () => request(move));
+    };
 
-    const isRepeatedChapterDrop = createRepeatGuard();
-    const isRepeatedSceneDrop = createRepeatGuard();
     return {
       /** Adds a scene. A novel that shows only scenes may have lost its hidden chapter, and then gets a new one. */
       handleAddScene: (chapterId = addChapter(actsRef.current[0]!.id)) =>
@@ -95,27 +111,15 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
         orderChapters(actId, idsOf(chapters)),
       handleSceneOrder: (scenes: readonly Pick<StructureScene, 'id'>[], chapterId: string) =>
         orderScenes(chapterId, idsOf(scenes)),
-      handleChapterDrop(event: DropEvent) {
-        const lists = actsRef.current.map((act) => ({ id: act.id, itemIds: idsOf(act.chapters) }));
-        const drop = readDrop(event, lists, 'data-act-id');
-        if (!drop || isRepeatedChapterDrop(event, drop)) return;
-        const { fromId, toId, fromOrder, toOrder } = drop;
-        if (fromId === toId) orderChapters(toId, toOrder);
-        else
-          arrange('chapter', { [fromId]: fromOrder, [toId]: toOrder }, () =>
-            bridge.chapters.move(chapterMove(drop)),
-          );
+      handleChapterDrop(drop: Drop) {
+        const acts = actsRef.current.map(({ id, chapters }) => ({ id, itemIds: idsOf(chapters) }));
+        storeDrop('chapter', drop, acts, orderChapters, (move) => bridge.chapters.move(chapterMove(move)));
       },
-      handleSceneDrop(event: DropEvent) {
-        const lists = chapters().map((chapter) => ({ id: chapter.id, itemIds: idsOf(chapter.scenes) }));
-        const drop = readDrop(event, lists, 'data-chapter-id');
-        if (!drop || isRepeatedSceneDrop(event, drop)) return;
-        const { fromId, toId, fromOrder, toOrder } = drop;
-        if (fromId === toId) orderScenes(toId, toOrder);
-        else
-          arrange('scene', { [fromId]: fromOrder, [toId]: toOrder }, () =>
-            bridge.scenes.move(sceneMove(drop)),
-          );
+      handleSceneDrop(drop: Drop) {
+        const chapters = actsRef.current
+          .flatMap((act) => act.chapters)
+          .map(({ id, scenes }) => ({ id, itemIds: idsOf(scenes) }));
+        storeDrop('scene', drop, chapters, orderScenes, (move) => bridge.scenes.move(sceneMove(move)));
       },
     };
   }, [actsRef, changeOutline, createPart, deleteFromOutline, texts, notify, refreshHistory]);

@@ -11,7 +11,11 @@ const listOf = (id?: string) =>
   ({ closest: () => (id ? { getAttribute: () => id } : null) }) as unknown as HTMLElement;
 
 const drop = (from: string | undefined, oldIndex: number, to: string | undefined, newIndex: number) =>
-  readDrop({ from: listOf(from), oldIndex, to: listOf(to), newIndex }, chapters, 'data-chapter-id');
+  readDrop(
+    { from: listOf(from), oldIndex, to: listOf(to), newIndex, timeStamp: 0 },
+    chapters,
+    'data-chapter-id',
+  );
 
 test.each([
   ['within its list', drop('one', 0, 'one', 2), { itemId: 'a', toOrder: ['b', 'c', 'a'] }],

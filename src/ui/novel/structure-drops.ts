@@ -1,20 +1,12 @@
 import type { ChapterMove, SceneMove } from '#shared/channels/structure';
+import type { Drop } from '../kit/sorting/SortableList';
 
-/** The event of a sortable list about a drop. */
-export interface DropEvent {
-  from: HTMLElement;
-  to: HTMLElement;
-  oldIndex?: number;
-  newIndex?: number;
-  timeStamp?: number;
-}
-
-interface Parent {
+export interface Parent {
   id: string;
   itemIds: string[];
 }
 
-interface Drop {
+export interface Move {
   itemId: string;
   fromId: string;
   toId: string;
@@ -25,11 +17,10 @@ interface Drop {
 
 /** Calculates the new orders from the lists before a drop; null if the drop changes nothing. */
 export function readDrop(
-  { from, to, oldIndex, newIndex }: DropEvent,
+  { from, to, oldIndex, newIndex }: Drop,
   parents: Parent[],
   attribute: 'data-act-id' | 'data-chapter-id',
-): Drop | null {
-  if (oldIndex === undefined || newIndex === undefined) return null;
+): Move | null {
   const parentAt = (list: Element) => {
     const id = list.closest(`[${attribute}]`)?.getAttribute(attribute);
     return parents.find((parent) => parent.id === id);
@@ -45,14 +36,14 @@ export function readDrop(
   return { itemId, fromId: source.id, toId: target.id, fromOrder, toOrder };
 }
 
-export const chapterMove = ({ itemId, fromId, toId, ...orders }: Drop): ChapterMove => ({
+export const chapterMove = ({ itemId, fromId, toId, ...orders }: Move): ChapterMove => ({
   chapterId: itemId,
   fromActId: fromId,
   toActId: toId,
   ...orders,
 });
 
-export const sceneMove = ({ itemId, fromId, toId, ...orders }: Drop): SceneMove => ({
+export const sceneMove = ({ itemId, fromId, toId, ...orders }: Move): SceneMove => ({
   sceneId: itemId,
   fromChapterId: fromId,
   toChapterId: toId,
@@ -64,7 +55,7 @@ const repeatWithin = 100;
 /** Returns a function that tells whether a drop was already reported. A sortable list may report it twice. */
 export function createRepeatGuard() {
   let last = { key: '', at: Number.NEGATIVE_INFINITY };
-  return ({ oldIndex, newIndex, timeStamp = Date.now() }: DropEvent, { fromId, toId }: Drop) => {
+  return ({ oldIndex, newIndex, timeStamp }: Drop, { fromId, toId }: Move) => {
     const key = [fromId, toId, oldIndex, newIndex].join();
     const isRepeated = key === last.key && timeStamp - last.at < repeatWithin;
     if (!isRepeated) last = { key, at: timeStamp };

@@ -71,14 +71,14 @@ export function useEditableList<Row extends { id: string }, Fields extends Parti
     newId: latest,
     add() {
       const row = begin(newId(), rows.length);
-      const creating = createRow({
+      createRow({
         show: within(withNew(row)),
         request: () => store.create(row),
         draw: () => setLatest(row.id),
         field: nameField(row.id),
+        onStored,
         onFailure: () => notifyFailure('createError'),
       });
-      creating.then(onStored, alreadyReported);
     },
     update: (id: string, fields: Fields) =>
       carryOut(withFields<Row>(id, fields), () => store.update(id, fields), 'updateError'),

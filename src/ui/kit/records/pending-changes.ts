@@ -110,14 +110,15 @@ export function useDeletion<Read>(...[name, of]: Records) {
   );
 }
 
-interface Creation<Read, Answer> {
+interface Creation<Read> {
   /** Adds the new record to the records of the page, usually `withNew(row)`. */
   show: Change<Read>;
-  request: () => Promise<Answer>;
+  request: () => Promise<unknown>;
   /** Changes other state of the page in the same render. */
   draw?: () => void;
   /** The selector of the field in the new record that gets the focus. */
   field?: string;
+  onStored?: () => void;
   onFailure: (message: string) => void;
 }
 
@@ -129,14 +130,14 @@ export function useCreation<Read>(...[name, of]: Records) {
   const client = useQueryClient();
   const register = useSavingRegister();
   return useCallback(
-    <Answer>({ show, request, draw, field, onFailure }: Creation<Read, Answer>): Promise<Answer> => {
+    ({ show, request, draw, field, onStored, onFailure }: Creation<Read>) => {
       const creating = drawAtOnce(() => {
         draw?.();
         return change(client, [name, of], show, () => sendUntilStored(register, request, onFailure));
       });
       addUnstoredRecord(creating);
+      creating.then(onStored, () => undefined);
       if (field) focusField(field);
-      return creating;
     },
     [client, name, of, register],
   );
@@ -146,16 +147,17 @@ export function useCreation<Read>(...[name, of]: Records) {
  * Sends a new record until it is stored. A scene may belong to a chapter that was refused, and then waits for it. It
  * fails only if its chapter was deleted.
  */
-function sendUntilStored<Answer>(
+function sendUntilStored(
   register: SavingRegister,
-  request: () => Promise<Answer>,
+  request: () => Promise<unknown>,
   onFailure: (message: string) => void,
-): Promise<Answer> {
+): Promise<void> {
   return new Promise((resolve, reject) => {
     const statusKey = `new-${newId()}`;
     const save = async () => {
       try {
-        resolve(await request());
+        await request();
+        resolve();
         refusedRecords.delete(statusKey);
       } catch (error) {
         if (!isGone(error)) refusedRecords.add(statusKey);

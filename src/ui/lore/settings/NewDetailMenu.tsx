@@ -30,7 +30,7 @@ export function NewDetailMenu({ onCreated }: { onCreated: (id: string) => void }
   const begin = (type: LoreFieldType, name = text('untitledDetail')) => {
     const settings = { aiContext: 'always' as const, showInList: false, collects: [], selectOptions: [] };
     const detail = { ...newRow(), ...settings, name, type, novelId };
-    const creating = createDetail({
+    createDetail({
       show: withNew<LoreField>(detail),
       request: () => bridge.loreFields.create(detail),
       draw() {
@@ -38,12 +38,9 @@ export function NewDetailMenu({ onCreated }: { onCreated: (id: string) => void }
         onCreated(detail.id);
       },
       field: nameFieldOf(detail.id),
+      onStored: () => notify('lore.customDetailsTab.newDetailSuccess', { type: 'success' }),
       onFailure: (message) => notify(`${text('newDetailError')}: ${message}`, { type: 'warning' }),
     });
-    creating.then(
-      () => notify('lore.customDetailsTab.newDetailSuccess', { type: 'success' }),
-      () => undefined,
-    );
   };
   return (
     <>

@@ -64,16 +64,13 @@ export function useConnections() {
       lastStatus: 'disconnected',
       lastTestedAt: null,
     };
-    const creating = createConnection({
+    createConnection({
       show: inConnections(withNew(connection)),
       request: () => bridge.llmProviders.create({ id: connection.id, providerKey }),
       draw: () => select(connection.id),
+      onStored: () => notifySuccess('createSuccess', 2000),
       onFailure: (message) => notifyFailure('createError', message),
     });
-    creating.then(
-      () => notifySuccess('createSuccess', 2000),
-      () => undefined,
-    );
   }
 
   async function remove(id: string) {

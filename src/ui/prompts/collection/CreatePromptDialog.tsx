@@ -33,19 +33,16 @@ export function CreatePromptDialog({ type, title, onCreated, onClose }: CreatePr
     setTried(true);
     if (!name.trim()) return;
     const prompt = { ...newRow(), type, name: name.trim(), nsfw: false };
-    const creating = createPrompt({
+    createPrompt({
       show: withNew<Prompt>(prompt),
       request: () => bridge.prompts.create(prompt),
       draw: () => {
         onCreated(prompt.id);
         onClose();
       },
+      onStored: () => notify('ra.notification.created', { type: 'success' }),
       onFailure: (message) => notify(message, { type: 'warning' }),
     });
-    creating.then(
-      () => notify('ra.notification.created', { type: 'success' }),
-      () => undefined,
-    );
   };
   return (
     <Dialog open onClose={onClose} fullWidth>

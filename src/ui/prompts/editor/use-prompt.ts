@@ -105,15 +105,13 @@ export function usePromptChanges(promptId: string): PromptChanges {
         },
         create(part, notice = 'Created') {
           const made = { id: newId(), promptId, ...part } as unknown as Part;
-          const creating = createPart({
+          createPart({
             show: inPrompt(withNew(made)),
             request: () => area.create(made as never),
+            onStored: () =>
+              notify(`prompts.notices.${name}${notice}`, { type: 'info', autoHideDuration: 2000 }),
             onFailure: (message) => notifyFailure(`${name}${notice}`, message),
           });
-          creating.then(
-            () => notify(`prompts.notices.${name}${notice}`, { type: 'info', autoHideDuration: 2000 }),
-            () => undefined,
-          );
           return made.id;
         },
         remove: (id) =>
