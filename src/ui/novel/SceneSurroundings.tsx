@@ -2,12 +2,12 @@ import { createContext, type ReactNode, useContext, useLayoutEffect, useMemo, us
 import type { LoreEntryOutline } from '#shared/records/lore';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
+import { Store } from '../kit/store';
 import { useMarkedLore } from './lore-of-novel';
-import { QueuedSource } from './render-queue';
 
 interface SceneSurroundings {
   novelId: string;
-  loreEntries: QueuedSource<readonly LoreEntryOutline[]>;
+  loreEntries: Store<readonly LoreEntryOutline[]>;
   spellcheckSettings: SpellcheckSettings | null;
 }
 
@@ -16,7 +16,7 @@ const SceneSurroundingsContext = createContext<SceneSurroundings | null>(null);
 /** Provides all scenes of a novel with its lore and the settings of the writing checks, which are read only once. */
 export function SceneSurroundingsProvider({ novelId, children }: { novelId: string; children: ReactNode }) {
   const marked = useMarkedLore(novelId);
-  const [loreEntries] = useState(() => new QueuedSource(marked));
+  const [loreEntries] = useState(() => new Store(marked));
   useLayoutEffect(() => loreEntries.set(marked), [loreEntries, marked]);
   const spellcheckSettings = useNovelPreferences(novelId).preferences?.spellcheckSettings ?? null;
   const value = useMemo(

@@ -1,6 +1,6 @@
 import { createContext, type RefObject, useContext, useEffect, useLayoutEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { Signal } from '#shared/signal';
+import type { Store } from '../kit/store';
 import { distanceFromScreen } from './distance-from-screen';
 
 type Work = () => void;
@@ -103,24 +103,8 @@ export function useQueuedValue<Value>(place: RefObject<Element | null>, value: V
   return taken;
 }
 
-/** A value for all parts of a long page. They take a new one with `useQueuedSource`, so that none renders before its turn. */
-export class QueuedSource<Value> {
-  private readonly changed = new Signal();
-  readonly subscribe = this.changed.subscribe;
-
-  constructor(private value: Value) {}
-
-  readonly read = () => this.value;
-
-  set(value: Value) {
-    if (value === this.value) return;
-    this.value = value;
-    this.changed.emit();
-  }
-}
-
 /** Like `useQueuedValue`, for a value that is the same in all parts of the page. */
-export function useQueuedSource<Value>(place: RefObject<Element | null>, source: QueuedSource<Value>): Value {
+export function useQueuedSource<Value>(place: RefObject<Element | null>, source: Store<Value>): Value {
   const queue = useContext(RenderQueueContext);
   const [taken, setTaken] = useState(source.read);
   useEffect(() => {

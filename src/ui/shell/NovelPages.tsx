@@ -1,20 +1,7 @@
-import {
-  Activity,
-  type ReactNode,
-  useContext,
-  useEffect,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from 'react';
+import { Activity, type ReactNode, useContext, useEffect, useRef, useState } from 'react';
 import { createPath, UNSAFE_LocationContext as LocationContext } from 'react-router';
-import {
-  dropPrerenderedPage,
-  isAt,
-  onPrerenderChange,
-  type Place,
-  prerenderedPage,
-} from '../kit/frame/prerendered-page';
+import { dropPrerenderedPage, isAt, type Place, prerenderedPage } from '../kit/frame/prerendered-page';
+import { useStore } from '../kit/store';
 import { isPageOfNovel } from './areas';
 
 /**
@@ -23,7 +10,7 @@ import { isPageOfNovel } from './areas';
 export function NovelPages({ children }: { children: ReactNode }) {
   const here = useContext(LocationContext);
   const isOpen = isPageOfNovel(here.location.pathname);
-  const ahead = useSyncExternalStore(onPrerenderChange, prerenderedPage);
+  const ahead = useStore(prerenderedPage);
   /** The location at which the novel was opened, and the object for it that the pages have rendered with. */
   const [entry, setEntry] = useState<{ here: Place; known: Place } | null>(null);
   if (isOpen !== Boolean(entry)) {

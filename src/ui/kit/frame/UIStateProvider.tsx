@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext, useMemo } from 'react';
+import { createContext, type ReactNode, useContext } from 'react';
 import { useLocalStorageState, useSessionStorageState } from './stored-state';
 
 export type PromptWarningsMode = 'all' | 'moderated' | 'nsfw' | 'none';
@@ -19,17 +19,14 @@ function useStoredChoices() {
     'promptWarnings',
     'all',
   );
-  return useMemo(
-    () => ({
-      sidebarWidth,
-      setSidebarWidth,
-      isSidebarOpen,
-      setIsSidebarOpen,
-      promptWarnings,
-      setPromptWarnings,
-    }),
-    [sidebarWidth, setSidebarWidth, isSidebarOpen, setIsSidebarOpen, promptWarnings, setPromptWarnings],
-  );
+  return {
+    sidebarWidth,
+    setSidebarWidth,
+    isSidebarOpen,
+    setIsSidebarOpen,
+    promptWarnings,
+    setPromptWarnings,
+  };
 }
 
 export function useUIState(): UIState {

@@ -5,32 +5,25 @@ import {
   NavigationType,
   parsePath,
 } from 'react-router';
-import { Signal } from '#shared/signal';
+import { Store } from '../store';
 
 export type Place = ContextType<typeof LocationContext>;
 
 /** The page that the writer is about to open. `NovelPages` renders it hidden, so that opening it is instant. */
-let prerendered: Place | null = null;
-let drawings = 0;
-const changed = new Signal();
-
-export const onPrerenderChange = changed.subscribe;
-export const prerenderedPage = () => prerendered;
+export const prerenderedPage = new Store<Place | null>(null);
 
 export const isAt = (place: Place, path: string) => createPath(place.location) === path;
 
 export function prerenderPage(path: string) {
-  if (prerendered && isAt(prerendered, path)) return;
-  drawings += 1;
+  const known = prerenderedPage.read();
+  if (known && isAt(known, path)) return;
   const place = { pathname: '/', search: '', hash: '', ...parsePath(path) };
-  const location = { ...place, state: null, key: `ahead-${drawings}` };
-  prerendered = { location, navigationType: NavigationType.Pop };
-  changed.emit();
+  const location = { ...place, state: null, key: `ahead-${crypto.randomUUID()}` };
+  prerenderedPage.set({ location, navigationType: NavigationType.Pop });
 }
 
 /** Removes the hidden page. With a `novelId`, only a page of that novel is removed. */
 export function dropPrerenderedPage(novelId?: string) {
-  if (!prerendered?.location.pathname.startsWith(novelId ? `/novels/${novelId}/` : '/')) return;
-  prerendered = null;
-  changed.emit();
+  const address = prerenderedPage.read()?.location.pathname;
+  if (address?.startsWith(novelId ? `/novels/${novelId}/` : '/')) prerenderedPage.set(null);
 }

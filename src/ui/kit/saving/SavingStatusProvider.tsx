@@ -29,9 +29,8 @@ export function useSavingRegister(): SavingRegister {
 /** The saving register and the status of the whole page. Renders again whenever that status changes. */
 export function useSavingStatus() {
   const register = useSavingRegister();
-  const globalStatus = useSyncExternalStore(register.subscribe, () => register.globalStatus);
-  const { reportStatus, registerSaveHandler, ensureSaved, resetStatuses } = register;
-  return { globalStatus, reportStatus, registerSaveHandler, ensureSaved, resetStatuses };
+  useSyncExternalStore(register.subscribe, () => register.globalStatus);
+  return register;
 }
 
 interface TestHooks {

@@ -3,7 +3,7 @@ import { Box, type BoxProps } from '@mui/material';
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import Sortable, { type Options, type SortableEvent } from 'sortablejs';
 import { drawAtOnce } from '../keys/draw-at-once';
-import { setDragging } from './dragging';
+import { isDragging } from './dragging';
 import { putAt, sortByKeyboard } from './keyboard-sorting';
 
 /** A finished move of an item: its old and new list and index. */
@@ -62,7 +62,7 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
       ...(swapThreshold !== undefined && { swapThreshold }),
       ...(scroll !== undefined && { scroll }),
       onStart({ originalEvent, item, from, oldIndex }: SortableEvent & { originalEvent?: Event }) {
-        setDragging(true);
+        isDragging.set(true);
         endEscape = onEscape(() => {
           putAt(item, from, oldIndex!);
           // The library has no function that ends a drag.
@@ -75,7 +75,7 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
         listeners.current.onEnd?.();
         if (oldIndex !== undefined && newIndex !== undefined)
           dropItem(item, { from, to, oldIndex, newIndex, timeStamp });
-        setDragging(false);
+        isDragging.set(false);
         setTimeout(allowNextClick);
       },
     } as Options);
@@ -84,7 +84,7 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
       stopKeyboardSorting();
       endEscape();
       sortable.destroy();
-      setDragging(false);
+      isDragging.set(false);
     };
   }, [handle, group, swapThreshold, scroll]);
   return (
@@ -138,7 +138,7 @@ function allowNextClick() {
 function dropItem(item: HTMLElement, drop: Drop) {
   const { from, to, oldIndex, newIndex } = drop;
   putAt(item, from, oldIndex);
-  setDragging(false);
+  isDragging.set(false);
   const source = contents.get(from);
   const target = contents.get(to);
   if (!source || !target || (from === to && oldIndex === newIndex)) return;

@@ -1,7 +1,7 @@
 import type Sortable from 'sortablejs';
 import { texts } from '../../i18n';
 import { tellScreenReader } from '../notices/screen-reader';
-import { setDragging } from './dragging';
+import { isDragging } from './dragging';
 import type { Drop } from './SortableList';
 
 interface KeyboardSorting {
@@ -65,13 +65,13 @@ function liftItem(
   const putBack = () => {
     end();
     move(() => putAt(item, list, oldIndex));
-    setDragging(false);
+    isDragging.set(false);
   };
   const drop = (timeStamp: number) => {
     end();
     const to = item.parentElement!;
     onDrop(item, { from: list, to, oldIndex, newIndex: indexOf(item), timeStamp });
-    setDragging(false);
+    isDragging.set(false);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (isLiftKey(event)) drop(event.timeStamp);
@@ -94,7 +94,7 @@ function liftItem(
   item.addEventListener('focusout', onFocusOut);
   mark(true);
   tellScreenReader(texts.translate('system.sorting.lifted'));
-  setDragging(true);
+  isDragging.set(true);
 }
 
 /** Functions of the sorting library that are missing in its types. */

@@ -3,7 +3,7 @@ import ErrorOutline from '@mui/icons-material/ErrorOutline';
 import Sync from '@mui/icons-material/Sync';
 import { Box } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { useSavingRegister, useSavingStatus } from '../../kit/saving/SavingStatusProvider';
+import { useSavingStatus } from '../../kit/saving/SavingStatusProvider';
 
 const looks = {
   saved: { icon: Check, text: 'raFormLayout.autosave.last_saved_at', color: 'text.secondary' },
@@ -15,8 +15,7 @@ const looks = {
 /** Shows whether everything on the page is saved. */
 export function SavingIndicator() {
   const translate = useTranslate();
-  const { globalStatus } = useSavingStatus();
-  const { lastFailure } = useSavingRegister();
+  const { globalStatus, lastFailure } = useSavingStatus();
   const { icon: Icon, text, color } = looks[globalStatus];
   const told = translate(text, { error: lastFailure });
   return (

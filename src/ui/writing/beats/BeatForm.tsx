@@ -1,8 +1,9 @@
 import WarningAmber from '@mui/icons-material/WarningAmber';
 import { Alert, Box, Button, Tooltip } from '@mui/material';
-import { useMemo, useRef, useSyncExternalStore } from 'react';
+import { useMemo, useRef } from 'react';
 import { useTranslate } from 'react-admin';
 import { messageOf } from '../../kit/errors';
+import { useStore } from '../../kit/store';
 import { announce } from '../../kit/window-events';
 import { useOpenNovel } from '../../novel/NovelEditorProvider';
 import { useSceneSurroundings } from '../../novel/SceneSurroundings';
@@ -92,8 +93,7 @@ function Warnings({ beat }: { beat: Beat }) {
   const { scene, inputs, entered } = beat;
   const translate = useTranslate();
   const novel = useOpenNovel();
-  const lore = useSceneSurroundings().loreEntries;
-  const loreEntries = useSyncExternalStore(lore.subscribe, lore.read);
+  const loreEntries = useStore(useSceneSurroundings().loreEntries);
   const hasPointOfView = Boolean(scene?.pov?.type || novel?.pov?.type);
   const { values } = entered;
   const warnings = useMemo(
