@@ -1,3 +1,4 @@
+import type { QueryClient } from '@tanstack/react-query';
 import type { Editor } from '@tiptap/core';
 import { isHistoryTransaction } from '@tiptap/pm/history';
 import type { Transaction } from '@tiptap/pm/state';
@@ -12,7 +13,9 @@ import { untilComposed } from '../keys/composition';
 import { selectDefaultName } from '../keys/focus-new-field';
 import { afterKeys, isComposing, nextTask } from '../keys/key-queue';
 import { isText } from '../keys/writing-place';
+import { readStoryAgain } from '../records/refreshers';
 import { isSameValue } from '../records/same-value';
+import type { SavingRegister } from '../saving/saving-register';
 import { announce } from '../window-events';
 import { type Direction, directionOf } from './direction';
 import { focusedSceneId, isInFocus, isInPage, isSeenBesideText, undoesItself } from './focus-scope';
@@ -23,17 +26,6 @@ interface UndoRequest {
   preferLocal?: boolean;
   /** The anchor of the history menu if the writer has to choose a step; by default the button in the bar. */
   anchorEl?: HTMLElement | null;
-}
-
-/** The functions and state of the page that undo and redo need. */
-export interface UndoSurroundings {
-  saveAll: () => Promise<unknown>;
-  /** Reads everything on the page again. Resolves when the page shows the current story. */
-  refreshPage: () => Promise<void>;
-  activeNoteId: string | null;
-  onFailure: (direction: Direction, error: unknown) => void;
-  /** Called when an undo restores a prompt without its model, because the connection of the model was deleted. */
-  onLostModel: () => void;
 }
 
 interface UndoRedoState {
@@ -84,7 +76,14 @@ export class UndoRedo {
   /** Identifies the menu that is about to open. Null after another action of the writer, who does not want it then. */
   private awaitedMenu: object | null = null;
 
-  constructor(public surroundings: UndoSurroundings) {}
+  /** The note that is open in the sidebar. */
+  activeNoteId: string | null = null;
+
+  constructor(
+    private readonly saving: SavingRegister,
+    private readonly client: QueryClient,
+    private readonly notify: (text: string, options: { type: 'warning' }) => void,
+  ) {}
 
   readonly subscribe = this.changed.subscribe;
 
@@ -186,10 +185,6 @@ export class UndoRedo {
     this.aiApplied = { sceneId, depth: this.depth('undo') };
   };
 
-  dispose() {
-    this.setActiveEditor(null);
-  }
-
   private readonly onTransaction = ({ transaction }: { transaction: Transaction }) => {
     if (!transaction.docChanged) return;
     this.scheduleCheck();
@@ -222,7 +217,10 @@ export class UndoRedo {
     afterKeys(async () => {
       this.stepping += 1;
       const telling = setTimeout(() => this.set({ underWay: direction }), tellAfter);
-      await work().catch((error) => this.surroundings.onFailure(direction, error));
+      await work().catch((error) => {
+        console.error(`Failed to ${direction}`, error);
+        this.notify(`history.errors.${direction}Failed_undo_redo`, { type: 'warning' });
+      });
       clearTimeout(telling);
       this.stepping -= 1;
       // A waiting key may start the next step at once. The sign then stays.
@@ -286,7 +284,7 @@ export class UndoRedo {
   /** Whether a step changed the thing in which the writer asked for it. `asked` may have left the page since. */
   private async isMeant(things: ChangedThing[], asked: Element | null): Promise<boolean> {
     const isIn = (place: Element | null) =>
-      things.some((thing) => isInFocus(thing, place, this.surroundings.activeNoteId));
+      things.some((thing) => isInFocus(thing, place, this.activeNoteId));
     if (isIn(asked)) return true;
     return !(asked?.isConnected && isInPage(asked)) && isIn(await focusAfterNextFrame());
   }
@@ -334,7 +332,7 @@ export class UndoRedo {
    */
   private async undoAiApply(sceneId: string) {
     this.aiApplied = null;
-    await this.surroundings.saveAll();
+    await this.saving.ensureSaved();
     await this.readWholeHistory();
     const entry = this.state.undoEntries.find(
       ({ entityType, entityId, actionType }) =>
@@ -357,7 +355,7 @@ export class UndoRedo {
    * are not in the history yet and would have to be undone first.
    */
   private async saveAll(): Promise<(next?: UndoHistoryEntry) => void> {
-    const failure = await this.surroundings.saveAll().then(
+    const failure = await this.saving.ensureSaved().then(
       () => null,
       (error) => error,
     );
@@ -383,8 +381,8 @@ export class UndoRedo {
       announce('tamberlyn:storyRestored', { entries, waitFor: (work) => taken.push(work) });
     }
     if (entry?.entityType === 'prompt' && (await lacksModels(direction, entry)))
-      this.surroundings.onLostModel();
-    const shown = this.surroundings.refreshPage();
+      this.notify('history.promptWithoutModel', { type: 'warning' });
+    const shown = readStoryAgain(this.client);
     // Nothing waits for this, because the next step reads the lists itself.
     this.refreshHistory().catch(console.error);
     // Editors read their texts themselves. All other fields are up to date only when the page has been read again.
@@ -399,7 +397,7 @@ export class UndoRedo {
   private async openWholeMenu(direction: Direction, anchor?: HTMLElement | null) {
     const wish = {};
     this.awaitedMenu = wish;
-    const whole = this.surroundings.saveAll().catch(console.warn).then(this.readWholeHistory);
+    const whole = this.saving.ensureSaved().catch(console.warn).then(this.readWholeHistory);
     await Promise.race([whole.catch(() => undefined), pause(longestWaitForMenu)]);
     if (this.awaitedMenu === wish) this.openMenu(direction, anchor);
   }
@@ -453,6 +451,7 @@ async function deletesText(direction: Direction, { actionType, entityId }: UndoH
 const changedWith = async (entry: UndoHistoryEntry): Promise<ChangedThing[]> =>
   entry.groupId ? (await bridge.undoHistory.listGroup(entry.groupId)).data : [entry];
 
+/** Whether a restored prompt lacks a model, because the connection of that model was deleted. */
 async function lacksModels(direction: Direction, { entityId, before, after }: UndoHistoryEntry) {
   const { models = [] } = ((direction === 'undo' ? before : after) ?? {}) as Partial<Prompt>;
   const { data: prompt } = await bridge.prompts.getOne(entityId);
