@@ -3,6 +3,7 @@ import type { Theme } from '@mui/material/styles';
 import { memo, useState } from 'react';
 import { useLocale, useTranslate } from 'react-admin';
 import type { ChatBranchSlot, ChatMessage, ChatToolInvocation } from '#shared/records/chat';
+import { Reasoning } from '../../models/Reasoning';
 import { chatRoleLabel } from '../role-label';
 import { useSearchMarks } from '../search/ChatSearchProvider';
 import { useChatStream } from '../streaming-store';
@@ -11,7 +12,6 @@ import { ChatMessageMarkdown } from './ChatMessageMarkdown';
 import { ChatTypingIndicator } from './ChatTypingIndicator';
 import { MessageActions } from './MessageActions';
 import { reasoningOf } from './metadata';
-import { Reasoning } from './Reasoning';
 import { ToolCalls } from './ToolCalls';
 
 interface ChatMessageRowProps {
@@ -110,7 +110,7 @@ function Content(props: ChatMessageRowProps) {
   return (
     <>
       {isAssistant && invocations.length > 0 && <ToolCalls invocations={invocations} />}
-      {isAssistant && reasoning.trim() && <Reasoning key={message.id} text={reasoning} />}
+      {isAssistant && <Reasoning key={message.id} text={reasoning} />}
       {(content.trim() || isGrowing) && (
         <Box sx={bubble(props)}>
           <Header {...props} />

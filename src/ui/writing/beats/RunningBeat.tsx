@@ -1,8 +1,8 @@
 import { Alert, Box } from '@mui/material';
 import { useEffect, useRef } from 'react';
 import { messageOf } from '../../kit/errors';
+import { Reasoning } from '../../models/Reasoning';
 import { GenerationControls } from '../GenerationControls';
-import { Reasoning } from '../Reasoning';
 import type { TextRunState } from '../text-run';
 import { BeatStatusChip } from './BeatStatusChip';
 import type { Beat } from './use-beat';

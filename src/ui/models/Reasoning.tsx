@@ -4,7 +4,7 @@ import { Box, Button, Collapse } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 
-/** The model's thoughts before it wrote, folded by default. */
+/** The reasoning of a model before its answer. It is folded at first. */
 export function Reasoning({ text }: { text: string }) {
   const translate = useTranslate();
   const [isOpen, setOpen] = useState(false);
