@@ -26,7 +26,6 @@ import {
   scenesTable,
 } from '../storage/schema';
 import { storyOrder, visibleScene } from '../story/structure';
-import { mergeAttachments } from './attachments';
 import { KnownTexts } from './tools/known-texts';
 
 interface RenderRequest {
@@ -268,6 +267,12 @@ export class ChatAttachmentRenderer {
       .flatMap(({ label }) => label.label || [])
       .join(', ');
   }
+}
+
+/** Joins the lists and keeps the first of several references to the same entity. */
+export function mergeAttachments(...lists: (ChatAttachmentRef[] | undefined)[]): ChatAttachmentRef[] {
+  const refs = lists.flatMap((list) => list ?? []).map(({ type, entityId }) => ({ type, entityId }));
+  return [...new Map(refs.map((ref) => [`${ref.type}:${ref.entityId}`, ref])).values()];
 }
 
 function findNovel(db: Database, id: string) {

@@ -83,13 +83,13 @@ function readSource(connection: Connection, conversationId: string) {
   if (!conversation) throw new Error('Chat conversation not found.');
   const stores = buildChatStores(connection);
   const messages = stores.messagesModel.list({ conversationId }).data;
-  const messageIds = messages.map(({ id }) => id);
+  const ofMessages = { messageId: messages.map(({ id }) => id) };
   return {
     conversation,
     branches: stores.branchesModel.list({ conversationId }).data,
     messages,
-    attachments: stores.attachmentsModel.listFor(messageIds),
-    invocations: stores.toolInvocationsModel.listFor(messageIds),
+    attachments: stores.attachmentsModel.list(ofMessages).data,
+    invocations: stores.toolInvocationsModel.list(ofMessages).data,
   };
 }
 

@@ -13,9 +13,9 @@ export function listToolInvocations(
   const branch = branchId && !messageId ? branchesModel.getOne(branchId) : null;
   const shown = branch && readBranchTree(stores, branch.conversationId).history(branch.id);
   const invocations = shown
-    ? toolInvocationsModel.listFor(shown.map(({ id }) => id))
-    : toolInvocationsModel.list({ branchId, messageId }).data;
-  return invocations.map((invocation) =>
+    ? toolInvocationsModel.list({ messageId: shown.map(({ id }) => id) })
+    : toolInvocationsModel.list({ branchId, messageId });
+  return invocations.data.map((invocation) =>
     isRunning(invocation) && !isBeingWritten(invocation.messageId) ? asInterrupted(invocation) : invocation,
   );
 }

@@ -10,8 +10,11 @@ import type { ModelConfig } from '#shared/records/models';
 import type { LlmProvidersModel } from '../llm/connections';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
-import type { ChatAttachmentRenderer, RenderedAttachments } from './attachment-renderer';
-import { mergeAttachments } from './attachments';
+import {
+  type ChatAttachmentRenderer,
+  mergeAttachments,
+  type RenderedAttachments,
+} from './attachment-renderer';
 import { buildAutomaticCharacterAttachments } from './character-chats';
 import { type ChatPrompts, insertContextPackBeforeLatestUser, toLlmMessages } from './chat-prompts';
 import { resolveGenerationInfo } from './generation-info';
@@ -84,13 +87,18 @@ export function storeAttachments(
   { db, attachmentRenderer, attachmentsModel, prompts }: PreparationCollaborators,
   { conversation, request, question, promptId }: AskedQuestion,
 ): RenderedAttachments {
-  const attached = request.attachments ?? attachmentsModel.list({ messageId: question.id }).data;
+  const messageId = question.id;
+  const stored = attachmentsModel.list({ messageId }).data;
   const rendered = attachmentRenderer.renderAttachments({
     novelId: conversation.novelId,
-    attachments: collectAttachments(db, conversation, attached),
+    attachments: collectAttachments(db, conversation, request.attachments ?? stored),
     isNsfw: prompts.isNsfw(promptId),
   });
-  attachmentsModel.replace(question.id, rendered.snapshots);
+  db.transaction(() => {
+    attachmentsModel.deleteMany(stored.map(({ id }) => id));
+    for (const snapshotJson of rendered.snapshots)
+      attachmentsModel.create({ ...snapshotJson, messageId, snapshotJson });
+  });
   return rendered;
 }
 

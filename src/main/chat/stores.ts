@@ -1,10 +1,53 @@
+import {
+  ChatBranch,
+  ChatBranchInput,
+  ChatMessage,
+  ChatMessageAttachment,
+  ChatMessageAttachmentInput,
+  ChatMessageInput,
+  ChatToolInvocation,
+  ChatToolInvocationInput,
+} from '#shared/records/chat';
 import type { Connection } from '../storage/database';
-import { ChatAttachmentsModel } from './attachments';
+import {
+  chatBranchesTable,
+  chatMessageAttachmentsTable,
+  chatMessagesTable,
+  chatToolInvocationsTable,
+} from '../storage/schema';
 import { BranchTree } from './branch-tree';
-import { ChatBranchesModel } from './branches';
 import { ChatConversationsModel } from './conversations';
-import { ChatMessagesModel } from './messages';
-import { ChatToolInvocationsModel } from './tool-invocations';
+import { storedRows } from './stored-rows';
+
+const ChatBranchesModel = storedRows({
+  table: chatBranchesTable,
+  record: ChatBranch,
+  input: ChatBranchInput,
+  name: 'chat branch',
+});
+
+/** All messages of the chats. `BranchTree` finds out which of them a branch shows. */
+const ChatMessagesModel = storedRows({
+  table: chatMessagesTable,
+  record: ChatMessage,
+  input: ChatMessageInput,
+  name: 'chat message',
+});
+
+/** What was attached to messages, as it was when they were sent. */
+const ChatAttachmentsModel = storedRows({
+  table: chatMessageAttachmentsTable,
+  record: ChatMessageAttachment,
+  input: ChatMessageAttachmentInput,
+  name: 'chat attachment',
+});
+
+const ChatToolInvocationsModel = storedRows({
+  table: chatToolInvocationsTable,
+  record: ChatToolInvocation,
+  input: ChatToolInvocationInput,
+  name: 'chat tool invocation',
+});
 
 export type ChatStores = ReturnType<typeof buildChatStores>;
 
