@@ -104,7 +104,7 @@ export async function startChatService({
         onComplete: note('complete'),
         onError: note('error'),
       };
-      return { heard, sent: chat.sendMessage(request, callbacks) };
+      return { heard, sent: chat.turns.sendMessage(request, callbacks) };
     },
     /** The messages of a branch, as `role: text`. */
     shown: (branch: { conversationId: string; branchId: string }) =>

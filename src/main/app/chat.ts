@@ -37,6 +37,6 @@ export function buildChat(
     },
     onAutoTitleStatusChanged: (status) => broadcast(channels.chat.onAutoTitleStatusChanged, status),
   });
-  onWillQuit(() => chat.abortAll());
+  onWillQuit(() => chat.turns.breakOffAll());
   return { chat, chatStores: stores, chatSelection, detachedChats };
 }

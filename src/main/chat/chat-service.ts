@@ -1,4 +1,3 @@
-import type { ChatSendRequest } from '#shared/channels/chat';
 import type {
   ChatBranch,
   ChatBranchSlot,
@@ -6,13 +5,10 @@ import type {
   ChatConversationInput,
   ChatConversationPatch,
   ChatDeleteFromMessageResult,
-  ChatDraftTokenEstimateRequest,
   ChatEditMessageResult,
   ChatMessage,
   ChatRegenerationPlan,
-  ChatTokenEstimateRequest,
   ChatToolInvocation,
-  TokenEstimate,
 } from '#shared/records/chat';
 import type { ListResult } from '#shared/records/common';
 import type { LlmProvidersModel } from '../llm/connections';
@@ -39,7 +35,6 @@ import type { ChatSessionSelectionStore } from './session-selection';
 import { type ChatStores, readBranchTree } from './stores';
 import { TokenEstimates } from './token-estimates';
 import type { ChatToolRegistry } from './tools';
-import type { ChatStreamCallbacks } from './turn';
 import { ChatTurns } from './turns';
 
 export interface ChatServiceOptions extends ChatStores {
@@ -59,10 +54,10 @@ type OfMessage = { messageId: string };
 
 /** The chats about the story: creates, changes, branches and answers them. */
 export class ChatService {
-  private readonly forks: ChatForks;
+  readonly forks: ChatForks;
   private readonly searchIndex: ChatSearchIndex;
-  private readonly turns: ChatTurns;
-  private readonly estimates: TokenEstimates;
+  readonly turns: ChatTurns;
+  readonly estimates: TokenEstimates;
 
   constructor(
     private readonly db: Database,
@@ -147,34 +142,9 @@ export class ChatService {
     return { conversation, activeBranchId: conversation.activeBranchId ?? null };
   }
 
-  sendMessage(request: ChatSendRequest, callbacks: ChatStreamCallbacks): Promise<void> {
-    return this.turns.sendMessage(request, callbacks);
-  }
-
-  keepQuestion(request: ChatSendRequest): void {
-    this.turns.keepQuestion(request);
-  }
-
-  isGenerating(conversationId: string): boolean {
-    return this.turns.isGenerating(conversationId);
-  }
-
-  abort(conversationId: string, how?: { byWriter: boolean }): void {
-    this.turns.abort(conversationId, how);
-  }
-
-  /** Ends all answers when the program quits, and stores their text so far. */
-  abortAll(): void {
-    this.turns.abortAll();
-  }
-
   deleteConversation(conversationId: string): ChatConversation {
     this.turns.abort(conversationId);
     return this.options.conversationsModel.remove(conversationId);
-  }
-
-  forkFromMessage(messageId: string): ChatBranch {
-    return this.forks.forkFromMessage(messageId);
   }
 
   editMessage({ messageId }: OfMessage): ChatEditMessageResult {
@@ -213,14 +183,6 @@ export class ChatService {
   listToolInvocations(filter: { branchId?: string; messageId?: string }): ListResult<ChatToolInvocation> {
     const data = listToolInvocations(this.options, filter, (id) => this.turns.isBeingWritten(id));
     return { data, total: data.length };
-  }
-
-  async estimateTokens(request: ChatTokenEstimateRequest): Promise<TokenEstimate | null> {
-    return this.estimates.estimateTokens(request);
-  }
-
-  async estimateDraftTokens(request: ChatDraftTokenEstimateRequest): Promise<TokenEstimate | null> {
-    return this.estimates.estimateDraftTokens(request);
   }
 
   private findConversation(conversationId: string): ChatConversation {

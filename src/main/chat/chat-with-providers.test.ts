@@ -108,7 +108,7 @@ test.each(services)(
     const heardText = () =>
       heard.flatMap(([kind, event]) => (kind === 'data' ? [(event as { text: string }).text] : [])).join('');
     await eventually(() => expect(heardText().length).toBeGreaterThan(20));
-    chats.chat.abort(place.conversationId);
+    chats.chat.turns.abort(place.conversationId);
     expect(chats.shown(place)).toEqual(['user: Ring!', `assistant: ${heardText()}`]);
     expect(heard.at(-1)).toEqual(['error', expect.objectContaining({ name: 'AbortError' })]);
     await eventually(() => expect(models.answering.size).toBe(0));

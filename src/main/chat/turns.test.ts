@@ -55,7 +55,7 @@ test('two questions in quick succession get one answer to both', async () => {
 
 test('a question that waited for a model is stored once and keeps its attachments', async () => {
   const attachments = [{ type: 'scene' as const, entityId: 'ebb' }];
-  service.chat.keepQuestion({ ...place, text: 'Who did it?', attachments });
+  service.chat.turns.keepQuestion({ ...place, text: 'Who did it?', attachments });
   expect(service.shown(place)).toEqual(['user: Who did it?']);
   await service.send({ ...place, text: 'Who did it?' }).sent;
   expect(service.shown(place)[0]).toBe('user: Who did it?');
@@ -70,7 +70,7 @@ test('a stopped answer keeps its text so far, and later text is ignored', async 
   await sent;
   const run = service.runs[0]!;
   run.onData({ text: 'The co' });
-  service.chat.abort(place.conversationId);
+  service.chat.turns.abort(place.conversationId);
   expect(run.abortSignal?.aborted).toBe(true);
   run.onData({ text: 'ok.' });
   run.onComplete();
@@ -78,7 +78,7 @@ test('a stopped answer keeps its text so far, and later text is ignored', async 
   expect(service.shown(place)).toEqual(['user: Who did it?', 'assistant: The co']);
 
   await service.send({ ...place, text: 'Go on.' }).sent;
-  service.chat.abort(place.conversationId);
+  service.chat.turns.abort(place.conversationId);
   expect(service.shown(place)).toEqual(['user: Who did it?', 'assistant: The co', 'user: Go on.']);
 });
 
@@ -103,7 +103,7 @@ test('a long series of tool calls can be stopped at any point', async () => {
   const execute = offerTool('create_act');
   await service.send({ ...place, text: 'Forty acts, please.' }).sent;
   const tools = service.runs[0]!.plugins![0]!;
-  setImmediate(() => service.chat.abort(place.conversationId));
+  setImmediate(() => service.chat.turns.abort(place.conversationId));
   const callAll = async () => {
     for (let call = 0; call < 40; call++) await tools.execute({}, { tool: 'create_act', parameters: {} });
   };
@@ -145,7 +145,7 @@ test('a failed answer that ran a tool is kept and lists the tool calls', async (
   expect(kinds(heard)).toEqual(['tool', 'tool', 'tool', 'error']);
   expect(service.shown(place)).toEqual(['user: Note that.', 'assistant: ']);
   const { branch } = service.chat.editMessage({ messageId: service.stores.messagesModel.list().data[0]!.id });
-  const fork = service.chat.forkFromMessage(service.stores.messagesModel.list().data[1]!.id);
+  const fork = service.chat.forks.forkFromMessage(service.stores.messagesModel.list().data[1]!.id);
   expect(service.chat.listToolInvocations({ branchId: branch.id }).data).toEqual([]);
   expect(service.chat.listToolInvocations({ branchId: fork.id }).data).toMatchObject([
     { toolName: 'create_note', status: 'completed', resultJson: { note: 'n' }, error: null },
@@ -259,7 +259,7 @@ test('the token estimate measures the same messages that are sent', async () => 
     text: ' And why? ',
     attachments: [{ type: 'novel', entityId: 'novel' } as const],
   };
-  await service.chat.estimateTokens(request);
+  await service.chat.estimates.estimateTokens(request);
   await service.send(request).sent;
   const [measured] = service.measured;
   expect(measured!.messages).toEqual(service.runs.at(-1)!.messages);
@@ -296,5 +296,5 @@ test.each([
   now.mockRestore();
   expect(heard.at(-1)).toEqual(['error', expect.objectContaining({ name: 'AbortError' })]);
   expect(service.runs.every(({ abortSignal }) => abortSignal?.aborted)).toBe(true);
-  expect(service.chat.isGenerating(place.conversationId)).toBe(false);
+  expect(service.chat.turns.isGenerating(place.conversationId)).toBe(false);
 });

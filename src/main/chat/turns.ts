@@ -77,13 +77,19 @@ export class ChatTurns {
     return { conversation, request, question, promptId, isFirst };
   }
 
-  /** Ends the answer that is being written in the chat, and stores its text so far. */
-  abort(conversationId: string, how = { byWriter: true }): void {
-    this.running.get(conversationId)?.stop(how);
+  /** Ends an answer because the writer stops it, asks something else or deletes the chat. */
+  abort(conversationId: string): void {
+    this.running.get(conversationId)?.stop({ byWriter: true });
   }
 
-  abortAll(): void {
-    for (const turn of [...this.running.values()]) turn.stop({ byWriter: false });
+  /** Ends an answer that nobody reads any more. The page offers to ask for it again. */
+  breakOff(conversationId: string): void {
+    this.running.get(conversationId)?.stop({ byWriter: false });
+  }
+
+  /** Called when the program quits. */
+  breakOffAll(): void {
+    for (const conversationId of [...this.running.keys()]) this.breakOff(conversationId);
   }
 
   /** Stores the prompt and model of the first question as those of the chat. */

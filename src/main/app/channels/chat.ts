@@ -3,12 +3,13 @@ import { serveDetachedChats } from '../detached-chats';
 import type { Router } from '../router';
 import type { Services } from '../services';
 import { createStreamBatcher } from '../streams/batcher';
-import { NO_READER, serveStream } from '../streams/serve';
+import { serveStream } from '../streams/serve';
 import { answerData } from './records';
 
 export function registerChat(router: Router, services: Services): void {
   const { chat, chatStores, chatSelection, detachedChats } = services;
   const { conversationsModel, branchesModel } = chatStores;
+  const { turns, estimates, forks } = chat;
   const members = channels.chat;
 
   answerData(router, members.getSessionSelection, () => chatSelection.getSelection());
@@ -35,7 +36,7 @@ export function registerChat(router: Router, services: Services): void {
   answerData(router, members.setActiveBranch, ({ conversationId, branchId = null }) =>
     chat.setActiveBranch(conversationId, branchId),
   );
-  answerData(router, members.forkFromMessage, ({ messageId }) => chat.forkFromMessage(messageId));
+  answerData(router, members.forkFromMessage, ({ messageId }) => forks.forkFromMessage(messageId));
 
   router.answer(members.listMessages, (branch) => chat.listMessages(branch));
   router.answer(members.listToolInvocations, (filter) => chat.listToolInvocations(filter));
@@ -45,26 +46,26 @@ export function registerChat(router: Router, services: Services): void {
     chat.prepareAssistantRegeneration(request),
   );
   answerData(router, members.deleteFromMessage, (request) => chat.deleteFromMessage(request));
-  answerData(router, members.estimateTokens, (request) => chat.estimateTokens(request));
-  answerData(router, members.estimateDraftTokens, (request) => chat.estimateDraftTokens(request));
+  answerData(router, members.estimateTokens, (request) => estimates.estimateTokens(request));
+  answerData(router, members.estimateDraftTokens, (request) => estimates.estimateDraftTokens(request));
 
   router.answer(members.keepQuestion, (request) => {
-    chat.keepQuestion(request);
+    turns.keepQuestion(request);
     return { success: true };
   });
-  answerData(router, members.isGenerating, ({ conversationId }) => chat.isGenerating(conversationId));
+  answerData(router, members.isGenerating, ({ conversationId }) => turns.isGenerating(conversationId));
   serveStream(router, {
     stream: members.sendMessage,
-    abort: members.abort,
     batch: createStreamBatcher,
-    findOtherPage: (id) => detachedChats.findPageShowing(id),
-    run: (request, callbacks, { id, abortSignal }) => {
+    run: (request, callbacks) => {
       if (!request.conversationId) throw new Error('Missing conversation id.');
-      abortSignal.addEventListener('abort', () =>
-        chat.abort(id, { byWriter: abortSignal.reason !== NO_READER }),
-      );
-      return chat.sendMessage(request, callbacks);
+      return turns.sendMessage(request, callbacks);
     },
+    // The writer can stop a reply in any window. It also ends when all pages that show its chat have closed.
+    abort: members.abort,
+    onAbort: (conversationId) => turns.abort(conversationId),
+    findOtherPage: (conversationId) => detachedChats.findPageShowing(conversationId),
+    onUnread: (conversationId) => turns.breakOff(conversationId),
   });
   serveDetachedChats(router, detachedChats, async (id) => conversationsModel.getOne(id));
 }

@@ -1,43 +1,36 @@
 import type { Page } from '#host';
-import { logger } from '../../storage/logging';
-
-const log = logger.child('SAFE_WEB_CONTENTS_SENDER');
 
 interface SenderOptions {
   /** The page that has made the request. */
   sender: Page;
-  /** The name of the request in the log. */
-  context: string;
   /** Whether the page can still receive the answer after a reload. */
-  outlivesReload?: boolean;
-  /** Called once when the page closes, so that the request can be stopped. */
-  onDestroyed?: () => void;
+  outlivesReload: boolean;
+  /** Finds another page that shows the answer, when the last one has closed. */
+  findOtherPage: () => Page | undefined;
+  /** Called when no page shows the answer any more. */
+  onDestroyed: () => void;
 }
 
-/** Sends the parts of a streamed answer to a page, as long as the page is open. */
+/** Sends the pieces of an answer to the page that has made the request, until `cleanup` is called. */
 export function createSafeWebContentsSender(options: SenderOptions) {
-  const { sender, context, outlivesReload, onDestroyed } = options;
-  let isGone = false;
-  const cleanup = outlivesReload ? sender.onGone(handleClosed) : sender.onLeft(handleClosed);
+  const { sender, outlivesReload, findOtherPage, onDestroyed } = options;
+  let hasEnded = false;
+  let stopWatching = outlivesReload ? sender.onGone(watchOtherPage) : sender.onLeft(watchOtherPage);
 
-  function handleClosed() {
-    if (isGone) return;
-    isGone = true;
-    cleanup();
-    onDestroyed?.();
+  function watchOtherPage() {
+    stopWatching();
+    const page = findOtherPage();
+    if (page) stopWatching = page.onGone(watchOtherPage);
+    else onDestroyed();
   }
 
-  /** Returns false when the page is closed. */
-  function send(channel: string, payload?: unknown): boolean {
-    try {
-      const isSent = sender.send(channel, payload);
-      if (!isSent) handleClosed();
-      return isSent;
-    } catch (error) {
-      log.warn('Failed to send IPC event to renderer.', { context, channel, error });
-      throw error;
-    }
-  }
-
-  return { send, cleanup };
+  return {
+    send(channel: string, payload: unknown) {
+      if (!hasEnded) sender.send(channel, payload);
+    },
+    cleanup() {
+      hasEnded = true;
+      stopWatching();
+    },
+  };
 }

@@ -13,38 +13,37 @@ import { createSafeWebContentsSender } from './sender';
 
 interface RunOptions {
   id: string;
-  /**
-   * Aborted when a page cancels the request. The reason is `NO_READER` when the last page with the answer has closed.
-   */
+  /** Aborted when a page cancels the request, and when no page shows the answer any more. */
   abortSignal: AbortSignal;
 }
-
-/** The abort reason when no page shows the answer any more. */
-export const NO_READER = 'No page shows the answer any more.';
 
 interface Served<Request, Pieces> {
   // biome-ignore lint/suspicious/noExplicitAny: what a page gives besides the request does not cross
   stream: Stream<Request, Pieces, any>;
-  /** The message that cancels a run. It contains the same id as the request. */
-  // biome-ignore lint/suspicious/noExplicitAny: the id is found like that of a request
-  abort: Message<any>;
   /** Does the work and calls the callbacks. An error that it throws also ends the run. */
   run: (request: Request, callbacks: RunCallbacks<Pieces>, options: RunOptions) => unknown;
   /** Wraps the callbacks to reduce the number of messages. */
   batch?: (callbacks: RunCallbacks<Pieces>) => RunCallbacks<Pieces>;
+  /** The message that cancels a run. It contains the same id as the request. */
+  // biome-ignore lint/suspicious/noExplicitAny: the id is found like that of a request
+  abort: Message<any>;
+  /** Ends a run that a page has cancelled, if it does not watch the signal. */
+  onAbort?: (id: string) => void;
   /** Finds another page that shows the answer. The run goes on as long as there is one. */
   findOtherPage?: (id: string) => Page | undefined;
+  /** Ends a run whose answer no page shows any more, if it does not watch the signal. */
+  onUnread?: (id: string) => void;
 }
 
 interface Run {
   page: Page;
-  abort: (reason?: string) => void;
+  controller: AbortController;
   stopSending: () => void;
 }
 
 /** Serves a streamed request. Each callback of a run is sent to the page; the last one ends the stream. */
 export function serveStream<Request, Pieces>(router: Router, served: Served<Request, Pieces>): void {
-  const { stream, run, batch = (callbacks) => callbacks, findOtherPage = () => undefined } = served;
+  const { stream, run, batch = (callbacks) => callbacks } = served;
   const running = new Map<string, Run>();
   const idOf = (message: { callId: string }) =>
     stream.id === 'call' ? message.callId : stream.id(message as Request);
@@ -54,7 +53,8 @@ export function serveStream<Request, Pieces>(router: Router, served: Served<Requ
     const run = running.get(id);
     // The page may already be listening to its next run with the same id, so this one must send nothing more.
     if (stream.id !== 'call' && run?.page === page) run.stopSending();
-    run?.abort();
+    run?.controller.abort();
+    served.onAbort?.(id);
   });
   router.onMessage(stream, (message: { payload: Request; callId: string }, page) => {
     const id = idOf(message);
@@ -64,34 +64,24 @@ export function serveStream<Request, Pieces>(router: Router, served: Served<Requ
     const controller = new AbortController();
     const sender = createSafeWebContentsSender({
       sender: page,
-      context: `${stream.channel}:${id}`,
       // The id of a call is lost when the page is reloaded.
       outlivesReload: stream.id !== 'call',
-      onDestroyed: () => onPageClosed(),
+      findOtherPage: () => served.findOtherPage?.(id),
+      onDestroyed: () => {
+        controller.abort();
+        served.onUnread?.(id);
+      },
     });
-    let hasEnded = false;
-    let stopWatchingPage = () => {};
-    const onPageClosed = () => {
-      stopWatchingPage();
-      if (running.get(id) !== thisRun) return;
-      const otherPage = findOtherPage(id);
-      if (otherPage) stopWatchingPage = otherPage.onGone(onPageClosed);
-      else thisRun.abort(NO_READER);
-    };
     const stopSending = () => {
-      hasEnded = true;
       sender.cleanup();
-      stopWatchingPage();
       if (running.get(id) === thisRun) running.delete(id);
     };
-    const thisRun: Run = { page, abort: (reason) => controller.abort(reason), stopSending };
+    const thisRun: Run = { page, controller, stopSending };
     running.set(id, thisRun);
 
     const sendPiece = (kind: StreamKind, piece: unknown) => {
-      if (hasEnded) return;
       sender.send(pieceChannel(stream, kind, id), kind === 'error' ? serializeIpcError(piece) : piece);
-      if (kind !== 'complete' && kind !== 'error') return;
-      stopSending();
+      if (kind === 'complete' || kind === 'error') stopSending();
     };
     const callbacks = batch(
       Object.fromEntries(
@@ -99,8 +89,7 @@ export function serveStream<Request, Pieces>(router: Router, served: Served<Requ
       ) as unknown as RunCallbacks<Pieces>,
     );
     const request = stream.id === 'call' ? message.payload : (message as Request);
-    const options = { id, abortSignal: controller.signal };
-    const begin = async () => run(request, callbacks, options);
+    const begin = async () => run(request, callbacks, { id, abortSignal: controller.signal });
     begin().catch(callbacks.onError);
   });
 }
