@@ -1,4 +1,3 @@
-import { useMemo } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ChatConversation } from '#shared/records/chat';
 import { cancelActiveChatReplyJob } from '../jobs/queue';
@@ -13,69 +12,72 @@ import { copyScrollPosition } from './thread/scroll-anchor';
 
 type Named = Pick<ChatConversation, 'id' | 'novelId'> & Parameters<typeof shownChatTitle>[0];
 
-/** Actions on a whole chat. The component that uses them must render `dialog`. */
-export function useChatActions() {
+/**
+ * Actions on a whole chat. `show` is called with each new chat and copy. The component that uses them must render
+ * `dialog`.
+ */
+export function useChatActions(show: (chat: Pick<Named, 'id' | 'novelId'>) => unknown) {
   const translate = useTranslate();
   const attempt = useAttempt();
   const changeChats = useChange<Named[]>(CHATS_QUERY_KEY);
   const { ask, dialog } = useConfirmation();
-  const actions = useMemo(
-    () => ({
-      /** Creates a chat. Returns undefined when that fails. */
-      async begin(chat: Parameters<typeof bridge.chat.createConversation>[0]) {
-        const created = await attempt(() => bridge.chat.createConversation(chat));
-        return created?.data;
-      },
+  return {
+    dialog,
 
-      rename: ({ id: conversationId }: Pick<Named, 'id'>, title: string) =>
-        attempt(() => {
-          const data = { title, userRenamed: true };
-          return changeChats(withFields<Named>(conversationId, data), () =>
-            bridge.chat.updateConversation({ conversationId, data }),
-          );
-        }),
+    /** Creates a chat. Returns undefined when that fails. */
+    async begin(chat: Parameters<typeof bridge.chat.createConversation>[0]) {
+      const created = await attempt(() => bridge.chat.createConversation(chat));
+      if (created) await show(created.data.conversation);
+      return created?.data;
+    },
 
-      /**
-       * Returns the copy, which opens at the same scroll position. It is listed at once, and opened when the program has
-       * copied the messages.
-       */
-      async clone(chat: Named) {
-        const { id: conversationId, title, characterName } = chat;
-        const copy = { ...chat, ...newRow(), title: characterName ? title : `${title} (Copy)` };
-        const show = (chats: Named[]) =>
-          chats.some(({ id }) => id === conversationId) ? [copy, ...without<Named>(copy.id)(chats)] : chats;
-        const cloned = await attempt(
-          () => changeChats(show, () => bridge.chat.cloneConversation({ conversationId, id: copy.id })),
-          'chat.list.cloneFailed',
+    rename: ({ id: conversationId }: Pick<Named, 'id'>, title: string) =>
+      attempt(() => {
+        const data = { title, userRenamed: true };
+        return changeChats(withFields<Named>(conversationId, data), () =>
+          bridge.chat.updateConversation({ conversationId, data }),
         );
-        if (cloned) copyScrollPosition(conversationId, cloned.data.conversation.id);
-        return cloned?.data.conversation;
-      },
+      }),
 
-      /** Deletes the chat after a question. `leave` is called before, where the chat is shown beside others. */
-      async remove(chat: Named, leave?: () => void) {
-        const { id: conversationId, novelId } = chat;
-        const question = {
-          text: translate('chat.list.deleteConfirm', { title: shownChatTitle(chat) }),
-          yes: translate('chat.list.delete'),
-          isDestructive: true,
-        };
-        if (!(await ask(question))) return;
-        // The chat's window may close with it. The draft is moved first, so that it is not deleted with the chat.
-        moveDraftToNovel({ conversationId, novelId });
-        leave?.();
-        const removed = await attempt(() =>
-          changeChats(without(conversationId), () => bridge.chat.deleteConversation({ conversationId })),
-        );
-        // A question to the deleted chat may still wait in the queue of its model.
-        if (removed) cancelActiveChatReplyJob(conversationId);
-        else if (!leave) adoptDraft({ conversationId, novelId });
-      },
+    /** The copy is listed at once, and shown at the same scroll position when the program has copied the messages. */
+    async clone(chat: Named) {
+      const { id: conversationId, title, characterName } = chat;
+      const copy = { ...chat, ...newRow(), title: characterName ? title : `${title} (Copy)` };
+      const withCopy = (chats: Named[]) =>
+        chats.some(({ id }) => id === conversationId) ? [copy, ...without<Named>(copy.id)(chats)] : chats;
+      const cloned = await attempt(
+        () => changeChats(withCopy, () => bridge.chat.cloneConversation({ conversationId, id: copy.id })),
+        'chat.list.cloneFailed',
+      );
+      if (!cloned) return;
+      copyScrollPosition(conversationId, copy.id);
+      await show(copy);
+    },
 
-      openWindow: ({ id: conversationId }: Pick<Named, 'id'>) =>
-        attempt(() => bridge.chat.openDetached({ conversationId })),
-    }),
-    [ask, attempt, changeChats, translate],
-  );
-  return { ...actions, dialog };
+    /** Deletes the chat after a question. `leave` is called before, where the chat is shown beside others. */
+    async remove(chat: Named, leave?: () => void) {
+      const { id: conversationId, novelId } = chat;
+      const question = {
+        text: translate('chat.list.deleteConfirm', { title: shownChatTitle(chat) }),
+        yes: translate('chat.list.delete'),
+        isDestructive: true,
+      };
+      if (!(await ask(question))) return;
+      // The chat's window may close with it. The draft is moved first, so that it is not deleted with the chat.
+      moveDraftToNovel({ conversationId, novelId });
+      leave?.();
+      const removed = await attempt(() =>
+        changeChats(without(conversationId), () => bridge.chat.deleteConversation({ conversationId })),
+      );
+      // A question to the deleted chat may still wait in the queue of its model.
+      if (removed) cancelActiveChatReplyJob(conversationId);
+      else if (!leave) adoptDraft({ conversationId, novelId });
+    },
+  };
+}
+
+/** Returns a function that opens a chat in its own window. */
+export function useOpenWindow() {
+  const attempt = useAttempt();
+  return ({ id }: Pick<Named, 'id'>) => attempt(() => bridge.chat.openDetached({ conversationId: id }));
 }

@@ -11,4 +11,11 @@ export function registerChatNavigationGuard(next: Guard): () => void {
 }
 
 /** Resolves to false when the writer wants to stay. */
-export const confirmChatNavigation = async (): Promise<boolean> => !guard || guard();
+const confirmChatNavigation = async (): Promise<boolean> => !guard || guard();
+
+/** Makes an action that shows another chat. It does nothing when the writer wants to stay. */
+export const leavingChat =
+  <Args extends unknown[]>(act: (...args: Args) => unknown) =>
+  async (...args: Args) => {
+    if (await confirmChatNavigation()) await act(...args);
+  };

@@ -1,6 +1,6 @@
 import { useTranslate } from 'react-admin';
-import { useChatActions } from '../chat-actions';
-import { useConversationSummaries, useDetachedChats } from '../chat-queries';
+import { useChatActions, useOpenWindow } from '../chat-actions';
+import { useConversationSummaries } from '../chat-queries';
 import { useLoadWarning } from '../notify-failures';
 import { NewChatSplitButton } from '../panel/NewChatSplitButton';
 import { ChatConversationList } from './ChatConversationList';
@@ -10,28 +10,21 @@ export function AllChatsPage() {
   const translate = useTranslate();
   const { data: chats = [], isLoading, error } = useConversationSummaries();
   useLoadWarning(error);
-  const { begin, clone, remove, openWindow, dialog } = useChatActions();
-  const beginChat = async () => {
-    const created = await begin({});
-    if (created) await openWindow(created.conversation);
-  };
+  const openWindow = useOpenWindow();
+  const { begin, clone, remove, dialog } = useChatActions(openWindow);
   return (
     <>
       <ChatConversationList
         subtitle={translate('chat.list.globalSubtitle')}
         conversations={chats}
         isLoading={isLoading}
-        detachedConversationIds={useDetachedChats()}
         showNovelName
         onConversationClick={openWindow}
         onOpenDetached={openWindow}
-        onCloneConversation={async (chat) => {
-          const copy = await clone(chat);
-          if (copy) await openWindow(copy);
-        }}
+        onCloneConversation={clone}
         onDeleteConversation={remove}
       >
-        <NewChatSplitButton onCreateStandard={beginChat} />
+        <NewChatSplitButton onCreateStandard={() => begin({})} />
       </ChatConversationList>
       {dialog}
     </>

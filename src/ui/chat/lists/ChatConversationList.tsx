@@ -1,20 +1,19 @@
-import ContentCopy from '@mui/icons-material/ContentCopyOutlined';
-import Delete from '@mui/icons-material/DeleteOutlined';
 import OpenInNew from '@mui/icons-material/OpenInNew';
 import { Box, Card, List, ListItem, ListItemButton, Typography } from '@mui/material';
 import type { ReactNode } from 'react';
 import { useLocale, useTranslate } from 'react-admin';
 import type { ChatConversationSummary } from '#shared/records/chat';
-import { useArrowKeyList } from '../../kit/lists/arrow-key-list';
+import { type ListStop, useArrowKeyList } from '../../kit/lists/arrow-key-list';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
+import { useDetachedChats } from '../chat-queries';
 import { shownChatTitle } from '../conversations';
-import { IconAction } from '../panel/IconAction';
+import { IconAction } from '../IconAction';
+import { CopyAndDelete } from '../panel/ChatButtons';
 
 interface ChatConversationListProps {
   subtitle: string;
   conversations: readonly ChatConversationSummary[];
   isLoading: boolean;
-  detachedConversationIds: readonly string[];
   onConversationClick: (chat: ChatConversationSummary) => void;
   onOpenDetached: (chat: ChatConversationSummary) => void;
   onCloneConversation: (chat: ChatConversationSummary) => void;
@@ -29,6 +28,7 @@ interface ChatConversationListProps {
 export function ChatConversationList(props: ChatConversationListProps) {
   const { subtitle, conversations, isLoading, children } = props;
   const translate = useTranslate();
+  const detachedIds = useDetachedChats();
   const { list, stopOf } = useArrowKeyList(
     conversations.map(({ id }) => id),
     null,
@@ -52,7 +52,13 @@ export function ChatConversationList(props: ChatConversationListProps) {
         <Card variant="outlined" {...list}>
           <List disablePadding>
             {conversations.map((chat) => (
-              <ChatRow key={chat.id} chat={chat} stop={stopOf(chat.id)} {...props} />
+              <ChatRow
+                key={chat.id}
+                chat={chat}
+                stop={stopOf(chat.id)}
+                isDetached={detachedIds.includes(chat.id)}
+                {...props}
+              />
             ))}
           </List>
         </Card>
@@ -75,14 +81,15 @@ function NoChats() {
 
 interface ChatRowProps extends ChatConversationListProps {
   chat: ChatConversationSummary;
-  stop: ReturnType<ReturnType<typeof useArrowKeyList>['stopOf']>;
+  stop: ListStop;
+  /** Whether the chat is open in its own window. */
+  isDetached: boolean;
 }
 
-function ChatRow({ chat, stop, ...list }: ChatRowProps) {
+function ChatRow({ chat, stop, isDetached, ...list }: ChatRowProps) {
   const translate = useTranslate();
   const { novelTitle } = chat;
   const title = shownChatTitle(chat);
-  const isDetached = list.detachedConversationIds.includes(chat.id);
   const isDisabled = isDetached && (list.disableWhenDetached ?? false);
   const novel = novelTitle
     ? translate('chat.list.novelLabel', { name: novelTitle })
@@ -109,26 +116,16 @@ function ChatRow({ chat, stop, ...list }: ChatRowProps) {
       </ListItemButton>
       <Box sx={{ display: 'flex', flexShrink: 0, px: 1 }}>
         <IconAction
-          tooltip={translate('chat.list.openInWindow')}
+          icon={OpenInNew}
+          label={translate('chat.list.openInWindow')}
           disabled={isDisabled}
           onClick={() => list.onOpenDetached(chat)}
-        >
-          <OpenInNew fontSize="small" />
-        </IconAction>
-        <IconAction
-          tooltip={translate('chat.list.clone')}
-          label={translate('chat.list.cloneAria', { title })}
-          onClick={() => list.onCloneConversation(chat)}
-        >
-          <ContentCopy fontSize="small" />
-        </IconAction>
-        <IconAction
-          tooltip={translate('chat.list.delete')}
-          label={translate('chat.list.deleteAria', { title })}
-          onClick={() => list.onDeleteConversation(chat)}
-        >
-          <Delete fontSize="small" />
-        </IconAction>
+        />
+        <CopyAndDelete
+          title={title}
+          onCopy={() => list.onCloneConversation(chat)}
+          onDelete={() => list.onDeleteConversation(chat)}
+        />
       </Box>
     </ListItem>
   );

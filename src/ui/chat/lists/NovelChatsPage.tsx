@@ -9,8 +9,8 @@ import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
 import { showInSidebar } from '../../kit/pending-chat-merge';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { useChatActions } from '../chat-actions';
-import { useConversationSummaries, useDetachedChats } from '../chat-queries';
+import { useChatActions, useOpenWindow } from '../chat-actions';
+import { useConversationSummaries } from '../chat-queries';
 import { useLoadWarning } from '../notify-failures';
 import { CharacterChatDialog } from '../panel/CharacterChatDialog';
 import { NewChatSplitButton } from '../panel/NewChatSplitButton';
@@ -31,39 +31,27 @@ function NovelChats({ novelId }: { novelId: string }) {
   const { data, isLoading, error } = useConversationSummaries(withNovelLess ? undefined : novelId);
   useLoadWarning(error);
   const chats = (data ?? []).filter((chat) => !chat.novelId || chat.novelId === novelId);
-  const show = (conversationId: string) => showInSidebar({ conversationId, novelId });
   const { activeChatConversationId, setActiveChatConversationId } = useNovelSidebar();
-  const { begin, clone, remove, openWindow, dialog } = useChatActions();
+  const openWindow = useOpenWindow();
+  const open = (chat: Pick<ChatConversationSummary, 'id' | 'novelId'>) =>
+    chat.novelId === novelId ? showInSidebar({ conversationId: chat.id, novelId }) : openWindow(chat);
+  const { begin, clone, remove, dialog } = useChatActions(open);
   useChatInAddress(chats, async (id) => {
     const { data: detachedIds } = await bridge.chat.listDetached();
     if (detachedIds.includes(id)) await openWindow({ id });
-    else show(id);
+    else open({ id, novelId });
   });
-
-  const beginChat = async (character?: { id: string }) => {
-    const kind = character && { kind: 'character' as const, characterLoreEntryId: character.id };
-    const created = await begin({ novelId, ...kind });
-    if (!created) return;
-    setChoosing(false);
-    show(created.conversation.id);
-  };
-  const open = (chat: ChatConversationSummary) =>
-    chat.novelId === novelId ? show(chat.id) : openWindow(chat);
   return (
     <Box sx={{ width: 1, maxWidth: 980, mx: 'auto', pt: 'var(--tamber-appbar-height, 70px)', pb: 6 }}>
       <ChatConversationList
         subtitle={translate(`chat.list.${withNovelLess ? 'subtitleWithNovelLess' : 'subtitle'}`)}
         conversations={chats}
         isLoading={isLoading}
-        detachedConversationIds={useDetachedChats()}
         showNovelName={withNovelLess}
         disableWhenDetached
         onConversationClick={open}
         onOpenDetached={openWindow}
-        onCloneConversation={async (chat) => {
-          const copy = await clone(chat);
-          if (copy) open({ ...chat, id: copy.id });
-        }}
+        onCloneConversation={clone}
         onDeleteConversation={(chat) =>
           remove(
             chat,
@@ -76,12 +64,12 @@ function NovelChats({ novelId }: { novelId: string }) {
           label={translate('chat.list.includeNovelLess')}
         />
         <NewChatSplitButton
-          onCreateStandard={() => void beginChat()}
+          onCreateStandard={() => begin({ novelId })}
           onCreateCharacter={() => setChoosing(true)}
         />
       </ChatConversationList>
       {isChoosing && (
-        <CharacterChatDialog novelId={novelId} onClose={() => setChoosing(false)} onCreate={beginChat} />
+        <CharacterChatDialog novelId={novelId} onClose={() => setChoosing(false)} onCreate={begin} />
       )}
       {dialog}
     </Box>

@@ -1,17 +1,15 @@
 import ChevronLeft from '@mui/icons-material/ChevronLeft';
 import ChevronRight from '@mui/icons-material/ChevronRight';
 import { Box, IconButton, Tooltip, Typography } from '@mui/material';
+import { useContext } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ChatBranchSlot } from '#shared/records/chat';
-
-interface BranchNavigatorProps {
-  slot: ChatBranchSlot;
-  onStep: (slot: ChatBranchSlot, step: 1 | -1) => void;
-}
+import { ThreadActionsContext } from '../thread/message-actions';
 
 /** Switches between alternative continuations of a chat. */
-export function BranchNavigator({ slot, onStep }: BranchNavigatorProps) {
+export function BranchNavigator({ slot }: { slot: ChatBranchSlot }) {
   const translate = useTranslate();
+  const { onStepBranch } = useContext(ThreadActionsContext)!;
   const { slotId, anchorMessageId, variantBranchIds, selectedVariantBranchId } = slot;
   const at = variantBranchIds.indexOf(selectedVariantBranchId);
   const total = variantBranchIds.length;
@@ -30,7 +28,7 @@ export function BranchNavigator({ slot, onStep }: BranchNavigatorProps) {
             data-step={step}
             // Disabled, the button would lose the focus of a writer who uses the keyboard.
             aria-disabled={!isPossible}
-            onClick={() => isPossible && onStep(slot, step)}
+            onClick={() => isPossible && onStepBranch(slot, step)}
             sx={isPossible ? undefined : { opacity: 0.4, cursor: 'default' }}
           >
             <Icon fontSize="small" />

@@ -17,27 +17,26 @@ import { ToolCalls } from './ToolCalls';
 interface ChatMessageRowProps {
   message: ChatMessage;
   /** The name of the character in a character chat. */
-  assistantLabel?: string | null;
+  assistantLabel: string | null;
   /** Whether the message is the reply that is being written. Its content comes from the stream then. */
-  isReply?: boolean;
-  isEditing?: boolean;
+  isReply: boolean;
+  isEditing: boolean;
   /** Whether the message follows the one that is being edited. */
-  isAffectedDownstream?: boolean;
-  isFirstAffected?: boolean;
+  isAffectedDownstream: boolean;
+  isFirstAffected: boolean;
   /** The last message always shows its buttons. The others show them on hover or focus. */
-  isLast?: boolean;
-  canRegenerate?: boolean;
-  showCharacterBadge?: boolean;
-  toolInvocations?: readonly ChatToolInvocation[];
-  branchSlots?: readonly ChatBranchSlot[];
-  onStepBranch?: (slot: ChatBranchSlot, step: 1 | -1) => void;
+  isLast: boolean;
+  canRegenerate: boolean;
+  showCharacterBadge: boolean;
+  toolInvocations: readonly ChatToolInvocation[];
+  branchSlots: readonly ChatBranchSlot[];
   /** 0 for the message that the Tab key reaches. The arrow keys reach the others. */
-  tabIndex?: 0 | -1;
+  tabIndex: 0 | -1;
 }
 
 /** A message with its buttons. It renders again only when its own data changes. */
 export const ChatMessageRow = memo((props: ChatMessageRowProps) => {
-  const { message, isReply = false, isEditing, isLast, branchSlots = [], onStepBranch } = props;
+  const { message, isReply, isEditing, isLast, canRegenerate } = props;
   const translate = useTranslate();
   const [isNear, setNear] = useState(false);
   const isUser = message.role === 'user';
@@ -73,11 +72,10 @@ export const ChatMessageRow = memo((props: ChatMessageRowProps) => {
       )}
       <Content {...props} />
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', minHeight: 32 }}>
-        {(isNear || isLast) && !isEditing && (
-          <MessageActions message={message} isReply={isReply} canRegenerate={props.canRegenerate ?? false} />
-        )}
-        {onStepBranch &&
-          branchSlots.map((slot) => <BranchNavigator key={slot.slotId} slot={slot} onStep={onStepBranch} />)}
+        {(isNear || isLast) && !isEditing && <MessageActions {...{ message, isReply, canRegenerate }} />}
+        {props.branchSlots.map((slot) => (
+          <BranchNavigator key={slot.slotId} slot={slot} />
+        ))}
       </Box>
     </Box>
   );
@@ -94,7 +92,7 @@ function isSameRow(before: ChatMessageRowProps, after: ChatMessageRowProps): boo
 }
 
 function Content(props: ChatMessageRowProps) {
-  const { message, isReply = false, toolInvocations = [] } = props;
+  const { message, isReply, toolInvocations } = props;
   const translate = useTranslate();
   const chat = isReply ? message.conversationId : null;
   const written = useChatStream(chat, ({ streamingContent }) => streamingContent);

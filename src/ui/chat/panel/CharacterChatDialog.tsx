@@ -13,6 +13,7 @@ import {
 } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
+import type { ChatConversationInput } from '#shared/records/chat';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { messageOf } from '../../kit/errors';
 import { useArrowKeyList } from '../../kit/lists/arrow-key-list';
@@ -24,8 +25,8 @@ import { useLoreByName, useLoreOfNovel } from '../../novel/lore-of-novel';
 interface CharacterChatDialogProps {
   novelId: string | null;
   onClose: () => void;
-  /** The dialog is disabled until this promise settles. */
-  onCreate: (character: LoreEntryOutline) => Promise<unknown>;
+  /** Creates a chat. The result is undefined when that fails, and the dialog stays open. */
+  onCreate: (chat: ChatConversationInput) => Promise<unknown>;
 }
 
 const isEligible = ({ type, aiVisibility, state }: LoreEntryOutline) =>
@@ -48,8 +49,9 @@ export function CharacterChatDialog({ novelId, onClose, onCreate }: CharacterCha
   const create = async () => {
     if (!selected) return;
     setSubmitting(true);
-    await onCreate(selected);
+    const created = await onCreate({ novelId, kind: 'character', characterLoreEntryId: selected.id });
     setSubmitting(false);
+    if (created) onClose();
   };
   return (
     <Dialog open onClose={close} fullWidth maxWidth="xs" aria-labelledby="character-chat">

@@ -48,9 +48,7 @@ function ChatSidebarPanel(props: ChatSidebarProps) {
         <CharacterChatDialog
           novelId={panel.novelId}
           onClose={() => setChoosing(false)}
-          onCreate={async (character) => {
-            if (await panel.beginWith(character)) setChoosing(false);
-          }}
+          onCreate={panel.begin}
         />
       )}
       {panel.dialog}

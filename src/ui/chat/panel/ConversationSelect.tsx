@@ -1,20 +1,20 @@
 import { ListItemText, MenuItem, TextField } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { ChatConversation } from '#shared/records/chat';
+import { useDetachedChats } from '../chat-queries';
 import { shownChatTitle } from '../conversations';
 
 interface ConversationSelectProps {
   conversations: readonly ChatConversation[];
   selectedId: string | null;
-  /** The chats that are open in their own windows. */
-  detachedIds: readonly string[];
   /** Shown when no chat is selected. */
   emptyLabel?: string;
   onSelect: (id: string) => void;
 }
 
 export function ConversationSelect(props: ConversationSelectProps) {
-  const { conversations, selectedId, detachedIds, emptyLabel = '', onSelect } = props;
+  const { conversations, selectedId, emptyLabel = '', onSelect } = props;
+  const detachedIds = useDetachedChats();
   const translate = useTranslate();
   const titleOf = (id: unknown) => {
     const chat = conversations.find((listed) => listed.id === id);

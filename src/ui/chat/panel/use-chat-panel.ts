@@ -1,14 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
 import type { ChatConversation } from '#shared/records/chat';
-import type { LoreEntryOutline } from '#shared/records/lore';
 import { bridge } from '../../kit/bridge';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { useOpenNovelId } from '../../kit/open-novel-id';
-import { useChatActions } from '../chat-actions';
+import { useChatActions, useOpenWindow } from '../chat-actions';
 import { useConversations, useDetachedChats, useReportShownChats } from '../chat-queries';
 import { hasDraft } from '../composer/drafts';
 import { useDraftHandover } from '../composer/use-chat-draft';
-import { confirmChatNavigation } from '../navigation-guard';
+import { leavingChat } from '../navigation-guard';
 import { useAttempt, useLoadWarning } from '../notify-failures';
 import { useOpenEdit } from '../thread/open-edits';
 import type { EnsureConversation } from '../thread/ThreadComposer';
@@ -21,7 +20,7 @@ export function useChatPanel(props: ChatSidebarProps) {
   const { data: conversations, isLoading, error } = useConversations(novelId);
   useLoadWarning(error);
   const detachedIds = useDetachedChats();
-  const actions = useChatActions();
+  const openWindow = useOpenWindow();
   const attempt = useAttempt();
   /** Whether a new chat is shown. It is created with its first message. */
   const [isNew, setNew] = useState(false);
@@ -48,17 +47,15 @@ export function useChatPanel(props: ChatSidebarProps) {
   }, [activeConversationId]);
   useEffect(() => onSelectBranch(branchId), [onSelectBranch, branchId]);
 
-  const show = (id: string | null) => {
+  const show = ({ id }: { id: string | null }) => {
     setNew(id === null);
     onSelectConversation(id);
   };
-  const creation = useRef<ReturnType<EnsureConversation>>(null);
+  const { begin, clone, remove, rename, dialog } = useChatActions(show);
+  const creation = useRef<ReturnType<typeof begin>>(null);
   const create = (title?: string) => {
-    creation.current ??= actions.begin({ novelId, title }).then((created) => {
+    creation.current ??= begin({ novelId, title }).finally(() => {
       creation.current = null;
-      if (!created) return null;
-      show(created.conversation.id);
-      return { conversationId: created.conversation.id, branchId: created.branch.id };
     });
     return creation.current;
   };
@@ -66,50 +63,37 @@ export function useChatPanel(props: ChatSidebarProps) {
    * Returns the shown chat, or creates one for the first message. A chat that cannot be loaded is not created again.
    */
   const ensure: EnsureConversation = async () => {
-    if (!shown) return novelId ? create() : null;
-    const { id: conversationId, activeBranchId } = shown;
-    if (activeBranchId) return { conversationId, branchId: activeBranchId };
-    const branches = await attempt(() => bridge.chat.listBranches({ conversationId }));
-    const branchId = branches?.data[0]?.id;
+    const { id: conversationId, activeBranchId } = shown ?? (await create())?.conversation ?? {};
+    if (!conversationId) return null;
+    const branches = activeBranchId
+      ? null
+      : await attempt(() => bridge.chat.listBranches({ conversationId }));
+    const branchId = activeBranchId ?? branches?.data[0]?.id;
     return branchId ? { conversationId, branchId } : null;
   };
 
   return {
     novelId,
     conversations: conversations ?? [],
-    detachedIds,
     isLoading,
     shown,
     areAllDetached: areAllDetached && conversations!.length > 0,
-    dialog: actions.dialog,
+    dialog,
     ensure,
-    openWindow: actions.openWindow,
-    choose: async (id: string | null) => {
-      if (await confirmChatNavigation()) show(id);
-    },
+    begin,
+    openWindow: () => openWindow(shown!),
+    choose: leavingChat((id: string) => show({ id })),
     /** Shows a new chat. Keys that are pressed before its text field exists are inserted there. */
-    beginNew: async () => {
-      if (!(await confirmChatNavigation())) return;
-      show(null);
+    beginNew: leavingChat(() => {
+      show({ id: null });
       focusFieldWhenReady('aside [data-chat=new] [data-disabled=false] .ProseMirror');
-    },
-    beginWith: async ({ id: characterLoreEntryId }: LoreEntryOutline) => {
-      const created = await actions.begin({ novelId, kind: 'character', characterLoreEntryId });
-      if (created) show(created.conversation.id);
-      return Boolean(created);
-    },
+    }),
     rename: async (title: string) => {
-      if (!shown)
-        await create(title).then((chat) => chat && actions.rename({ id: chat.conversationId }, title));
-      else await actions.rename(shown, title);
+      const chat = shown ?? (await create(title))?.conversation;
+      if (chat) await rename(chat, title);
     },
-    clone: async (chat: ChatConversation) => {
-      const copy = (await confirmChatNavigation()) && (await actions.clone(chat));
-      if (copy) show(copy.id);
-    },
-    remove: async (chat: ChatConversation) => {
-      if (await confirmChatNavigation()) await actions.remove(chat, () => show(null));
-    },
+    clone: leavingChat(() => clone(shown!)),
+    remove: leavingChat(() => remove(shown!, () => show({ id: null }))),
   };
 }
 

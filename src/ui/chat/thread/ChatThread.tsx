@@ -1,8 +1,8 @@
 import { Box } from '@mui/material';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
-import { ThreadActionsContext } from '../message/thread-actions';
 import { ContextUsage } from './ContextUsage';
 import { MessageList } from './MessageList';
+import { ThreadActionsContext } from './message-actions';
 import { CharacterIdentity, EmptyThread, PromptMissing, ReplyMissing } from './Notices';
 import { type EnsureConversation, ThreadComposer } from './ThreadComposer';
 import { useThread } from './use-thread';
@@ -17,10 +17,12 @@ interface ChatThreadProps {
 /** The messages of a chat and the composer. */
 export function ChatThread({ conversationId, onEnsureConversation }: ChatThreadProps) {
   const thread = useThread(conversationId);
-  const { messages, conversation, choices } = thread;
+  const { messages, conversation, messageActions } = thread;
+  const requiresPromptSelection = thread.choices.isPromptMissing;
+  const isBusy = thread.isStreaming || thread.editing.session !== null;
   const characterName = (conversation?.kind === 'character' && conversation.characterName) || null;
   return (
-    <ThreadActionsContext value={thread.actions}>
+    <ThreadActionsContext value={{ ...messageActions, isBusy, requiresPromptSelection }}>
       <Box
         data-chat={conversationId ?? 'new'}
         sx={{ display: 'flex', flexDirection: 'column', flexGrow: 1, minHeight: 0, gap: 1 }}
@@ -36,7 +38,7 @@ export function ChatThread({ conversationId, onEnsureConversation }: ChatThreadP
           <EmptyThread />
         )}
         <ContextUsage conversationId={conversationId} messages={messages} />
-        {choices.isPromptMissing && <PromptMissing />}
+        {requiresPromptSelection && <PromptMissing />}
         <ReplyMissing thread={thread} />
         <ThreadComposer thread={thread} onEnsureConversation={onEnsureConversation} />
         {thread.dialog}

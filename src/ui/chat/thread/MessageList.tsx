@@ -17,7 +17,7 @@ interface MessageListProps {
 }
 
 export function MessageList({ thread, conversationId, characterName }: MessageListProps) {
-  const { messages, isStreaming, replyId, branchContent, editing, messageActions } = thread;
+  const { messages, isStreaming, replyId, branchContent, editing } = thread;
   const translate = useTranslate();
   const { from, to, isEndRendered } = useMessageRange(conversationId, messages.length);
   const scroller = useScrollAnchor(thread, conversationId, from, isEndRendered);
@@ -57,7 +57,6 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
             showCharacterBadge={characterName !== null && message.id === firstAnswerId}
             toolInvocations={callsOf(message.id)}
             branchSlots={slotsOf(message.id)}
-            onStepBranch={messageActions.stepBranch}
             tabIndex={stopOf(message.id).tabIndex}
           />
         ))}

@@ -63,7 +63,7 @@ export function ReplyMissing({ thread }: { thread: Thread }) {
       />
     );
   if (!metadataJson?.isUnfinished) return null;
-  return <AskAgain reason="brokenOff" onAsk={() => thread.messageActions.regenerate(last)} />;
+  return <AskAgain reason="brokenOff" onAsk={() => thread.messageActions.onRegenerate(last)} />;
 }
 
 /** Whether the job belongs to this question, which may have been deleted after its reply failed. */

@@ -1,3 +1,4 @@
+import { createContext } from 'react';
 import type { TranslateFunction } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatBranchSlot, ChatMessage } from '#shared/records/chat';
@@ -23,6 +24,16 @@ export interface ThreadContext {
   ask: ReturnType<typeof useConfirmation>['ask'];
   attempt: ReturnType<typeof useAttempt>;
   translate: TranslateFunction;
+}
+
+/** The actions on the messages of the shown chat. */
+export const ThreadActionsContext = createContext<ThreadActions | null>(null);
+
+interface ThreadActions extends ReturnType<typeof buildMessageActions> {
+  /** Whether a reply is being written or a message is being edited. */
+  isBusy: boolean;
+  /** Whether the writer must choose a prompt before anything can be asked. */
+  requiresPromptSelection: boolean;
 }
 
 /**
@@ -53,7 +64,7 @@ export function buildMessageActions(context: { readonly current: ThreadContext }
   };
 
   let isRegenerating = false;
-  async function regenerate(answer: ChatMessage) {
+  async function onRegenerate(answer: ChatMessage) {
     // A double click must not ask twice. The first click has no visible effect yet.
     if (isRegenerating) return;
     isRegenerating = true;
@@ -85,7 +96,7 @@ export function buildMessageActions(context: { readonly current: ThreadContext }
     });
   }
 
-  async function deleteFrom(shownMessage: ChatMessage) {
+  async function onDelete(shownMessage: ChatMessage) {
     const message = await waitUntilStored(shownMessage);
     if (!message) return;
     const { messages, slots, ask, attempt, translate } = context.current;
@@ -104,7 +115,7 @@ export function buildMessageActions(context: { readonly current: ThreadContext }
     );
   }
 
-  async function stepBranch(slot: ChatBranchSlot, step: 1 | -1) {
+  async function onStepBranch(slot: ChatBranchSlot, step: 1 | -1) {
     const { variantBranchIds, selectedVariantBranchId, anchorMessageId, slotId } = slot;
     const next = variantBranchIds[variantBranchIds.indexOf(selectedVariantBranchId) + step];
     if (!next || !(await context.current.editing.leave())) return;
@@ -116,7 +127,7 @@ export function buildMessageActions(context: { readonly current: ThreadContext }
     context.current.selectBranch(next);
   }
 
-  async function edit(shownMessage: ChatMessage) {
+  async function onEdit(shownMessage: ChatMessage) {
     const keys = holdKeys('field');
     const message = await waitUntilStored(shownMessage);
     if (!message) return keys.end();
@@ -124,5 +135,5 @@ export function buildMessageActions(context: { readonly current: ThreadContext }
     focusFieldWhenReady(editedFieldSelector(message.id));
   }
 
-  return { edit, regenerate, deleteFrom, stepBranch };
+  return { onEdit, onRegenerate, onDelete, onStepBranch };
 }

@@ -1,10 +1,9 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import { useBranchContent, useConversation, useShownBranch } from '../chat-queries';
 import { useChatChoices } from '../choices/chat-choices';
 import { useConfirmation } from '../confirmation';
-import type { ThreadActions } from '../message/thread-actions';
 import { useAttempt, useLoadWarning } from '../notify-failures';
 import { buildMessageActions, type ThreadContext } from './message-actions';
 import type { ScrollAnchor } from './scroll-anchor';
@@ -48,7 +47,6 @@ export function useThread(conversationId: string | null) {
   const latest = useRef(threadContext);
   latest.current = threadContext;
   const [messageActions] = useState(() => buildMessageActions(latest));
-  const isBusy = shown.isStreaming || editing.session !== null;
   return {
     ...shown,
     conversationId,
@@ -60,7 +58,6 @@ export function useThread(conversationId: string | null) {
     scrollAnchor,
     editing,
     messageActions,
-    actions: useActions(messageActions, isBusy, choices.isPromptMissing),
     sendMessage,
     ask,
     attempt,
@@ -81,15 +78,4 @@ function useWaitUntil(condition: boolean): () => Promise<void> {
     () => (latest.current ? Promise.resolve() : new Promise((resolve) => waiting.current.push(resolve))),
     [],
   );
-}
-
-function useActions(
-  messageActions: ReturnType<typeof buildMessageActions>,
-  isBusy: boolean,
-  requiresPromptSelection: boolean,
-): ThreadActions {
-  return useMemo(() => {
-    const { edit: onEdit, deleteFrom: onDelete, regenerate: onRegenerate } = messageActions;
-    return { onEdit, onDelete, onRegenerate, isBusy, requiresPromptSelection };
-  }, [messageActions, isBusy, requiresPromptSelection]);
 }

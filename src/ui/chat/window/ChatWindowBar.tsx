@@ -1,19 +1,13 @@
 import CallMerge from '@mui/icons-material/CallMerge';
-import ContentCopy from '@mui/icons-material/ContentCopyOutlined';
-import Delete from '@mui/icons-material/DeleteOutlined';
-import Edit from '@mui/icons-material/EditOutlined';
-import Search from '@mui/icons-material/Search';
 import { Box, Button, Tooltip, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { WindowControlButtons } from '../../kit/bars/WindowControlButtons';
 import { WindowTitleBar } from '../../kit/bars/WindowTitleBar';
 import { isMacPlatform } from '../../kit/platform';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { useIsTitling } from '../chat-queries';
 import { shownChatTitle } from '../conversations';
+import { ChatButtons } from '../panel/ChatButtons';
 import { ChatTitleField, useRenaming } from '../panel/ChatTitleField';
-import { IconAction } from '../panel/IconAction';
-import { useChatSearch } from '../search/ChatSearchProvider';
 import type { useChatWindow } from './use-chat-window';
 
 type ChatWindow = ReturnType<typeof useChatWindow>;
@@ -75,8 +69,6 @@ interface HeadingProps {
 function Heading({ chatWindow, renameButton }: HeadingProps) {
   const { conversation, clone, remove } = chatWindow;
   const translate = useTranslate();
-  const { search } = useChatSearch();
-  const isTitling = useIsTitling(conversation?.id ?? null);
   const title = (conversation && shownChatTitle(conversation)) || translate('chat.window.titleFallback');
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', width: 1 }}>
@@ -86,30 +78,13 @@ function Heading({ chatWindow, renameButton }: HeadingProps) {
         </Typography>
         <NovelOfChat novelId={conversation?.novelId} />
       </Box>
-      {conversation && conversation.kind !== 'character' && !isTitling && (
-        <IconAction {...renameButton} tooltip={translate('chat.sidebar.renameAria')}>
-          <Edit fontSize="small" />
-        </IconAction>
-      )}
-      <IconAction tooltip={translate('chat.search.open')} onClick={search.openSearch}>
-        <Search fontSize="small" />
-      </IconAction>
-      <IconAction
-        tooltip={translate('chat.list.clone')}
-        label={translate('chat.list.cloneAria', { title })}
-        disabled={!conversation}
-        onClick={clone}
-      >
-        <ContentCopy fontSize="small" />
-      </IconAction>
-      <IconAction
-        tooltip={translate('chat.list.delete')}
-        label={translate('chat.list.deleteAria', { title })}
-        disabled={!conversation}
-        onClick={remove}
-      >
-        <Delete fontSize="small" />
-      </IconAction>
+      <ChatButtons
+        chat={conversation}
+        title={title}
+        renameButton={conversation ? renameButton : undefined}
+        onCopy={clone}
+        onDelete={remove}
+      />
     </Box>
   );
 }

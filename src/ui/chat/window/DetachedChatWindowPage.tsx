@@ -42,7 +42,7 @@ export const DetachedChatWindowPage = () => (
 
 function DetachedChatWindow() {
   const chatWindow = useChatWindow();
-  const { novelId, conversation, conversations, detachedIds } = chatWindow;
+  const { novelId, conversation, conversations } = chatWindow;
   return (
     <>
       <ChatWindowBar chatWindow={chatWindow} />
@@ -52,7 +52,6 @@ function DetachedChatWindow() {
           <ConversationSelect
             conversations={conversations}
             selectedId={conversation?.id ?? null}
-            detachedIds={detachedIds}
             onSelect={chatWindow.choose}
           />
         </Box>

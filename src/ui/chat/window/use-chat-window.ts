@@ -4,15 +4,9 @@ import { useNavigate, useParams, useSearchParams } from 'react-router';
 import type { ChatConversation } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
 import { useChatActions } from '../chat-actions';
-import {
-  useConversation,
-  useConversations,
-  useDetachedChats,
-  useReportShownChats,
-  useShownBranch,
-} from '../chat-queries';
+import { useConversation, useConversations, useReportShownChats, useShownBranch } from '../chat-queries';
 import { chatWindowPath } from '../conversations';
-import { confirmChatNavigation } from '../navigation-guard';
+import { leavingChat } from '../navigation-guard';
 import { useAttempt, useLoadWarning } from '../notify-failures';
 
 /** The chat of the window, and the actions that switch to another chat or to the main window. */
@@ -21,8 +15,6 @@ export function useChatWindow() {
   const { data: conversation = null, isLoading, error } = useConversation(conversationId);
   const { data: conversations = [], error: listError } = useConversations(novelId);
   useLoadWarning(error ?? listError);
-  const detachedIds = useDetachedChats();
-  const actions = useChatActions();
   const attempt = useAttempt();
   const notify = useNotify();
   const navigate = useNavigate();
@@ -37,34 +29,24 @@ export function useChatWindow() {
   }, [conversationId, ownNovelId, novelId, navigate]);
 
   /** Switches to another chat, unless that is open in another window. */
-  const switchTo = async (id: string) => {
+  const switchTo = async ({ id }: { id: string }) => {
     const turned = await attempt(() => bridge.chat.rebindDetached({ conversationId: id }));
     if (turned?.success) navigate(chatWindowPath({ id, novelId }));
     else if (turned) notify('chat.sidebar.detachedTitle', { type: 'warning' });
   };
+  const { begin, clone, remove, rename, dialog } = useChatActions(switchTo);
   return {
     novelId,
     conversation,
     conversations,
-    detachedIds,
     isLoading,
-    dialog: actions.dialog,
-    rename: (title: string) => conversation && actions.rename(conversation, title),
-    choose: async (id: string) => {
-      if (await confirmChatNavigation()) await switchTo(id);
-    },
-    begin: async () => {
-      const created = (await confirmChatNavigation()) && (await actions.begin({ novelId }));
-      if (created) await switchTo(created.conversation.id);
-    },
-    clone: async () => {
-      const copy = conversation && (await confirmChatNavigation()) && (await actions.clone(conversation));
-      if (copy) await switchTo(copy.id);
-    },
+    dialog,
+    rename: (title: string) => rename(conversation!, title),
+    choose: leavingChat((id: string) => switchTo({ id })),
+    begin: leavingChat(() => begin({ novelId })),
+    clone: leavingChat(() => clone(conversation!)),
     /** Deletes the chat. The program closes its window then. */
-    remove: async () => {
-      if (conversation && (await confirmChatNavigation())) await actions.remove(conversation);
-    },
+    remove: leavingChat(() => remove(conversation!)),
     merge: () => attempt(() => bridge.chat.mergeToMain({ conversationId: conversation!.id })),
   };
 }

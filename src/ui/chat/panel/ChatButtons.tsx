@@ -1,0 +1,73 @@
+import ContentCopy from '@mui/icons-material/ContentCopyOutlined';
+import Delete from '@mui/icons-material/DeleteOutlined';
+import Edit from '@mui/icons-material/EditOutlined';
+import OpenInNew from '@mui/icons-material/OpenInNew';
+import Search from '@mui/icons-material/Search';
+import { useTranslate } from 'react-admin';
+import type { ChatConversation } from '#shared/records/chat';
+import { useIsTitling } from '../chat-queries';
+import { IconAction } from '../IconAction';
+import { useChatSearch } from '../search/ChatSearchProvider';
+import type { useRenaming } from './ChatTitleField';
+
+interface ChatButtonsProps extends Omit<CopyAndDeleteProps, 'disabled'> {
+  /** Null for a new chat. */
+  chat: ChatConversation | null;
+  /** Undefined where the chat cannot be renamed. */
+  renameButton?: ReturnType<typeof useRenaming>['button'];
+  isRenaming?: boolean;
+  onOpenWindow?: () => void;
+}
+
+/** The buttons for the chat that a window or the sidebar shows. */
+export function ChatButtons({ chat, renameButton, isRenaming, onOpenWindow, ...others }: ChatButtonsProps) {
+  const translate = useTranslate();
+  const { search } = useChatSearch();
+  const isTitling = useIsTitling(chat?.id ?? null);
+  const canRename = renameButton && !isRenaming && !isTitling && chat?.kind !== 'character';
+  const disabled = !chat || isRenaming;
+  return (
+    <>
+      {canRename && <IconAction {...renameButton} icon={Edit} label={translate('chat.sidebar.renameAria')} />}
+      <IconAction icon={Search} label={translate('chat.search.open')} onClick={search.openSearch} />
+      {onOpenWindow && (
+        <IconAction
+          icon={OpenInNew}
+          label={translate('chat.sidebar.openInWindowAria')}
+          disabled={disabled}
+          onClick={onOpenWindow}
+        />
+      )}
+      <CopyAndDelete {...others} disabled={disabled} />
+    </>
+  );
+}
+
+interface CopyAndDeleteProps {
+  title: string;
+  disabled?: boolean;
+  onCopy: () => void;
+  onDelete: () => void;
+}
+
+export function CopyAndDelete({ title, disabled, onCopy, onDelete }: CopyAndDeleteProps) {
+  const translate = useTranslate();
+  return (
+    <>
+      <IconAction
+        icon={ContentCopy}
+        label={translate('chat.list.cloneAria', { title })}
+        tooltip={translate('chat.list.clone')}
+        disabled={disabled}
+        onClick={onCopy}
+      />
+      <IconAction
+        icon={Delete}
+        label={translate('chat.list.deleteAria', { title })}
+        tooltip={translate('chat.list.delete')}
+        disabled={disabled}
+        onClick={onDelete}
+      />
+    </>
+  );
+}
