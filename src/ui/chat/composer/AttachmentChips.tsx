@@ -1,24 +1,13 @@
-import PushPin from '@mui/icons-material/PushPin';
-import PushPinOutlined from '@mui/icons-material/PushPinOutlined';
-import { Box, Chip, IconButton, Tooltip } from '@mui/material';
+import { Box, Chip } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { ChatAttachmentRef } from '#shared/records/chat';
 import { keepFocus } from '../../kit/bars/keep-focus';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
-import { type AttachmentOption, isSameAttachment } from './attachments';
-
-interface AttachmentChipsProps {
-  pinned: readonly ChatAttachmentRef[];
-  /** The attachments of the next message only. */
-  attached: readonly ChatAttachmentRef[];
-  options: AttachmentOption[];
-  onToggle: (attachment: ChatAttachmentRef) => void;
-  /** Undefined where nothing can be pinned. */
-  onTogglePin?: (attachment: ChatAttachmentRef) => void;
-}
+import { type AttachmentChoice, isSameAttachment } from './attachments';
+import { PinButton } from './PinButton';
 
 /** The attachments of the next message. */
-export function AttachmentChips({ pinned, attached, options, onToggle, onTogglePin }: AttachmentChipsProps) {
+export function AttachmentChips({ pinned, attached, options, onToggle, onTogglePin }: AttachmentChoice) {
   const translate = useTranslate();
   const remove = (attachment: ChatAttachmentRef) => {
     focusAfterDeletion(document.activeElement);
@@ -37,7 +26,6 @@ export function AttachmentChips({ pinned, attached, options, onToggle, onToggleP
       {chips.map(({ attachment, isPinned }) => {
         const known = options.find((option) => isSameAttachment(option, attachment));
         const name = known?.label ?? translate('chat.composer.missingAttachment');
-        const Pin = isPinned ? PushPin : PushPinOutlined;
         return (
           <Box key={attachment.type + attachment.entityId} sx={{ display: 'flex', minWidth: 0 }}>
             <Chip
@@ -49,15 +37,12 @@ export function AttachmentChips({ pinned, attached, options, onToggle, onToggleP
               onDelete={isPinned ? undefined : () => remove(attachment)}
             />
             {onTogglePin && (
-              <Tooltip title={translate(`chat.attachments.${isPinned ? 'unpin' : 'pin'}`)}>
-                <IconButton
-                  aria-label={translate(`chat.attachments.${isPinned ? 'unpinAria' : 'pinAria'}`, { name })}
-                  onClick={() => onTogglePin(attachment)}
-                  sx={{ width: 24, height: 24 }}
-                >
-                  <Pin sx={{ fontSize: 14 }} />
-                </IconButton>
-              </Tooltip>
+              <PinButton
+                name={name}
+                isPinned={isPinned}
+                onClick={() => onTogglePin(attachment)}
+                sx={{ width: 24, height: 24, '& svg': { fontSize: 14 } }}
+              />
             )}
           </Box>
         );

@@ -1,12 +1,9 @@
-import PushPin from '@mui/icons-material/PushPin';
-import PushPinOutlined from '@mui/icons-material/PushPinOutlined';
 import {
   Box,
   Checkbox,
   Dialog,
   DialogContent,
   DialogTitle,
-  IconButton,
   List,
   ListItem,
   ListItemButton,
@@ -14,26 +11,25 @@ import {
   ListItemText,
   Tab,
   Tabs,
-  Tooltip,
   Typography,
 } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
-import type { ChatAttachmentRef, ChatAttachmentType } from '#shared/records/chat';
-import { useArrowKeyList } from '../../kit/lists/arrow-key-list';
+import type { ChatAttachmentType } from '#shared/records/chat';
+import { type ListStop, useArrowKeyList } from '../../kit/lists/arrow-key-list';
 import { SearchField } from '../../kit/lists/SearchField';
 import { isSearchMatch } from '../../kit/lists/search-match';
-import { type AttachmentOption, CHAT_ATTACHMENT_TABS, includesAttachment } from './attachments';
+import {
+  type AttachmentChoice,
+  type AttachmentOption,
+  CHAT_ATTACHMENT_TABS,
+  includesAttachment,
+} from './attachments';
+import { PinButton } from './PinButton';
 
-interface ChatAttachmentPickerProps {
+interface ChatAttachmentPickerProps extends AttachmentChoice {
   open: boolean;
   onClose: () => void;
-  options: AttachmentOption[];
-  attached: readonly ChatAttachmentRef[];
-  pinned: readonly ChatAttachmentRef[];
-  onToggle: (attachment: ChatAttachmentRef) => void;
-  /** Undefined where nothing can be pinned. */
-  onTogglePin?: (attachment: ChatAttachmentRef) => void;
 }
 
 /** A dialog for attaching parts of the story to the next message. */
@@ -87,7 +83,7 @@ export function ChatAttachmentPicker(props: ChatAttachmentPickerProps) {
 
 interface ChoiceProps extends ChatAttachmentPickerProps {
   option: AttachmentOption;
-  stop: ReturnType<ReturnType<typeof useArrowKeyList>['stopOf']>;
+  stop: ListStop;
 }
 
 function Choice({ option, stop, attached, pinned, onToggle, onTogglePin }: ChoiceProps) {
@@ -95,7 +91,6 @@ function Choice({ option, stop, attached, pinned, onToggle, onTogglePin }: Choic
   const { label: name, isHiddenFromAi = false, ...attachment } = option;
   const isPinned = includesAttachment(pinned, attachment);
   const isChosen = isPinned || includesAttachment(attached, attachment);
-  const Pin = isPinned ? PushPin : PushPinOutlined;
   // An attachment that was selected before it was hidden from the AI can still be removed.
   const isOffered = !isHiddenFromAi || isChosen;
   return (
@@ -103,18 +98,7 @@ function Choice({ option, stop, attached, pinned, onToggle, onTogglePin }: Choic
       disablePadding
       secondaryAction={
         onTogglePin &&
-        isOffered && (
-          <Tooltip title={translate(`chat.attachments.${isPinned ? 'unpin' : 'pin'}`)}>
-            <IconButton
-              size="small"
-              edge="end"
-              aria-label={translate(`chat.attachments.${isPinned ? 'unpinAria' : 'pinAria'}`, { name })}
-              onClick={() => onTogglePin(attachment)}
-            >
-              <Pin fontSize="small" />
-            </IconButton>
-          </Tooltip>
-        )
+        isOffered && <PinButton name={name} isPinned={isPinned} onClick={() => onTogglePin(attachment)} />
       }
     >
       <ListItemButton

@@ -25,6 +25,17 @@ export interface AttachmentOption extends ChatAttachmentRef {
   isHiddenFromAi?: boolean;
 }
 
+/** The attachments of the next message, and the functions that change them. */
+export interface AttachmentChoice {
+  options: AttachmentOption[];
+  pinned: readonly ChatAttachmentRef[];
+  /** The attachments of the next message only. */
+  attached: readonly ChatAttachmentRef[];
+  onToggle: (attachment: ChatAttachmentRef) => void;
+  /** Undefined where nothing can be pinned. */
+  onTogglePin?: (attachment: ChatAttachmentRef) => void;
+}
+
 export const isSameAttachment = (one: ChatAttachmentRef, other: ChatAttachmentRef) =>
   one.type === other.type && one.entityId === other.entityId;
 
