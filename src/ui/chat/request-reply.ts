@@ -1,23 +1,68 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useTranslate } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
-import type { ChatMessage, ChatMessageMetadata } from '#shared/records/chat';
+import type { ChatConversation, ChatMessage, ChatMessageMetadata } from '#shared/records/chat';
 import { cancelActiveChatReplyJob, isWaiting } from '../jobs/queue';
 import { type AiJobStartOptions, startChatReplyJob } from '../jobs/start-jobs';
 import { bridge } from '../kit/bridge';
+import { chatQueries } from './chat-queries';
+import { DEFAULT_CHAT_TITLE, shownChatTitle } from './conversations';
+import { useWarning } from './notify-failures';
 import {
   appendChatStreamChunk,
-  appendChatStreamReasoning,
+  beginChatStreamMessage,
   completeChatStream,
-  noteChatStreamTool,
-  noteChatStreamUsage,
+  getChatStreamState,
   startChatStream,
 } from './streaming-store';
-import { toInvocation } from './tool-calls';
+
+/** The labels of the model in the list of jobs. */
+type ModelLabels = Omit<AiJobStartOptions<unknown>, 'payload' | 'source'>;
 
 /** The end of a reply: complete, stopped by the writer, or an error. */
 type ReplyEnd = 'complete' | 'stopped' | Error;
 
+/**
+ * Sends a question and notifies the writer of errors. Resolves when the reply has ended, with false if the question was
+ * not stored in the chat.
+ */
+export function useSendMessage() {
+  const client = useQueryClient();
+  const warn = useWarning();
+  const translate = useTranslate();
+  return async (request: ChatSendRequest, model: ModelLabels, before: readonly ChatMessage[]) => {
+    const { conversationId } = request;
+    const findChat = () => client.getQueryData<ChatConversation>(chatQueries.conversation(conversationId));
+    const chat = findChat();
+    const source = {
+      kind: 'chat_reply',
+      label: chat
+        ? `${translate('chat.sidebar.conversationLabel')}: ${shownChatTitle(chat)}`
+        : translate('chat.window.titleFallback'),
+      novelId: chat?.novelId ?? null,
+      conversationId,
+      question: request.text.trim(),
+    } as const;
+    const isFirst = before.every(({ role }) => role !== 'user');
+
+    const end = await requestReply({ ...model, payload: request, source });
+    if (end === 'complete') {
+      const hasAnswer = getChatStreamState(conversationId).streamingContent.trim() !== '';
+      const { kind, title, userRenamed } = findChat() ?? {};
+      if (isFirst && hasAnswer && kind === 'standard' && title === DEFAULT_CHAT_TITLE && !userRenamed)
+        client.setQueryData(chatQueries.titling(conversationId), true);
+      return true;
+    }
+    const isStored = await isSettled(request).catch(() => true);
+    // If the question is stored and visible, the chat shows the error below it.
+    const isShown = document.querySelector(`[data-chat="${CSS.escape(conversationId)}"]`) !== null;
+    if (end instanceof Error && !(isStored && isShown)) warn('chat.sendError', end);
+    return isStored;
+  };
+}
+
 /** Sends a question. The streaming store receives the reply, even if no component shows it. */
-export function requestReply(job: AiJobStartOptions<ChatSendRequest>): Promise<ReplyEnd> {
+function requestReply(job: AiJobStartOptions<ChatSendRequest>): Promise<ReplyEnd> {
   const { conversationId } = job.payload;
   const chat = { conversationId };
   stopReply(conversationId);
@@ -35,13 +80,13 @@ export function requestReply(job: AiJobStartOptions<ChatSendRequest>): Promise<R
           startChatStream(request, buildQuestion(request));
         },
         onData: (chunk) => appendChatStreamChunk({ ...chat, ...chunk }),
-        onReasoning: (chunk) => appendChatStreamReasoning({ ...chat, ...chunk }),
-        onTool: ({ tool, messageId }) =>
-          noteChatStreamTool({
-            ...chat,
-            invocation: toInvocation(tool, { messageId, branchId: asked.branchId }),
-          }),
-        onUsage: ({ usage }) => noteChatStreamUsage({ ...chat, usage }),
+        onReasoning: (chunk) => appendChatStreamChunk({ ...chat, ...chunk }, 'reasoning'),
+        async onTool({ messageId }) {
+          const { data: toolInvocations } = await bridge.chat.listToolInvocations({ messageId });
+          if (getChatStreamState(conversationId).request === asked)
+            beginChatStreamMessage({ ...chat, messageId }, { toolInvocations });
+        },
+        onUsage: ({ messageId, usage }) => beginChatStreamMessage({ ...chat, messageId }, { usage }),
         onComplete: () => end('complete'),
         onError: end,
         onCancel: () => end('stopped'),
@@ -59,7 +104,7 @@ export function stopReply(conversationId: string): void {
 }
 
 /** Whether nothing is left to restore: the question is stored in its chat, or the chat was deleted. */
-export async function isSettled({ conversationId, branchId, text }: ChatSendRequest): Promise<boolean> {
+async function isSettled({ conversationId, branchId, text }: ChatSendRequest): Promise<boolean> {
   const [{ data }, chat] = await Promise.all([
     bridge.chat.listMessages({ conversationId, branchId }),
     bridge.chat.getConversation({ conversationId }),

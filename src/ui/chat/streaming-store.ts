@@ -2,67 +2,42 @@ import { useCallback, useSyncExternalStore } from 'react';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatMessage, ChatToolInvocation } from '#shared/records/chat';
 import type { TokenUsage } from '#shared/records/generation';
-
-/**
- * The replies that are streamed to this window, at most one for each chat. They go on while no component shows them.
- */
-
-export interface ChatStreamState {
-  readonly conversationId: string;
-  readonly branchId: string | null;
-  readonly isStreaming: boolean;
-  /** The question that is being answered. */
-  readonly request: ChatSendRequest | null;
-  /** The question as a message. Null when the chat contains it already. */
-  readonly question: ChatMessage | null;
-  readonly streamingMessageId: string | null;
-  readonly streamingContent: string;
-  readonly reasoning: string;
-  readonly toolInvocations: readonly ChatToolInvocation[];
-  readonly usage: TokenUsage | null;
-  /** Whether the reply has ended and the messages have not been loaded since. */
-  readonly pendingRefresh: boolean;
-  /** The time of the end, by `performance.now()`. */
-  readonly endedAt: number;
-}
+import { Signal } from '#shared/signal';
 
 const emptyStream = {
-  branchId: null,
+  branchId: null as string | null,
   isStreaming: false,
-  request: null,
-  question: null,
-  streamingMessageId: null,
+  /** The question that is being answered. */
+  request: null as ChatSendRequest | null,
+  /** The question as a message. Null when the chat contains it already. */
+  question: null as ChatMessage | null,
+  streamingMessageId: null as string | null,
   streamingContent: '',
   reasoning: '',
-  toolInvocations: [],
-  usage: null,
+  toolInvocations: [] as readonly ChatToolInvocation[],
+  usage: null as TokenUsage | null,
+  /** Whether the reply has ended and the messages have not been loaded since. */
   pendingRefresh: false,
+  /** The time of the end, by `performance.now()`. */
   endedAt: 0,
-} satisfies Omit<ChatStreamState, 'conversationId'>;
+};
 
-type Listener = (state: ChatStreamState) => void;
-type Change = (state: ChatStreamState) => Partial<ChatStreamState>;
-type OfConversation = Pick<ChatStreamState, 'conversationId'>;
+export type ChatStreamState = Readonly<typeof emptyStream>;
+type OfConversation = { conversationId: string };
 type OfMessage = OfConversation & { messageId: string };
 
+/** The replies that are streamed to this window, by chat. They go on while no component shows them. */
 const states = new Map<string, ChatStreamState>();
-const listeners = new Map<string, Set<Listener>>();
+const changed = new Signal<string>();
 
-export function getChatStreamState(conversationId: string): ChatStreamState {
-  const state = states.get(conversationId) ?? { conversationId, ...emptyStream };
-  states.set(conversationId, state);
-  return state;
-}
+export const getChatStreamState = (conversationId: string): ChatStreamState =>
+  states.get(conversationId) ?? emptyStream;
 
 /** Returns a function that unsubscribes. */
-export function subscribeChatStream(conversationId: string, listener: Listener): () => void {
-  const all = listeners.get(conversationId) ?? new Set();
-  listeners.set(conversationId, all.add(listener));
-  return () => {
-    all.delete(listener);
-    if (all.size === 0) listeners.delete(conversationId);
-  };
-}
+export const subscribeChatStream = (conversationId: string, listener: (state: ChatStreamState) => void) =>
+  changed.subscribe((id) => {
+    if (id === conversationId) listener(getChatStreamState(id));
+  });
 
 /** Reads a value from a chat's stream. The component renders again only when this value changes. */
 export function useChatStream<Value>(
@@ -79,81 +54,50 @@ export function useChatStream<Value>(
 }
 
 export function startChatStream(request: ChatSendRequest, question: ChatMessage | null): void {
-  const { conversationId, branchId } = request;
-  change({ conversationId }, () => ({ ...emptyStream, branchId, request, question, isStreaming: true }));
+  const { branchId } = request;
+  change(request, { ...emptyStream, branchId, request, question, isStreaming: true });
 }
 
-/** Sets the id of the message in which the reply is stored. */
-export function beginChatStreamMessage({ messageId, ...chat }: OfMessage): void {
-  change(chat, () => ({ streamingMessageId: messageId }));
+/** Sets the id of the message in which the reply is stored, and what is known of it so far. */
+export function beginChatStreamMessage(
+  { messageId, ...chat }: OfMessage,
+  known: Partial<ChatStreamState> = {},
+): void {
+  change(chat, { ...known, streamingMessageId: messageId });
 }
 
-export function appendChatStreamChunk({ messageId, text, ...chat }: OfMessage & { text: string }): void {
-  const next = ({ streamingContent }: ChatStreamState) => ({
-    streamingMessageId: messageId,
-    streamingContent: streamingContent + text,
-  });
-  change(chat, next, notifyInNextFrame);
-}
-
-export function appendChatStreamReasoning({ messageId, text, ...chat }: OfMessage & { text: string }): void {
-  const next = ({ reasoning }: ChatStreamState) => ({
-    streamingMessageId: messageId,
-    reasoning: reasoning + text,
-  });
-  change(chat, next, notifyInNextFrame);
-}
-
-/** Adds a tool call, or updates it when it is known already. */
-export function noteChatStreamTool({
-  invocation,
-  ...chat
-}: OfConversation & { invocation: ChatToolInvocation }): void {
-  change(chat, ({ toolInvocations }) => {
-    const known = toolInvocations.find(({ id }) => id === invocation.id);
-    const next = known && { ...invocation, createdAt: known.createdAt };
-    return {
-      streamingMessageId: invocation.messageId,
-      toolInvocations: next
-        ? toolInvocations.map((other) => (other === known ? next : other))
-        : [...toolInvocations, invocation],
-    };
-  });
-}
-
-export function noteChatStreamUsage({ usage, ...chat }: OfConversation & { usage: TokenUsage }): void {
-  change(chat, () => ({ usage }));
+/** Adds a piece of the reply, or of the reasoning before it. */
+export function appendChatStreamChunk(
+  { messageId, text, ...chat }: OfMessage & { text: string },
+  field: 'streamingContent' | 'reasoning' = 'streamingContent',
+): void {
+  const written = getChatStreamState(chat.conversationId)[field];
+  change(chat, { streamingMessageId: messageId, [field]: written + text }, notifyInNextFrame);
 }
 
 /**
  * Ends the stream of a request. Its text stays until the messages are loaded again. If another question was asked
  * meanwhile, its stream goes on.
  */
-export function completeChatStream({ conversationId }: OfConversation, answered: ChatSendRequest): void {
-  change({ conversationId }, ({ isStreaming, request }) =>
-    isStreaming && request === answered
-      ? { isStreaming: false, pendingRefresh: true, endedAt: performance.now() }
-      : {},
-  );
+export function completeChatStream(chat: OfConversation, answered: ChatSendRequest): void {
+  const { isStreaming, request } = getChatStreamState(chat.conversationId);
+  if (isStreaming && request === answered)
+    change(chat, { isStreaming: false, pendingRefresh: true, endedAt: performance.now() });
 }
 
 /** Clears the stream after the loaded messages contain the reply. */
 export function acknowledgeChatStreamRefresh(chat: OfConversation): void {
-  change(chat, ({ isStreaming, endedAt }) => (isStreaming ? {} : { ...emptyStream, endedAt }));
+  const { isStreaming, endedAt } = getChatStreamState(chat.conversationId);
+  if (!isStreaming) change(chat, { ...emptyStream, endedAt });
 }
 
-function change({ conversationId }: OfConversation, next: Change, tellOfIt = notify): void {
-  const before = getChatStreamState(conversationId);
-  const after = { ...before, ...next(before) };
-  const fields = Object.keys(after) as (keyof ChatStreamState)[];
-  if (fields.every((field) => before[field] === after[field])) return;
-  states.set(conversationId, after);
+function change(
+  { conversationId }: OfConversation,
+  changes: Partial<ChatStreamState>,
+  tellOfIt = (id: string) => changed.emit(id),
+): void {
+  states.set(conversationId, { ...getChatStreamState(conversationId), ...changes });
   tellOfIt(conversationId);
-}
-
-function notify(conversationId: string): void {
-  const state = getChatStreamState(conversationId);
-  for (const listener of [...(listeners.get(conversationId) ?? [])]) listener(state);
 }
 
 /** The chats whose listeners will be called in the next frame. */
@@ -165,6 +109,6 @@ function notifyInNextFrame(conversationId: string): void {
   waitingForFrame.add(conversationId);
   requestAnimationFrame(() => {
     waitingForFrame.delete(conversationId);
-    notify(conversationId);
+    changed.emit(conversationId);
   });
 }

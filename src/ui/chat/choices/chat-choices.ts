@@ -67,6 +67,8 @@ export function useChatChoices(conversation: ChatConversation | null, isEnabled:
     onReasoningEffortChange: (reasoningEffort) => void choose({ reasoningEffort }),
     isDisabled: !isEnabled,
     hidePromptMenu: isCharacter,
+    allowShrink: true,
+    minButtonWidth: 0,
     settingsTooltipLabel: isCharacter ? translate('prompts.selector.chatSettings') : undefined,
   };
   const promptId = prompts.prompt?.id ?? null;

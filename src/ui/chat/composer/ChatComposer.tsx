@@ -1,29 +1,21 @@
 import { Stack } from '@mui/material';
 import { useEffect, useRef } from 'react';
-import { EditedMessage, type EditedMessageProps } from './EditedMessage';
+import { EditedMessage } from './EditedMessage';
 import { NewMessage, type NewMessageProps } from './NewMessage';
-import { useChatDraft } from './use-chat-draft';
 
-type ChatComposerProps = NewMessageProps & {
-  /** Null for a new chat, which is created with its first message. */
-  conversationId: string | null;
-  /** The message that is being edited. It replaces the draft in the composer; the draft is kept. */
-  edit: EditedMessageProps | null;
-};
-
-/** The field for a new message, or for an old one that is being edited. */
-export function ChatComposer({ conversationId, edit, ...props }: ChatComposerProps) {
-  const composed = useChatDraft({ conversationId, novelId: props.novelId });
+/** The field for a new message, or for an old one that is being edited. The draft of the new one is kept meanwhile. */
+export function ChatComposer(props: NewMessageProps) {
+  const { editSession } = props.thread.editing;
   const wasEditing = useRef(false);
   useEffect(() => {
-    wasEditing.current = edit !== null;
+    wasEditing.current = editSession !== null;
   });
   return (
     <Stack spacing={1}>
-      {edit ? (
-        <EditedMessage key={edit.editSession.messageId} {...edit} />
+      {editSession ? (
+        <EditedMessage key={editSession.message.id} {...props} />
       ) : (
-        <NewMessage {...props} composed={composed} autoFocus={wasEditing.current} />
+        <NewMessage {...props} autoFocus={wasEditing.current} />
       )}
     </Stack>
   );

@@ -1,31 +1,9 @@
 import { Box, Button, type ButtonProps, Tooltip, Typography } from '@mui/material';
-import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type KeyboardEvent, useState } from 'react';
 import { useTranslate } from 'react-admin';
+import { PromptSelector } from '../../prompts/choices/PromptSelector';
+import type { Thread } from '../thread/use-thread';
 import { MessageField } from './MessageField';
-
-/** `save` and `save_only` change the message in place. `save_regenerate` asks the changed question in a new branch. */
-export type EditMode = 'save' | 'save_only' | 'save_regenerate';
-
-export interface EditSession {
-  messageId: string;
-  role: 'user' | 'assistant';
-  draftContent: string;
-  messageNumber: number;
-  /** The number of messages after the edited one. */
-  affectedCount: number;
-  isSubmitting: boolean;
-}
-
-export interface EditedMessageProps {
-  novelId: string | null;
-  editSession: EditSession;
-  isSendDisabled: boolean;
-  promptSelector: ReactNode;
-  onEditChange: (text: string) => void;
-  onCancelEdit: () => void;
-  onJumpToOriginal: () => void;
-  onSubmitEdit: (mode: EditMode) => void;
-}
 
 const texts = {
   user: {
@@ -42,81 +20,85 @@ const texts = {
   },
 };
 
+const textsOf = ({ editing }: Thread) =>
+  texts[editing.editSession!.message.role === 'assistant' ? 'assistant' : 'user'];
+
 /** The selector for the text field of an edited message. */
 export const editedFieldSelector = (messageId: string) => `[data-chat-edit="${messageId}"] .ProseMirror`;
 
 /** The composer while an old message is being edited. */
-export function EditedMessage(props: EditedMessageProps) {
-  const { editSession, isSendDisabled, onEditChange, onSubmitEdit } = props;
-  const { role, isSubmitting } = editSession;
-  const translate = useTranslate();
-  const [text, setText] = useState(editSession.draftContent);
-  const isBlocked = !text.trim() || isSendDisabled || isSubmitting;
+export function EditedMessage({ thread }: { thread: Thread }) {
+  const { editing, choices, translate } = thread;
+  const { message, draftContent, isSubmitting } = editing.editSession!;
+  const isQuestion = message.role === 'user';
+  const [text, setText] = useState(draftContent);
+  const disabled = !text.trim() || choices.isPromptMissing || isSubmitting;
+  const save = () => editing.onSubmitEdit({ asksAgain: false });
+  const askAgain = () => editing.onSubmitEdit({ asksAgain: true });
   const submit = (event: KeyboardEvent) => {
     if (!event.ctrlKey && !event.metaKey) return;
     event.preventDefault();
-    if (isBlocked) return;
-    if (!event.shiftKey) onSubmitEdit(role === 'user' ? 'save_regenerate' : 'save');
-    else if (role === 'user') onSubmitEdit('save_only');
+    if (disabled || (event.shiftKey && !isQuestion)) return;
+    if (isQuestion && !event.shiftKey) askAgain();
+    else save();
   };
-  const save = (mode: EditMode) => ({ disabled: isBlocked, onClick: () => onSubmitEdit(mode) });
   return (
     <>
-      <Banner {...props} />
-      <div data-chat-edit={editSession.messageId}>
+      <Banner thread={thread} />
+      <div data-chat-edit={message.id}>
         <MessageField
-          novelId={props.novelId}
+          novelId={thread.novelId}
           value={text}
           onChange={(next) => {
             setText(next);
-            onEditChange(next);
+            editing.onEditChange(next);
           }}
-          label={translate(texts[role].name)}
-          placeholder={translate(texts[role].placeholder)}
+          label={translate(textsOf(thread).name)}
+          placeholder={translate(textsOf(thread).placeholder)}
           isDisabled={isSubmitting}
           autoFocus
           onModifiedEnter={submit}
         />
       </div>
       <Box sx={{ display: 'flex', flexWrap: 'wrap', justifyContent: 'flex-end', gap: 1 }}>
-        <Box sx={{ flexGrow: 1, minWidth: 0 }}>{props.promptSelector}</Box>
-        <Button disabled={isSubmitting} onClick={props.onCancelEdit}>
+        <Box sx={{ flexGrow: 1, minWidth: 0 }}>
+          <PromptSelector {...choices.selector} />
+        </Box>
+        <Button disabled={isSubmitting} onClick={editing.onCancelEdit}>
           {translate('chat.message.cancel')}
         </Button>
-        {role === 'user' ? (
-          <>
-            <SaveButton {...save('save_only')} label="chat.composer.saveOnly" shortcut="alternateShortcut" />
-            <SaveButton
-              {...save('save_regenerate')}
-              variant="contained"
-              label="chat.composer.saveAndRegenerate"
-              shortcut="primaryShortcut"
-            />
-          </>
-        ) : (
+        {isQuestion && (
           <SaveButton
-            {...save('save')}
-            variant="contained"
-            label="chat.message.save"
-            shortcut="primaryShortcut"
+            disabled={disabled}
+            onClick={save}
+            label="chat.composer.saveOnly"
+            shortcut="alternateShortcut"
           />
         )}
+        <SaveButton
+          variant="contained"
+          disabled={disabled}
+          onClick={isQuestion ? askAgain : save}
+          label={isQuestion ? 'chat.composer.saveAndRegenerate' : 'chat.message.save'}
+          shortcut="primaryShortcut"
+        />
       </Box>
     </>
   );
 }
 
-function Banner({ editSession, onJumpToOriginal }: EditedMessageProps) {
-  const { role, messageNumber, affectedCount } = editSession;
-  const translate = useTranslate();
-  const { title, description } = texts[role];
+function Banner({ thread }: { thread: Thread }) {
+  const { editing, messages, translate } = thread;
+  const { messageNumber } = editing.editSession!;
+  const { title, description } = textsOf(thread);
+  const affectedCount = messages.length - messageNumber;
   return (
     <Box sx={{ px: 1.5, py: 1, borderRadius: 1, backgroundColor: 'action.hover' }}>
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
         <Typography variant="subtitle2" component="h3" sx={{ flexGrow: 1 }}>
           {translate(title)} · {translate('chat.composer.editingMessageReference', { number: messageNumber })}
         </Typography>
-        <Button size="small" onClick={onJumpToOriginal} sx={{ height: 28, flexShrink: 0 }}>
+        <Button size="small" onClick={editing.onJumpToOriginal} sx={{ height: 28, flexShrink: 0 }}>
           {translate('chat.composer.jumpToOriginal')}
         </Button>
       </Box>

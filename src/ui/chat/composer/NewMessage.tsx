@@ -2,95 +2,104 @@ import AttachFile from '@mui/icons-material/AttachFile';
 import Send from '@mui/icons-material/Send';
 import Stop from '@mui/icons-material/Stop';
 import { Box, Button, IconButton, Tooltip } from '@mui/material';
-import { type ReactNode, useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useState } from 'react';
 import type { ChatAttachmentRef } from '#shared/records/chat';
+import { PromptSelector } from '../../prompts/choices/PromptSelector';
+import { stopReply } from '../request-reply';
+import { offerNovelLink, togglePin } from '../thread/pinned-attachments';
+import type { Thread } from '../thread/use-thread';
 import { AttachmentChips } from './AttachmentChips';
 import { includesAttachment, isSameAttachment, useAttachmentOptions } from './attachments';
 import { ChatAttachmentPicker } from './ChatAttachmentPicker';
 import { DraftEstimate } from './DraftEstimate';
 import type { ChatDraft } from './drafts';
 import { MessageField } from './MessageField';
-import { type EstimateConfig, useTokenEstimate } from './token-estimate';
-import type { useChatDraft } from './use-chat-draft';
+import { useTokenEstimate } from './token-estimate';
+import { restoreDraft, useChatDraft } from './use-chat-draft';
+
+export type EnsureConversation = () => Promise<{ conversationId: string; branchId: string } | null>;
 
 export interface NewMessageProps {
-  novelId: string | null;
-  isStreaming: boolean;
-  /** Whether sending is disabled, because the writer must choose a prompt first. */
-  isSendDisabled: boolean;
-  placeholder: string;
-  /** The selector for prompt and model. */
-  promptSelector: ReactNode;
-  estimateConfig: EstimateConfig | null;
-  /** The attachments that are sent with every message of the chat. */
-  permanentAttachments: readonly ChatAttachmentRef[];
-  /** Called before something is attached. Resolves to false when it must not be attached. */
-  onAttachmentIntent: (attachment: ChatAttachmentRef) => Promise<boolean>;
-  /** Undefined until the chat is created. */
-  onTogglePermanentAttachment?: (attachment: ChatAttachmentRef) => void;
-  onSend: (message: ChatDraft) => void;
-  onAbort: () => void;
+  thread: Thread;
+  /** Creates the chat with its first message or attachment. Not needed in a window that always has one. */
+  onEnsureConversation?: EnsureConversation;
 }
 
-interface OwnProps extends NewMessageProps {
-  composed: ReturnType<typeof useChatDraft>;
-  autoFocus: boolean;
-}
-
-export function NewMessage(props: OwnProps) {
-  const { composed, isStreaming, isSendDisabled, placeholder, permanentAttachments: pinned } = props;
-  const { draft, change } = composed;
-  const translate = useTranslate();
+export function NewMessage(props: NewMessageProps & { autoFocus: boolean }) {
+  const { thread } = props;
+  const { conversationId, conversation, branchId, novelId, choices, translate } = thread;
+  const { draft, change } = useChatDraft({ conversationId, novelId });
   const [isPicking, setPicking] = useState(false);
+  const pinned = conversation?.permanentAttachments ?? [];
   const attached = draft.attachments.filter((attachment) => !includesAttachment(pinned, attachment));
-  const options = useAttachmentOptions(props.novelId, isPicking || attached.length + pinned.length > 0);
-  const { estimate, isEstimating } = useTokenEstimate(props.estimateConfig, {
-    ...draft,
-    attachments: attached,
-  });
+  const options = useAttachmentOptions(novelId, isPicking || attached.length + pinned.length > 0);
+  const isSendDisabled = choices.isPromptMissing;
+  const message = { text: draft.text.trim(), attachments: attached };
 
-  const send = () => {
-    const text = draft.text.trim();
-    if (isStreaming || isSendDisabled || !text) return;
-    composed.clear();
-    props.onSend({ text, attachments: attached });
+  const chat = conversation && branchId ? { conversationId: conversation.id, branchId } : null;
+  const ensureChat = async () => chat ?? (await props.onEnsureConversation?.()) ?? null;
+  const onSend = async () => {
+    if (thread.isStreaming || isSendDisabled || !message.text) return;
+    change({ text: '', attachments: [] });
+    const target = await ensureChat();
+    thread.scrollAnchor.current?.goToEnd();
+    const isSent = target && (await thread.sendMessage({ ...target, ...message }));
+    if (!isSent) restoreDraft({ conversationId, novelId, ...target }, message);
   };
-  const toggle = async (attachment: ChatAttachmentRef) => {
-    if (includesAttachment(attached, attachment)) change(without(attachment));
-    else if (await props.onAttachmentIntent(attachment)) change(withAttachment(attachment));
+  const onAttachmentIntent = async (attachment: ChatAttachmentRef) => {
+    const target = await ensureChat();
+    if (!target) return;
+    await offerNovelLink(thread, { novelId, ...conversation, id: target.conversationId }, attachment);
+    change(withAttachment(attachment));
   };
-  const { onTogglePermanentAttachment } = props;
-  const togglePin =
-    onTogglePermanentAttachment &&
-    ((attachment: ChatAttachmentRef) => {
-      // An attachment that is no longer pinned stays attached to the next message.
-      change(includesAttachment(pinned, attachment) ? withAttachment(attachment) : without(attachment));
-      onTogglePermanentAttachment(attachment);
-    });
-  const choice = { attached, pinned, options, onToggle: toggle, onTogglePin: togglePin };
+  const onTogglePermanentAttachment = (attachment: ChatAttachmentRef) => {
+    // An attachment that is no longer pinned stays attached to the next message.
+    change(includesAttachment(pinned, attachment) ? withAttachment(attachment) : without(attachment));
+    togglePin(thread, conversation!, attachment);
+  };
+  const choice = {
+    options,
+    pinned,
+    attached,
+    onToggle: (attachment: ChatAttachmentRef) =>
+      includesAttachment(attached, attachment)
+        ? change(without(attachment))
+        : void onAttachmentIntent(attachment),
+    onTogglePin: conversation ? onTogglePermanentAttachment : undefined,
+  };
+
+  const { promptId, modelConfig } = choices.requestOptions;
+  const place = chat ?? (novelId ? { novelId } : null);
+  const estimateConfig = place && { ...place, ...message, promptId, modelConfig };
+  const revision = [choices.modelsRevision, thread.messages.at(-1)?.id, JSON.stringify(pinned)].join();
+  const placeholder =
+    conversation?.kind === 'character' && conversation.characterName
+      ? translate('chat.composer.characterPlaceholder', { name: conversation.characterName })
+      : translate('chat.composer.placeholder');
   return (
     <>
       <AttachmentChips {...choice} />
       <MessageField
-        novelId={props.novelId}
+        novelId={novelId}
         value={draft.text}
         onChange={(text) => change({ text })}
         label={placeholder}
         isDisabled={isSendDisabled}
         autoFocus={props.autoFocus}
-        onEnter={send}
+        onEnter={onSend}
       />
-      <DraftEstimate estimate={estimate} isEstimating={isEstimating} />
+      <DraftEstimate {...useTokenEstimate(estimateConfig, revision)} />
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
         <Tooltip title={translate('chat.composer.attach')}>
           <IconButton aria-label={translate('chat.composer.attachAria')} onClick={() => setPicking(true)}>
             <AttachFile />
           </IconButton>
         </Tooltip>
-        <Box sx={{ flexGrow: 1, minWidth: 0 }}>{props.promptSelector}</Box>
-        {isStreaming ? (
-          <Button variant="outlined" startIcon={<Stop />} onClick={props.onAbort}>
+        <Box sx={{ flexGrow: 1, minWidth: 0 }}>
+          <PromptSelector {...choices.selector} />
+        </Box>
+        {thread.isStreaming ? (
+          <Button variant="outlined" startIcon={<Stop />} onClick={() => stopReply(conversationId!)}>
             {translate('chat.composer.abort')}
           </Button>
         ) : (
@@ -99,7 +108,7 @@ export function NewMessage(props: OwnProps) {
             startIcon={<Send />}
             aria-label={translate('chat.composer.sendAria')}
             disabled={isSendDisabled}
-            onClick={send}
+            onClick={onSend}
           >
             {translate('chat.composer.send')}
           </Button>

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useCallback, useLayoutEffect, useRef } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import { chatQueries } from '../chat-queries';
 import { useStoredDraft } from '../draft-store';
 import { includesAttachment } from './attachments';
@@ -18,16 +18,13 @@ const nothing: ChatDraft = { text: '', attachments: [] };
 export function useChatDraft(owner: DraftOwner) {
   const key = draftKey(owner);
   const latest = useRef(key);
-  useLayoutEffect(() => {
-    latest.current = key;
-  });
-  const change = useCallback((next: Partial<ChatDraft> | ((draft: ChatDraft) => Partial<ChatDraft>)) => {
+  latest.current = key;
+  const change = (next: Partial<ChatDraft> | ((draft: ChatDraft) => Partial<ChatDraft>)) => {
     const before = chatDrafts.read(latest.current) ?? nothing;
     const draft = { ...before, ...(next instanceof Function ? next(before) : next) };
     chatDrafts.write(latest.current, draft.text || draft.attachments.length > 0 ? draft : null);
-  }, []);
-  const draft = useStoredDraft(chatDrafts, key, (kept) => kept ?? nothing);
-  return { draft, change, clear: () => change(nothing) };
+  };
+  return { draft: useStoredDraft(chatDrafts, key, (kept) => kept ?? nothing), change };
 }
 
 /** The last chat that the sidebar has shown. */

@@ -7,7 +7,7 @@ import { useTranslate } from 'react-admin';
 import type { ChatConversation } from '#shared/records/chat';
 import { useIsTitling } from '../chat-queries';
 import { IconAction } from '../IconAction';
-import { useChatSearch } from '../search/ChatSearchProvider';
+import { useChatSearcher } from '../search/ChatSearchProvider';
 import type { useRenaming } from './ChatTitleField';
 
 interface ChatButtonsProps extends Omit<CopyAndDeleteProps, 'disabled'> {
@@ -22,14 +22,14 @@ interface ChatButtonsProps extends Omit<CopyAndDeleteProps, 'disabled'> {
 /** The buttons for the chat that a window or the sidebar shows. */
 export function ChatButtons({ chat, renameButton, isRenaming, onOpenWindow, ...others }: ChatButtonsProps) {
   const translate = useTranslate();
-  const { search } = useChatSearch();
+  const { openSearch } = useChatSearcher();
   const isTitling = useIsTitling(chat?.id ?? null);
   const canRename = renameButton && !isRenaming && !isTitling && chat?.kind !== 'character';
   const disabled = !chat || isRenaming;
   return (
     <>
       {canRename && <IconAction {...renameButton} icon={Edit} label={translate('chat.sidebar.renameAria')} />}
-      <IconAction icon={Search} label={translate('chat.search.open')} onClick={search.openSearch} />
+      <IconAction icon={Search} label={translate('chat.search.open')} onClick={openSearch} />
       {onOpenWindow && (
         <IconAction
           icon={OpenInNew}

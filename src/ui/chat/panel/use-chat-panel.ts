@@ -6,11 +6,11 @@ import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useChatActions, useOpenWindow } from '../chat-actions';
 import { useConversations, useDetachedChats, useReportShownChats } from '../chat-queries';
 import { hasDraft } from '../composer/drafts';
+import type { EnsureConversation } from '../composer/NewMessage';
 import { useDraftHandover } from '../composer/use-chat-draft';
 import { leavingChat } from '../navigation-guard';
 import { useAttempt, useLoadWarning } from '../notify-failures';
 import { useOpenEdit } from '../thread/open-edits';
-import type { EnsureConversation } from '../thread/ThreadComposer';
 import type { ChatSidebarProps } from './ChatSidebar';
 
 /** The chat that the sidebar shows, and the actions that switch to another one. */

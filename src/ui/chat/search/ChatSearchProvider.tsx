@@ -21,19 +21,16 @@ export function ChatSearchProvider({ children }: { children: ReactNode }) {
   );
 }
 
-/** The search, without rendering again when it changes. Null where a chat cannot be searched. */
-export const useOptionalChatSearch = (): ChatSearch | null => useContext(ChatSearchContext);
+/** The search, without rendering again when it changes. */
+export const useChatSearcher = (): ChatSearch => useContext(ChatSearchContext)!;
 
 export function useChatSearch() {
-  const search = useContext(ChatSearchContext);
-  if (!search) throw new Error('useChatSearch must be used within a ChatSearchProvider');
+  const search = useChatSearcher();
   return { search, ...useSyncExternalStore(search.subscribe, () => search.state) };
 }
 
-const subscribeToNothing = () => () => {};
-
 /** The search marks in a message. The same object until one of them changes. */
 export function useSearchMarks(messageId: string) {
-  const search = useOptionalChatSearch();
-  return useSyncExternalStore(search?.subscribe ?? subscribeToNothing, () => search?.marksOf(messageId));
+  const search = useChatSearcher();
+  return useSyncExternalStore(search.subscribe, () => search.marksOf(messageId));
 }

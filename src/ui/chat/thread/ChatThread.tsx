@@ -1,17 +1,16 @@
 import { Box } from '@mui/material';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
+import { ChatComposer } from '../composer/ChatComposer';
+import type { NewMessageProps } from '../composer/NewMessage';
 import { ContextUsage } from './ContextUsage';
 import { MessageList } from './MessageList';
 import { ThreadActionsContext } from './message-actions';
 import { CharacterIdentity, EmptyThread, PromptMissing, ReplyMissing } from './Notices';
-import { type EnsureConversation, ThreadComposer } from './ThreadComposer';
 import { useThread } from './use-thread';
 
-interface ChatThreadProps {
+interface ChatThreadProps extends Omit<NewMessageProps, 'thread'> {
   /** Null for a new chat, which is created with its first message. */
   conversationId: string | null;
-  /** Creates the chat. Not needed in a window that always has one. */
-  onEnsureConversation?: EnsureConversation;
 }
 
 /** The messages of a chat and the composer. */
@@ -19,7 +18,7 @@ export function ChatThread({ conversationId, onEnsureConversation }: ChatThreadP
   const thread = useThread(conversationId);
   const { messages, conversation, messageActions } = thread;
   const requiresPromptSelection = thread.choices.isPromptMissing;
-  const isBusy = thread.isStreaming || thread.editing.session !== null;
+  const isBusy = thread.isStreaming || thread.editing.editSession !== null;
   const characterName = (conversation?.kind === 'character' && conversation.characterName) || null;
   return (
     <ThreadActionsContext value={{ ...messageActions, isBusy, requiresPromptSelection }}>
@@ -40,7 +39,7 @@ export function ChatThread({ conversationId, onEnsureConversation }: ChatThreadP
         <ContextUsage conversationId={conversationId} messages={messages} />
         {requiresPromptSelection && <PromptMissing />}
         <ReplyMissing thread={thread} />
-        <ThreadComposer thread={thread} onEnsureConversation={onEnsureConversation} />
+        <ChatComposer thread={thread} onEnsureConversation={onEnsureConversation} />
         {thread.dialog}
       </Box>
     </ThreadActionsContext>

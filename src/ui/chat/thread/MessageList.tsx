@@ -4,7 +4,7 @@ import { useTranslate } from 'react-admin';
 import { useArrowKeyList } from '../../kit/lists/arrow-key-list';
 import { ChatMessageRow } from '../message/ChatMessageRow';
 import { ChatTypingIndicator } from '../message/ChatTypingIndicator';
-import { useOptionalChatSearch } from '../search/ChatSearchProvider';
+import { useChatSearcher } from '../search/ChatSearchProvider';
 import { useMessageRange } from './message-range';
 import { ReplyAnnouncement } from './Notices';
 import { ScrollAnchor } from './scroll-anchor';
@@ -28,7 +28,7 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
   const { list, stopOf } = useArrowKeyList([lastId ?? '', ...messages.map(({ id }) => id)], null);
   const firstQuestion = messages.findIndex(({ role }) => role === 'user');
   const firstAnswerId = messages.find(({ role }) => role === 'assistant')?.id;
-  const edited = editing.session ? editing.session.messageNumber - 1 : messages.length;
+  const edited = editing.editSession ? editing.editSession.messageNumber - 1 : messages.length;
   return (
     <Box
       ref={scroller}
@@ -75,14 +75,14 @@ function useScrollAnchor(thread: Thread, conversationId: string, from: number, i
   const { scrollAnchor, branchContent, branchId } = thread;
   const scroller = useRef<HTMLDivElement>(null);
   const [first] = useState(from);
-  const search = useOptionalChatSearch();
+  const search = useChatSearcher();
   useLayoutEffect(() => {
     const own = new ScrollAnchor(conversationId, scroller.current!);
     own.from = first;
     scrollAnchor.current = own;
-    const ends = [own.watch(), search?.attach(scroller.current!, own)];
+    const ends = [own.watch(), search.attach(scroller.current!, own)];
     return () => {
-      for (const end of ends) end?.();
+      for (const end of ends) end();
       scrollAnchor.current = null;
     };
   }, [conversationId, scrollAnchor, first, search]);

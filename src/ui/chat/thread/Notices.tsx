@@ -52,7 +52,7 @@ export function ReplyMissing({ thread }: { thread: Thread }) {
     .toSorted((one, other) => other.createdAt - one.createdAt)[0];
   if (latest?.status === 'failed' && isReplyTo(asked, latest)) return <ReplyFailed job={latest} />;
   const last = messages.at(-1);
-  const isIdle = !isStreaming && !replyId && !editing.session && !choices.isPromptMissing;
+  const isIdle = !isStreaming && !replyId && !editing.editSession && !choices.isPromptMissing;
   if (!last || branchContent?.branchId !== branchId || !isIdle) return null;
   const { conversationId, content: text, metadataJson } = last;
   if (last.role === 'user')

@@ -1,30 +1,12 @@
 import { createContext } from 'react';
-import type { TranslateFunction } from 'react-admin';
-import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatBranchSlot, ChatMessage } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { holdKeys } from '../../kit/keys/key-queue';
 import { editedFieldSelector } from '../composer/EditedMessage';
-import type { useConfirmation } from '../confirmation';
-import type { useAttempt } from '../notify-failures';
-import { messageSelector, type ScrollAnchor } from './scroll-anchor';
+import { messageSelector } from './scroll-anchor';
 import type { useEditing } from './use-editing';
-
-/** The current state of a chat, with the functions that its actions need. */
-export interface ThreadContext {
-  messages: readonly ChatMessage[];
-  /** Resolves when all messages are loaded as they are stored. */
-  untilStored: () => Promise<void>;
-  slots: readonly ChatBranchSlot[];
-  scrollAnchor: { readonly current: ScrollAnchor | null };
-  selectBranch: (branchId: string) => void;
-  sendMessage: (request: ChatSendRequest) => void;
-  editing: Pick<ReturnType<typeof useEditing>, 'start' | 'leave'>;
-  ask: ReturnType<typeof useConfirmation>['ask'];
-  attempt: ReturnType<typeof useAttempt>;
-  translate: TranslateFunction;
-}
+import type { ThreadData } from './use-thread';
 
 /** The actions on the messages of the shown chat. */
 export const ThreadActionsContext = createContext<ThreadActions | null>(null);
@@ -40,7 +22,9 @@ interface ThreadActions extends ReturnType<typeof buildMessageActions> {
  * Actions that change old messages. The remaining messages keep their place on the screen. The functions stay the same
  * while the chat changes, so that the messages do not render again.
  */
-export function buildMessageActions(context: { readonly current: ThreadContext }) {
+export function buildMessageActions(context: {
+  readonly current: ThreadData & { editing: ReturnType<typeof useEditing> };
+}) {
   const before = (message: ChatMessage) => {
     const { messages } = context.current;
     return messages.slice(0, messages.indexOf(message));
@@ -99,9 +83,11 @@ export function buildMessageActions(context: { readonly current: ThreadContext }
   async function onDelete(shownMessage: ChatMessage) {
     const message = await waitUntilStored(shownMessage);
     if (!message) return;
-    const { messages, slots, ask, attempt, translate } = context.current;
+    const { messages, branchContent, ask, attempt, translate } = context.current;
     const later = messages.slice(messages.indexOf(message) + 1);
-    const hasBranches = slots.some(({ anchorMessageId }) => later.some(({ id }) => id === anchorMessageId));
+    const hasBranches = branchContent?.slots.some(({ anchorMessageId }) =>
+      later.some(({ id }) => id === anchorMessageId),
+    );
     const isSure = await ask({
       text: translate(`chat.message.deleteFromHere${hasBranches ? 'WithBranches' : 'CurrentPath'}`),
       yes: translate('chat.message.deleteFromHere'),
@@ -118,7 +104,7 @@ export function buildMessageActions(context: { readonly current: ThreadContext }
   async function onStepBranch(slot: ChatBranchSlot, step: 1 | -1) {
     const { variantBranchIds, selectedVariantBranchId, anchorMessageId, slotId } = slot;
     const next = variantBranchIds[variantBranchIds.indexOf(selectedVariantBranchId) + step];
-    if (!next || !(await context.current.editing.leave())) return;
+    if (!next || !(await context.current.editing.onCancelEdit())) return;
     const navigator = `[data-chat-branch-slot-id="${CSS.escape(slotId)}"]`;
     context.current.scrollAnchor.current?.hold({
       at: [navigator, messageSelector(anchorMessageId)],

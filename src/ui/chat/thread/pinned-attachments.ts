@@ -1,11 +1,11 @@
 import type { ChatAttachmentRef, ChatConversation } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
 import { includesAttachment, isSameAttachment } from '../composer/attachments';
-import type { ThreadContext } from './message-actions';
+import type { ThreadData } from './use-thread';
 
 /** When a novel is attached to a chat without one, asks whether the chat should belong to that novel. */
 export async function offerNovelLink(
-  { ask, translate, attempt }: Pick<ThreadContext, 'ask' | 'translate' | 'attempt'>,
+  { ask, translate, attempt }: Pick<ThreadData, 'ask' | 'translate' | 'attempt'>,
   { id: conversationId, novelId }: Pick<ChatConversation, 'id' | 'novelId'>,
   { type, entityId }: ChatAttachmentRef,
 ): Promise<void> {

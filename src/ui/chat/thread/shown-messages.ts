@@ -48,19 +48,15 @@ export function useShownMessages(
   );
   /** Copies the reply from the stream to the loaded messages. Otherwise it would disappear with the next question. */
   const copyStreamedReply = () => {
-    if (!isStreamVisible || !conversationId || !branchId) return;
-    const { streamingContent: content, reasoning, toolInvocations } = getChatStreamState(conversationId);
+    if (!isStreamVisible || !branchContent) return;
+    const { streamingContent: content, reasoning, toolInvocations } = getChatStreamState(conversationId!);
     const streamed = { content, metadataJson: { reasoningText: reasoning } };
+    const { toolInvocations: earlier } = branchContent;
     client.setQueryData<BranchContent>(chatQueries.branchContent(conversationId, branchId), {
-      branchId,
-      slots: branchContent?.slots ?? [],
+      ...branchContent,
       isGenerating: false,
-      requestedAt: branchContent?.requestedAt ?? 0,
       messages: messages.map((message) => (message.id === replyId ? { ...message, ...streamed } : message)),
-      toolInvocations: [
-        ...(branchContent?.toolInvocations ?? []).filter(({ messageId }) => messageId !== replyId),
-        ...toolInvocations,
-      ],
+      toolInvocations: [...earlier.filter(({ messageId }) => messageId !== replyId), ...toolInvocations],
     });
   };
   /** `replyId` is the message with the content of the stream. `areAllStored` is false while the stream is shown. */

@@ -2,22 +2,20 @@ import { useEffect, useRef, useState } from 'react';
 import type { ChatMessage } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
 import { useWindowListeners } from '../../kit/window-events';
-import type { EditMode, EditSession } from '../composer/EditedMessage';
 import { registerChatNavigationGuard } from '../navigation-guard';
-import type { ThreadContext } from './message-actions';
 import { useOpenEdit } from './open-edits';
-
-type ContextWithoutEditing = Omit<ThreadContext, 'editing'>;
+import { messageSelector } from './scroll-anchor';
+import type { ThreadData } from './use-thread';
 
 /** Edits one message of a branch at a time. */
-export function useEditing(branchId: string | null, context: ContextWithoutEditing) {
-  const edit = useOpenEdit(branchId);
+export function useEditing(thread: ThreadData) {
+  const { messages, scrollAnchor, ask, translate, attempt } = thread;
+  const edit = useOpenEdit(thread.branchId);
   const [isSubmitting, setSubmitting] = useState(false);
-  const index = context.messages.findIndex(({ id }) => id === edit.messageId);
-  const message = context.messages[index];
+  const index = messages.findIndex(({ id }) => id === edit.messageId);
+  const message = messages[index];
 
-  const leave = async () => {
-    const { ask, translate } = context;
+  const onCancelEdit = async () => {
     const isChanged = message && edit.readDraft() !== message.content;
     const question = {
       title: translate('chat.composer.discardDialogTitle'),
@@ -30,46 +28,39 @@ export function useEditing(branchId: string | null, context: ContextWithoutEditi
     if (message) edit.write(null);
     return true;
   };
-  useGuard(leave, message !== undefined);
+  useGuard(onCancelEdit, message !== undefined);
 
-  const submit = async (mode: EditMode) => {
-    const content = edit.readDraft().trim();
-    if (!message || !content || isSubmitting) return;
-    setSubmitting(true);
-    const isDone = await context.attempt(async () => {
-      if (mode === 'save_regenerate') await askInNewBranch(context, message, content);
-      else if (content !== message.content.trim())
-        await bridge.chat.updateMessage({ messageId: message.id, content });
-      return true;
-    }, 'chat.editError');
-    setSubmitting(false);
-    if (isDone) edit.write(null);
-  };
-  const session: EditSession | null = message
-    ? {
-        messageId: message.id,
-        role: message.role === 'assistant' ? 'assistant' : 'user',
-        draftContent: edit.readDraft(),
-        messageNumber: index + 1,
-        affectedCount: context.messages.length - index - 1,
-        isSubmitting,
-      }
-    : null;
   return {
-    session,
-    leave,
-    submit,
+    /** Null while no message is edited. */
+    editSession: message
+      ? { message, messageNumber: index + 1, draftContent: edit.readDraft(), isSubmitting }
+      : null,
+    /** Resolves to false when the writer wants to go on editing. */
+    onCancelEdit,
+    onJumpToOriginal: () => scrollAnchor.current?.show(messageSelector(message!.id)),
     start: async ({ id: messageId, content: draft }: ChatMessage) => {
-      if (await leave()) edit.write({ messageId, draft });
+      if (await onCancelEdit()) edit.write({ messageId, draft });
     },
-    change: (draft: string) => {
-      if (message) edit.write({ messageId: message.id, draft });
+    onEditChange: (draft: string) => edit.write({ messageId: message!.id, draft }),
+    /** Changes the message in place, or asks the changed question in a new branch. */
+    async onSubmitEdit({ asksAgain }: { asksAgain: boolean }) {
+      const content = edit.readDraft().trim();
+      if (!message || !content || isSubmitting) return;
+      setSubmitting(true);
+      const isDone = await attempt(async () => {
+        if (asksAgain) await askInNewBranch(thread, message, content);
+        else if (content !== message.content.trim())
+          await bridge.chat.updateMessage({ messageId: message.id, content });
+        return true;
+      }, 'chat.editError');
+      setSubmitting(false);
+      if (isDone) edit.write(null);
     },
   };
 }
 
 /** Asks the changed question in a new branch. */
-async function askInNewBranch({ sendMessage }: ContextWithoutEditing, message: ChatMessage, text: string) {
+async function askInNewBranch({ sendMessage }: ThreadData, message: ChatMessage, text: string) {
   const { id: sourceUserMessageId, conversationId } = message;
   const { data } = await bridge.chat.editMessage({ messageId: sourceUserMessageId });
   const { branch, attachments } = data;

@@ -1,68 +1,60 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
+import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useBranchContent, useConversation, useShownBranch } from '../chat-queries';
 import { useChatChoices } from '../choices/chat-choices';
 import { useConfirmation } from '../confirmation';
 import { useAttempt, useLoadWarning } from '../notify-failures';
-import { buildMessageActions, type ThreadContext } from './message-actions';
+import { useSendMessage } from '../request-reply';
+import { buildMessageActions } from './message-actions';
 import type { ScrollAnchor } from './scroll-anchor';
 import { useShownMessages } from './shown-messages';
 import { useEditing } from './use-editing';
-import { useSendMessage } from './use-send-message';
 
+export type ThreadData = ReturnType<typeof useThreadData>;
 export type Thread = ReturnType<typeof useThread>;
 
 /** The data of an open chat, and all actions in it. */
 export function useThread(conversationId: string | null) {
+  const data = useThreadData(conversationId);
+  const thread = { ...data, editing: useEditing(data) };
+  const latest = useRef(thread);
+  latest.current = thread;
+  const [messageActions] = useState(() => buildMessageActions(latest));
+  return { ...thread, messageActions };
+}
+
+function useThreadData(conversationId: string | null) {
   const { data: conversation = null } = useConversation(conversationId);
   const [branchId, selectBranch] = useShownBranch(conversation);
   const { data: branchContent, isLoading, error } = useBranchContent(conversationId, branchId);
   useLoadWarning(error);
   const shown = useShownMessages(conversationId, branchId, branchContent);
   const choices = useChatChoices(conversation, !conversationId || branchContent !== undefined);
-
-  const translate = useTranslate();
-  const attempt = useAttempt();
-  const send = useSendMessage(conversationId);
+  const send = useSendMessage();
   const { ask, dialog } = useConfirmation();
-  const scrollAnchor = useRef<ScrollAnchor>(null);
-  const sendMessage = (request: ChatSendRequest) => {
-    shown.copyStreamedReply();
-    return send({ ...choices.requestOptions, ...request }, choices.jobOptions, shown.messages);
-  };
-  const context = {
-    messages: shown.messages,
-    untilStored: useWaitUntil(shown.areAllStored),
-    slots: branchContent?.slots ?? [],
-    scrollAnchor,
-    selectBranch,
-    sendMessage,
-    ask,
-    attempt,
-    translate,
-  };
-  const editing = useEditing(branchId, context);
-  const threadContext: ThreadContext = { ...context, editing };
-  const latest = useRef(threadContext);
-  latest.current = threadContext;
-  const [messageActions] = useState(() => buildMessageActions(latest));
   return {
     ...shown,
     conversationId,
     conversation,
+    novelId: useOpenNovelId() ?? conversation?.novelId ?? null,
     branchId,
     branchContent,
     isLoading,
     choices,
-    scrollAnchor,
-    editing,
-    messageActions,
-    sendMessage,
+    scrollAnchor: useRef<ScrollAnchor>(null),
+    /** Resolves when all messages are loaded as they are stored. */
+    untilStored: useWaitUntil(shown.areAllStored),
+    selectBranch,
+    sendMessage(request: ChatSendRequest) {
+      shown.copyStreamedReply();
+      return send({ ...choices.requestOptions, ...request }, choices.jobOptions, shown.messages);
+    },
     ask,
-    attempt,
-    translate,
     dialog,
+    attempt: useAttempt(),
+    translate: useTranslate(),
   };
 }
 
