@@ -1,7 +1,8 @@
 import Close from '@mui/icons-material/Close';
 import { Alert, Box, CircularProgress, Dialog, DialogTitle, IconButton } from '@mui/material';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { AddProvider } from './connections/AddProvider';
 import { ConnectionEditor } from './connections/ConnectionEditor';
 import { ConnectionList } from './connections/ConnectionList';
@@ -18,7 +19,7 @@ interface LlmProvidersDialogProps {
 export function LlmProvidersDialog({ open, onClose }: LlmProvidersDialogProps) {
   const translate = useTranslate();
   const notify = useNotify();
-  const save = useRef<() => Promise<unknown>>(undefined);
+  const { ensureSaved } = useSavingRegister();
   const [isClosing, setClosing] = useState(false);
   const title = translate('ai.providers.dialog.title', { context: 'settings_title' });
 
@@ -26,7 +27,7 @@ export function LlmProvidersDialog({ open, onClose }: LlmProvidersDialogProps) {
     if (isClosing) return;
     setClosing(true);
     try {
-      await save.current?.();
+      await ensureSaved();
       onClose();
       void testNewConnections();
     } catch (error) {
@@ -54,13 +55,12 @@ export function LlmProvidersDialog({ open, onClose }: LlmProvidersDialogProps) {
           <Close />
         </IconButton>
       </Box>
-      <Connections save={save} />
+      <Connections />
     </Dialog>
   );
 }
 
-/** `save` receives a function that saves the connection that is being edited. */
-function Connections({ save }: { save: { current?: () => Promise<unknown> } }) {
+function Connections() {
   const translate = useTranslate();
   const all = useConnections();
   const { connections, isModelLoading, modelError, refreshModels } = all;
@@ -111,7 +111,6 @@ function Connections({ save }: { save: { current?: () => Promise<unknown> } }) {
             connection={selected}
             isNew={selected.id === newId}
             all={all}
-            save={save}
             filter={filter}
             onFilter={setFilter}
           />

@@ -1,5 +1,5 @@
 import { Alert, Box, Button, FormControlLabel, Stack, Switch, Tooltip, Typography } from '@mui/material';
-import { useEffect, useMemo } from 'react';
+import { useMemo } from 'react';
 import { useLocaleState, useNotify, useTranslate } from 'react-admin';
 import { llmProviders } from '#shared/channels/models';
 import { providerDefinitions } from '#shared/models/providers';
@@ -29,13 +29,11 @@ interface ConnectionEditorProps {
   /** Whether the writer has just added the connection. The first field gets the focus then. */
   isNew: boolean;
   all: Connections;
-  /** Receives a function that saves the connection. */
-  save: { current?: () => Promise<unknown> };
   filter: ModelFilter;
   onFilter: (filter: ModelFilter) => void;
 }
 
-export function ConnectionEditor({ connection, isNew, all, save, filter, onFilter }: ConnectionEditorProps) {
+export function ConnectionEditor({ connection, isNew, all, filter, onFilter }: ConnectionEditorProps) {
   const { id } = connection;
   const translate = useTranslate();
   const notify = useNotify();
@@ -49,13 +47,6 @@ export function ConnectionEditor({ connection, isNew, all, save, filter, onFilte
     asRequest: (edited) => requestOf(llmProviders.update, id, formToPatch(connection, edited)),
     onFailure: () => notify('ai.providers.dialog.notifications.saveError', { type: 'error' }),
   });
-  const { flush } = form;
-  useEffect(() => {
-    save.current = flush;
-    return () => {
-      save.current = undefined;
-    };
-  }, [save, flush]);
 
   const test = async (edited: ConnectionForm) => {
     const missing = missingFields(connection, edited).map(({ label }) => translate(label));
@@ -69,7 +60,7 @@ export function ConnectionEditor({ connection, isNew, all, save, filter, onFilte
       );
     }
     if (!hasValidAddress(connection, edited)) return all.showFailure(id, text('errors.address'));
-    await all.test(id, flush);
+    await all.test(id, form.flush);
   };
   /** Switches the connection on and tests it, so that the writer sees at once whether it works. */
   const switchOn = (edited: ConnectionForm) => {

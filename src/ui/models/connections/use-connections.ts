@@ -42,9 +42,8 @@ export function useConnections() {
 
   const text = (name: string, context?: string) =>
     translate(`ai.providers.dialog.notifications.${name}`, { context });
-  const notifySuccess = (name: string, milliseconds: number) =>
-    notify(text(name), { type: 'info', autoHideDuration: milliseconds });
-  const notifyFailure = (name: string, error: unknown) => {
+  const notifySuccess = (name: string) => notify(text(name), { type: 'info', autoHideDuration: 2000 });
+  const notifyFailure = (name: string) => (error: unknown) => {
     console.error(text(name), error);
     notify(text(name), { type: 'error' });
   };
@@ -68,27 +67,22 @@ export function useConnections() {
       show: inConnections(withNew(connection)),
       request: () => bridge.llmProviders.create({ id: connection.id, providerKey }),
       draw: () => select(connection.id),
-      onStored: () => notifySuccess('createSuccess', 2000),
-      onFailure: (message) => notifyFailure('createError', message),
+      onStored: () => notifySuccess('createSuccess'),
+      onFailure: notifyFailure('createError'),
     });
   }
 
-  async function remove(id: string) {
-    try {
-      await changeModels(inConnections(without(id)), () => bridge.llmProviders.remove(id));
-      notifySuccess('deleteSuccess', 2000);
-    } catch (error) {
-      notifyFailure('deleteError', error);
-    }
-  }
+  const remove = (id: string) =>
+    changeModels(inConnections(without(id)), () => bridge.llmProviders.remove(id)).then(
+      () => notifySuccess('deleteSuccess'),
+      notifyFailure('deleteError'),
+    );
 
-  async function reorder(connections: ProviderConnection[]) {
+  function reorder(connections: ProviderConnection[]) {
     const ids = connections.map(({ id }) => id);
-    try {
-      await changeModels(inConnections(ordered(ids)), () => bridge.llmProviders.reorder(ids));
-    } catch (error) {
-      notifyFailure('reorderError', error);
-    }
+    changeModels(inConnections(ordered(ids)), () => bridge.llmProviders.reorder(ids)).catch(
+      notifyFailure('reorderError'),
+    );
   }
 
   /** Tests a connection. The settings are saved first, because the program tests the saved ones. */
@@ -105,7 +99,7 @@ export function useConnections() {
       await bridge.llmProviders.test(id);
       await models.refreshModels();
       setTestState(id, {});
-      notifySuccess('testSuccess', 2500);
+      notifySuccess('testSuccess');
     } catch (error) {
       // The writer has deleted the connection during the test.
       if (isGone(error)) return;
@@ -125,25 +119,17 @@ export function useConnections() {
       ...models,
       availabilityMap: { ...models.availabilityMap, [key]: enabled },
     });
-    try {
-      await changeModels(show, () =>
-        bridge.llmProviderModelAvailability.upsert({ providerId, modelId, enabled }),
-      );
-    } catch (error) {
-      notifyFailure('modelAvailabilityError', error);
-    }
+    await changeModels(show, () =>
+      bridge.llmProviderModelAvailability.upsert({ providerId, modelId, enabled }),
+    ).catch(notifyFailure('modelAvailabilityError'));
   }
 
   async function forgetModel(providerId: string, modelId: string) {
     const model = { providerId, modelId };
-    try {
-      await Promise.all([
-        bridge.llmProviderModelAvailability.remove(model),
-        bridge.llmProviderModelOverrides.remove(model),
-      ]);
-    } catch (error) {
-      notifyFailure('removeMissingModelError', error);
-    }
+    await Promise.all([
+      bridge.llmProviderModelAvailability.remove(model),
+      bridge.llmProviderModelOverrides.remove(model),
+    ]).catch(notifyFailure('removeMissingModelError'));
     await models.refreshModels();
   }
 

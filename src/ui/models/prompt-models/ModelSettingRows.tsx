@@ -1,6 +1,6 @@
 import ExpandMore from '@mui/icons-material/ExpandMore';
 import { Box, Button, Collapse, FormControlLabel, Switch, TextField, Typography } from '@mui/material';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { PromptModel } from '#shared/records/prompts';
 import { useTextWithDefault } from '../../kit/fields/text-with-default';
@@ -88,12 +88,12 @@ function SettingRow({
     if (value !== null) onChange({ enabled: true, value });
   });
   return (
-    <Box sx={settingRow}>
-      <FormControlLabel
-        control={<Switch size="small" checked={isEnabled} onChange={toggle} />}
-        label={label}
-        slotProps={{ typography: { variant: 'body2' } }}
-      />
+    <Row
+      label={label}
+      hint={translate(`prompts.modelSettings.${needsNumber ? 'needsNumber' : `${field.key}.hint`}`)}
+      isEnabled={isEnabled}
+      onToggle={toggle}
+    >
       <TextField
         {...text}
         onFocus={focusHandlers.onFocus}
@@ -109,14 +109,32 @@ function SettingRow({
           htmlInput: { 'aria-label': label, min: field.min, max: field.max, step: field.step ?? 0.1 },
         }}
       />
-      <Typography variant="caption" color="text.secondary">
-        {translate(
-          needsNumber ? 'prompts.modelSettings.needsNumber' : `prompts.modelSettings.${field.key}.hint`,
-        )}
-      </Typography>
-    </Box>
+    </Row>
   );
 }
+
+interface RowProps {
+  label: string;
+  hint: string;
+  isEnabled: boolean;
+  onToggle: () => void;
+  /** The control for the value. */
+  children: ReactNode;
+}
+
+const Row = ({ label, hint, isEnabled, onToggle, children }: RowProps) => (
+  <Box sx={settingRow}>
+    <FormControlLabel
+      control={<Switch size="small" checked={isEnabled} onChange={onToggle} />}
+      label={label}
+      slotProps={{ typography: { variant: 'body2' } }}
+    />
+    {children}
+    <Typography variant="caption" color="text.secondary">
+      {hint}
+    </Typography>
+  </Box>
+);
 
 const settingRow = {
   display: 'grid',
@@ -138,18 +156,12 @@ function StreamingRow({ setting = { enabled: false, value: true }, onChange }: S
   const label = translate('prompts.modelEditor.streamingLabel');
   const value = setting.value ?? true;
   return (
-    <Box sx={settingRow}>
-      <FormControlLabel
-        control={
-          <Switch
-            size="small"
-            checked={setting.enabled}
-            onChange={() => onChange({ enabled: !setting.enabled, value })}
-          />
-        }
-        label={label}
-        slotProps={{ typography: { variant: 'body2' } }}
-      />
+    <Row
+      label={label}
+      hint={translate('prompts.modelEditor.streamingHelperText', { context: 'action_instruction' })}
+      isEnabled={setting.enabled}
+      onToggle={() => onChange({ enabled: !setting.enabled, value })}
+    >
       <Switch
         size="small"
         checked={value}
@@ -157,9 +169,6 @@ function StreamingRow({ setting = { enabled: false, value: true }, onChange }: S
         onChange={() => onChange({ enabled: true, value: !value })}
         slotProps={{ input: { 'aria-label': label } }}
       />
-      <Typography variant="caption" color="text.secondary">
-        {translate('prompts.modelEditor.streamingHelperText', { context: 'action_instruction' })}
-      </Typography>
-    </Box>
+    </Row>
   );
 }
