@@ -62,7 +62,7 @@ export function useSendMessage() {
 }
 
 /** Sends a question. The streaming store receives the reply, even if no component shows it. */
-function requestReply(job: AiJobStartOptions<ChatSendRequest>): Promise<ReplyEnd> {
+export function requestReply(job: AiJobStartOptions<ChatSendRequest>): Promise<ReplyEnd> {
   const { conversationId } = job.payload;
   const chat = { conversationId };
   stopReply(conversationId);
