@@ -1,36 +1,39 @@
-import { useMemo, useRef } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { focusField } from '../../kit/keys/focus-new-field';
+import { isDragging } from '../../kit/sorting/dragging';
+import { useStore } from '../../kit/store';
 import { useCopyStructureText } from '../../novel/copy-structure-text';
 import type { NovelStructure, StructureAct, StructureChapter } from '../../novel/novel-structure';
 import { useStructureActions } from '../../novel/structure-actions';
-import { useActsWhileDragging } from './acts-while-dragging';
-import type { StoryboardActions } from './storyboard-context';
 
 export type Table = ReturnType<typeof useStoryboard>;
 
 /** The acts of the storyboard and all actions on its cards. */
 export function useStoryboard({ id: novelId, structureMode, acts: storedActs }: NovelStructure) {
-  const acts = useActsWhileDragging(storedActs);
+  // While the writer drags a card, the others do not change.
+  const [acts, setActs] = useState(storedActs);
+  if (!useStore(isDragging) && acts !== storedActs) setActs(storedActs);
   const actsRef = useRef(acts);
   actsRef.current = acts;
   const structure = useStructureActions(actsRef);
-  const copies = useLatest(useCopyStructureText());
+  const copies = useCopyStructureText();
 
-  const cardActions = useMemo<StoryboardActions>(
+  // The object stays the same, because a change would render hundreds of cards.
+  const cardActions = useMemo(
     () => ({
       novelId,
       structureMode,
       onChapterMoveEnd: structure.handleChapterDrop,
       onSceneDrop: structure.handleSceneDrop,
-      onCopyScene: (scene) => copies.current.handleCopySceneText(scene),
-      onCopyChapter: (chapter) => copies.current.handleCopyChapterText(chapter),
-      onCopyAct: (act) => copies.current.handleCopyActText(act),
+      onCopyScene: copies.handleCopySceneText,
+      onCopyChapter: copies.handleCopyChapterText,
+      onCopyAct: copies.handleCopyActText,
       onDeleteScene: structure.handleDeleteScene,
       onDeleteChapter: structure.handleDeleteChapter,
       onDeleteAct: structure.handleDeleteAct,
-      onAddScene: (chapterId) => enterSummary(newScene(structure.handleAddScene(chapterId))),
-      onAddChapter: (actId) => focusField(newChapter(structure.handleAddChapter(actId))),
+      onAddScene: (chapterId?: string) => enterSummary(newScene(structure.handleAddScene(chapterId))),
+      onAddChapter: (actId: string) => focusField(newChapter(structure.handleAddChapter(actId))),
     }),
     [novelId, structureMode, structure, copies],
   );
@@ -47,13 +50,6 @@ export function useStoryboard({ id: novelId, structureMode, acts: storedActs }: 
     orderScenes: (next: StructureChapter['scenes']) =>
       firstChapter && structure.handleSceneOrder(next, firstChapter.id),
   };
-}
-
-/** A ref with the latest value, for callbacks that must not change when it does. */
-function useLatest<Value>(value: Value) {
-  const latest = useRef(value);
-  latest.current = value;
-  return latest;
 }
 
 /** Focuses a summary. It becomes a field only when the pointer enters it, so that event is simulated first. */
