@@ -5,11 +5,18 @@ import { messageOf } from './errors';
 
 /**
  * Makes a button open another screen: `<Button {...useLink('/novels')}>`. With an anchor, the browser would show the
- * address, let the writer drag it and open it in a new window.
+ * address, let the writer drag it and open it in a new window. `before` runs just before the screen changes.
  */
-export function useLink(to: string, options?: NavigateOptions) {
+export function useLink(
+  to: string,
+  { before, ...options }: NavigateOptions & { before?: () => unknown } = {},
+) {
   const navigate = useNavigate();
-  return { role: 'link', onClick: () => navigate(to, options) } as const;
+  const onClick = () => {
+    before?.();
+    navigate(to, options);
+  };
+  return { role: 'link', onClick } as const;
 }
 
 /** Makes a button open a web page in the writer's browser. */

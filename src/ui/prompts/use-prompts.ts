@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import type { PromptType } from '#shared/records/prompts';
 import { useWholeList } from '../kit/records/whole-list';
 
-const byName = { sort: { field: 'name', order: 'ASC' } } as const;
+export const byName = { sort: { field: 'name', order: 'ASC' } } as const;
 
 /** The writer's prompts of one type, sorted by name. Undefined until they are loaded. */
 export function usePrompts(type: PromptType) {

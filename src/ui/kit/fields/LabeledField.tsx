@@ -35,40 +35,26 @@ export interface LabeledFieldProps {
 
 /** A form field under a label of its own, with room for help and controls beside the label. */
 export function LabeledField(props: LabeledFieldProps) {
-  const { source, staticLabel, children, helperDescription, infoPopover, sx, className } = props;
-  const [infoAnchor, setInfoAnchor] = useState<HTMLElement | null>(null);
+  const { staticLabel, children, helperDescription, sx, className } = props;
   return (
     <Stack sx={sx} className={className}>
       {children}
       {/* The label is shown first but comes last in the page, so that Tab reaches the field before its help. */}
       <Box sx={{ order: -1 }}>
-        {staticLabel && <Header {...props} staticLabel={staticLabel} onInfo={setInfoAnchor} />}
+        {staticLabel && <Header {...props} staticLabel={staticLabel} />}
         {helperDescription && (
           <Typography variant="body2" color="text.secondary" sx={{ mb: 0.5 }}>
             {helperDescription}
           </Typography>
         )}
       </Box>
-      {infoPopover && (
-        <Popover
-          id={infoAnchor ? `info-popover-${source}` : undefined}
-          open={Boolean(infoAnchor)}
-          anchorEl={infoAnchor}
-          onClose={() => setInfoAnchor(null)}
-          anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}
-          slotProps={{ paper: { sx: { maxWidth: 400, p: 2 } } }}
-        >
-          {infoPopover}
-        </Popover>
-      )}
     </Stack>
   );
 }
 
-type HeaderProps = LabeledFieldProps & { staticLabel: string; onInfo: (button: HTMLElement) => void };
+type HeaderProps = LabeledFieldProps & { staticLabel: string };
 
-function Header({ source, staticLabel, infoPopover, headerActions, onInfo, ...props }: HeaderProps) {
-  const translate = useTranslate();
+function Header({ source, staticLabel, infoPopover, headerActions, ...props }: HeaderProps) {
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, minHeight: 32 }}>
       <Label
@@ -77,21 +63,35 @@ function Header({ source, staticLabel, infoPopover, headerActions, onInfo, ...pr
         onClick={props.onLabelClick}
         name={props.labelButtonAriaLabel}
       />
-      {infoPopover && (
-        <IconButton
-          size="small"
-          aria-label={translate('system.common.moreInformation')}
-          onClick={(event) => {
-            event.stopPropagation();
-            onInfo(event.currentTarget);
-          }}
-        >
-          <InfoOutlined fontSize="small" />
-        </IconButton>
-      )}
+      {infoPopover && <InfoButton id={`info-popover-${source}`}>{infoPopover}</InfoButton>}
       <EndIcon {...props} />
       {headerActions && <Box sx={{ ml: 'auto' }}>{headerActions}</Box>}
     </Box>
+  );
+}
+
+/** A button that explains a field in a popover, which has the `id` while it is open. */
+export function InfoButton({ id, children }: { id?: string; children: ReactNode }) {
+  const translate = useTranslate();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  return (
+    <>
+      <Tooltip title={translate('system.common.moreInformation')}>
+        <IconButton size="small" onClick={(event) => setAnchor(event.currentTarget)}>
+          <InfoOutlined fontSize="small" />
+        </IconButton>
+      </Tooltip>
+      <Popover
+        id={anchor ? id : undefined}
+        open={Boolean(anchor)}
+        anchorEl={anchor}
+        onClose={() => setAnchor(null)}
+        anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}
+        slotProps={{ paper: { sx: { maxWidth: 400, p: 2 } } }}
+      >
+        {children}
+      </Popover>
+    </>
   );
 }
 

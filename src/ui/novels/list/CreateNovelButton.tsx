@@ -6,13 +6,9 @@ import { useLink } from '../../kit/link';
 
 export function CreateNovelButton() {
   const translate = useTranslate();
-  const { role, onClick } = useLink('/novels/create');
-  const begin = () => {
-    focusFieldWhenReady('input[name="title"]');
-    onClick();
-  };
+  const link = useLink('/novels/create', { before: () => focusFieldWhenReady('input[name="title"]') });
   return (
-    <Button role={role} onClick={begin} variant="contained" startIcon={<Add />}>
+    <Button {...link} variant="contained" startIcon={<Add />}>
       {translate('novels.list.createNovel_action_command')}
     </Button>
   );

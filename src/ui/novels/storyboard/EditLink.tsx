@@ -5,13 +5,9 @@ import { useLink } from '../../kit/link';
 
 /** The button that opens the text of a card in the manuscript. */
 export function EditLink({ to, tooltip, label }: { to: string; tooltip: string; label: string }) {
-  const { role, onClick } = useLink(to, { state: { isChosen: true } });
-  const open = () => {
-    returnToWriting();
-    onClick();
-  };
+  const link = useLink(to, { state: { isChosen: true }, before: returnToWriting });
   return (
-    <IconButton role={role} onClick={open} size="small" title={tooltip} aria-label={label}>
+    <IconButton {...link} size="small" title={tooltip} aria-label={label}>
       <Edit fontSize="small" />
     </IconButton>
   );

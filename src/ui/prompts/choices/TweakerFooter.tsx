@@ -1,20 +1,9 @@
 import PlayArrow from '@mui/icons-material/PlayArrow';
-import {
-  Box,
-  Button,
-  CircularProgress,
-  FormControl,
-  FormHelperText,
-  InputLabel,
-  ListItemText,
-  MenuItem,
-  Select,
-  Typography,
-} from '@mui/material';
-import { type ReactNode, useId } from 'react';
+import { Box, Button, CircularProgress, ListItemText, MenuItem, TextField, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { chooseReasoningEffort } from '#shared/models/reasoning';
 import type { ReasoningCapability, ReasoningEffort } from '#shared/records/models';
+import { useTexts } from '../../i18n/use-texts';
 import { announce } from '../../kit/window-events';
 import { connectionCaption, type ModelChoices } from './model-items';
 import { reasoningEffortLabel } from './reasoning-labels';
@@ -64,43 +53,38 @@ function NoProviders() {
 
 function ModelSelect(props: TweakerFooterProps) {
   const { modelOptions, selectedModelKey, onSelectModel, isModelLoading, modelError } = props;
-  const translate = useTranslate();
-  const byDefault = translate('prompts.tweakerDialog.useProviderDefault_action_command');
-  const nameOf = (key: string) => {
+  const text = useTexts('prompts.tweakerDialog');
+  const byDefault = text('useProviderDefault_action_command');
+  const nameOf = (key: unknown) => {
     const option = modelOptions.find((option) => option.key === key);
-    return option ? `${option.modelName} (${option.connectionName})` : key;
+    return option ? `${option.modelName} (${option.connectionName})` : String(key);
   };
   const isEmpty = modelOptions.length === 0;
   return (
-    <LabeledSelect
-      label={translate('prompts.tweakerDialog.model_title')}
+    <TextField
+      select
+      margin="none"
+      label={text('model_title')}
       value={selectedModelKey ?? ''}
-      onChange={(key) => onSelectModel(key || null)}
+      onChange={({ target }) => onSelectModel(target.value || null)}
       disabled={isModelLoading || isEmpty}
-      renderValue={(key) => (key ? nameOf(key) : byDefault)}
-      help={
-        <>
-          {isEmpty && !isModelLoading && (
-            <FormHelperText>{translate('prompts.tweakerDialog.noModels')}</FormHelperText>
-          )}
-          {modelError && <FormHelperText error>{modelError}</FormHelperText>}
-        </>
-      }
+      error={Boolean(modelError)}
+      helperText={[isEmpty && !isModelLoading && text('noModels'), modelError].filter(Boolean).join(' ')}
+      slotProps={{
+        select: { displayEmpty: true, renderValue: (key) => (key ? nameOf(key) : byDefault) },
+        inputLabel: { shrink: true },
+      }}
+      sx={selectSize}
     >
-      {[
-        <MenuItem key="default" value="">
-          <ListItemText
-            primary={byDefault}
-            secondary={translate('prompts.tweakerDialog.useProviderDefaultDescription')}
-          />
-        </MenuItem>,
-        ...modelOptions.map((option) => (
-          <MenuItem key={option.key} value={option.key}>
-            <ListItemText primary={option.modelName} secondary={connectionCaption(option)} />
-          </MenuItem>
-        )),
-      ]}
-    </LabeledSelect>
+      <MenuItem value="">
+        <ListItemText primary={byDefault} secondary={text('useProviderDefaultDescription')} />
+      </MenuItem>
+      {modelOptions.map((option) => (
+        <MenuItem key={option.key} value={option.key}>
+          <ListItemText primary={option.modelName} secondary={connectionCaption(option)} />
+        </MenuItem>
+      ))}
+    </TextField>
   );
 }
 
@@ -108,48 +92,21 @@ function ReasoningSelect(props: TweakerFooterProps & { reasoningControl: Reasoni
   const { reasoningControl, reasoningEffort, onReasoningEffortChange } = props;
   const translate = useTranslate();
   return (
-    <LabeledSelect
+    <TextField
+      select
+      margin="none"
       label={translate('prompts.tweakerDialog.reasoning_title')}
       value={chooseReasoningEffort(reasoningControl, reasoningEffort) ?? ''}
-      onChange={(effort) => onReasoningEffortChange(effort as ReasoningEffort)}
+      onChange={({ target }) => onReasoningEffortChange(target.value as ReasoningEffort)}
+      sx={selectSize}
     >
       {reasoningControl.allowedOptions.map((effort) => (
         <MenuItem key={effort} value={effort}>
           {reasoningEffortLabel(translate, effort)}
         </MenuItem>
       ))}
-    </LabeledSelect>
+    </TextField>
   );
 }
 
-interface LabeledSelectProps {
-  label: string;
-  value: string;
-  onChange: (value: string) => void;
-  disabled?: boolean;
-  renderValue?: (value: string) => string;
-  help?: ReactNode;
-  children: ReactNode;
-}
-
-function LabeledSelect({ label, value, onChange, renderValue, help, ...select }: LabeledSelectProps) {
-  const id = useId();
-  return (
-    <FormControl margin="none" sx={{ flex: '1 1 160px', maxWidth: 300 }}>
-      <InputLabel id={id} shrink>
-        {label}
-      </InputLabel>
-      <Select
-        {...select}
-        labelId={id}
-        label={label}
-        notched
-        displayEmpty
-        value={value}
-        renderValue={renderValue}
-        onChange={({ target }) => onChange(target.value)}
-      />
-      {help}
-    </FormControl>
-  );
-}
+const selectSize = { flex: '1 1 160px', maxWidth: 300 };

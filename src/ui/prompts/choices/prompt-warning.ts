@@ -13,16 +13,8 @@ export function resolvePromptWarning(
   mode: PromptWarningsMode,
   { moderatedProviderLabel, isPromptNsfw }: Choice,
 ): PromptWarning | null {
-  const isModerated = Boolean(moderatedProviderLabel?.trim());
-  switch (mode) {
-    case 'none':
-      return null;
-    case 'moderated':
-      return isModerated ? 'moderated' : null;
-    case 'nsfw':
-      return isPromptNsfw ? 'nsfw' : null;
-    default:
-      if (isModerated) return isPromptNsfw ? 'moderated_nsfw' : 'moderated';
-      return isPromptNsfw ? 'nsfw' : null;
-  }
+  const isModerated = !['none', 'nsfw'].includes(mode) && Boolean(moderatedProviderLabel?.trim());
+  const isNsfw = !['none', 'moderated'].includes(mode) && isPromptNsfw;
+  if (isModerated) return isNsfw ? 'moderated_nsfw' : 'moderated';
+  return isNsfw ? 'nsfw' : null;
 }

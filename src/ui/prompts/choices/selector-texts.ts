@@ -1,18 +1,7 @@
 import type { PromptSelectorProps } from './PromptSelector';
 
-type Choices = Pick<
-  PromptSelectorProps,
-  | 'prompts'
-  | 'isLoading'
-  | 'selectedPromptId'
-  | 'selectedModelLabel'
-  | 'modelSourceLabel'
-  | 'providerDefaultLabel'
-  | 'modelOptions'
->;
-
 /** The texts of the selector for the current choices. */
-export function selectorTexts(translate: (key: string) => string, choices: Choices) {
+export function selectorTexts(translate: (key: string) => string, choices: PromptSelectorProps) {
   const { prompts, isLoading, selectedPromptId, selectedModelLabel, modelSourceLabel } = choices;
   const providerDefault = translate('prompts.selector.providerDefault');
   const selectedPrompt = prompts.find(({ id }) => id === selectedPromptId);

@@ -1,23 +1,12 @@
-import { Alert, Chip, ListItem, ListItemButton, ListItemText } from '@mui/material';
+import { Chip, ListItem, ListItemButton, ListItemText } from '@mui/material';
 import { useEventCallback } from '@mui/material/utils';
-import { memo, useDeferredValue } from 'react';
+import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
-import { messageOf } from '../../kit/errors';
-import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
-import { NothingFound } from '../../kit/lists/NothingFound';
-import { SearchField } from '../../kit/lists/SearchField';
-import { isSearchMatch } from '../../kit/lists/search-match';
 import { useWholeList } from '../../kit/records/whole-list';
+import { byName } from '../use-prompts';
 import { NewPromptMenu } from './NewPromptMenu';
-import { ListHead, PromptGroups } from './PromptGroups';
-
-export interface PromptListProps {
-  selectedId: string;
-  onSelect: (id: string) => void;
-  search: string;
-  onSearch: (text: string) => void;
-}
+import { PromptList, type PromptListState } from './PromptList';
 
 const groupTitles = {
   scene_beat_completion: 'prompts.masterView.groups.beatCompletion',
@@ -29,41 +18,31 @@ const groupTitles = {
   component: 'prompts.masterView.groups.components',
 };
 
-export const byName = { sort: { field: 'name', order: 'ASC' } } as const;
-
 /** The list of the writer's own prompts. */
-export function PromptCollectionMaster({ selectedId, onSelect, search, onSearch }: PromptListProps) {
+export function PromptCollectionMaster(state: PromptListState) {
   const translate = useTranslate();
-  const { data: prompts, error } = useWholeList('prompts', byName);
-  // The list is filtered after the text field has been drawn, so that typing stays fast with hundreds of prompts.
-  const deferredSearch = useDeferredValue(search);
-  const select = useEventCallback(onSelect);
-  if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
-  if (!prompts) return <LoadingIndicator />;
-  const found = prompts.filter(({ name, description }) => isSearchMatch(deferredSearch, name, description));
+  const list = useWholeList('prompts', byName);
+  const select = useEventCallback(state.onSelect);
   return (
-    <>
-      <ListHead>
-        <SearchField
-          value={search}
-          onChange={onSearch}
-          label={translate('prompts.masterView.searchPlaceholder_action_behavior')}
+    <PromptList
+      {...state}
+      list={list}
+      searchLabel={translate('prompts.masterView.searchPlaceholder_action_behavior')}
+      detailOf={({ description }) => description}
+      action={<NewPromptMenu onCreated={select} />}
+      titles={groupTitles}
+      groupOf={({ type }) => type}
+    >
+      {(prompt, stop) => (
+        <PromptListItem
+          key={prompt.id}
+          prompt={prompt}
+          isSelected={prompt.id === state.selectedId}
+          isTabStop={stop.tabIndex === 0}
+          onSelect={select}
         />
-        <NewPromptMenu onCreated={onSelect} />
-      </ListHead>
-      <NothingFound search={deferredSearch} found={found} />
-      <PromptGroups prompts={found} selectedId={selectedId} titles={groupTitles} groupOf={({ type }) => type}>
-        {(prompt, stop) => (
-          <PromptListItem
-            key={prompt.id}
-            prompt={prompt}
-            isSelected={prompt.id === selectedId}
-            isTabStop={stop.tabIndex === 0}
-            onSelect={select}
-          />
-        )}
-      </PromptGroups>
-    </>
+      )}
+    </PromptList>
   );
 }
 

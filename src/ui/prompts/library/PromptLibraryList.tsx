@@ -1,15 +1,10 @@
-import { Alert, Box, Button, ButtonBase, Chip, ListItem, Typography } from '@mui/material';
+import { Box, Button, ButtonBase, Chip, ListItem, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { LibraryPrompt } from '#shared/records/prompts';
-import { messageOf } from '../../kit/errors';
 import type { ListStop } from '../../kit/lists/arrow-key-list';
-import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
-import { NothingFound } from '../../kit/lists/NothingFound';
-import { SearchField } from '../../kit/lists/SearchField';
-import { isSearchMatch } from '../../kit/lists/search-match';
 import { useWholeList } from '../../kit/records/whole-list';
-import { byName, type PromptListProps } from '../collection/PromptCollectionMaster';
-import { ListHead, PromptGroups } from '../collection/PromptGroups';
+import { PromptList, type PromptListState } from '../collection/PromptList';
+import { byName } from '../use-prompts';
 import { useAddToMyPrompts } from './use-add-to-my-prompts';
 
 export const categoryTitles = Object.fromEntries(
@@ -19,48 +14,36 @@ export const categoryTitles = Object.fromEntries(
   ]),
 );
 
-interface PromptLibraryListProps extends PromptListProps {
+interface PromptLibraryListProps extends PromptListState {
   onAdded: (promptId: string) => void;
 }
 
 /** The list of the prompts in the library. */
-export function PromptLibraryList(props: PromptLibraryListProps) {
-  const { selectedId, onSelect, search, onSearch, onAdded } = props;
+export function PromptLibraryList({ onAdded, ...state }: PromptLibraryListProps) {
   const translate = useTranslate();
-  const { data: prompts, error } = useWholeList('promptLibrary', byName);
   const { addingId, add } = useAddToMyPrompts(onAdded);
-  if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
-  if (!prompts) return <LoadingIndicator />;
-  const found = prompts.filter(({ name, changelog }) => isSearchMatch(search, name, changelog));
+  const list = useWholeList('promptLibrary', byName);
   return (
-    <>
-      <ListHead>
-        <SearchField
-          value={search}
-          onChange={onSearch}
-          label={translate('prompts.library.searchPlaceholder_action_behavior')}
+    <PromptList
+      {...state}
+      list={list}
+      searchLabel={translate('prompts.library.searchPlaceholder_action_behavior')}
+      detailOf={({ changelog }) => changelog}
+      titles={categoryTitles}
+      groupOf={({ category }) => category}
+    >
+      {(prompt, stop) => (
+        <PromptLibraryCard
+          key={prompt.id}
+          stop={stop}
+          prompt={prompt}
+          isSelected={prompt.id === state.selectedId}
+          onSelect={() => state.onSelect(prompt.id)}
+          isAdding={prompt.id === addingId}
+          onAdd={() => add(prompt.id)}
         />
-      </ListHead>
-      <NothingFound search={search} found={found} />
-      <PromptGroups
-        prompts={found}
-        selectedId={selectedId}
-        titles={categoryTitles}
-        groupOf={({ category }) => category}
-      >
-        {(prompt, stop) => (
-          <PromptLibraryCard
-            key={prompt.id}
-            stop={stop}
-            prompt={prompt}
-            isSelected={prompt.id === selectedId}
-            onSelect={() => onSelect(prompt.id)}
-            isAdding={prompt.id === addingId}
-            onAdd={() => add(prompt.id)}
-          />
-        )}
-      </PromptGroups>
-    </>
+      )}
+    </PromptList>
   );
 }
 

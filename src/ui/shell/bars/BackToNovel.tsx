@@ -22,19 +22,17 @@ export function usePlaceInNovel() {
 export function BackToNovel() {
   const { pathname } = useLocation();
   const name = useTranslate()('system.nav.backToNovel_action_command');
-  const { role, onClick } = useLink(placeInNovel ?? '/novels');
+  const link = useLink(placeInNovel ?? '/novels', {
+    before: () => placeInNovel?.includes('/manuscript') && returnToWriting(),
+  });
   const isOnNovelList = pathname.startsWith('/novels');
   useEffect(() => {
     if (isOnNovelList) placeInNovel = null;
   }, [isOnNovelList]);
   if (!placeInNovel || isOnNovelList) return null;
-  const goBack = () => {
-    if (placeInNovel?.includes('/manuscript')) returnToWriting();
-    onClick();
-  };
   return (
     <Tooltip title={name}>
-      <IconButton role={role} onClick={goBack}>
+      <IconButton {...link}>
         <ArrowBack fontSize="small" />
       </IconButton>
     </Tooltip>

@@ -80,19 +80,16 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
   const translate = useTranslate();
   const pattern = `/novels/:novelId/${mode.path}${['manuscript', 'settings'].includes(mode.path) ? '/*' : ''}`;
   const isActive = useMatch(pattern) !== null;
-  const { role, onClick } = useLink(`/novels/${novelId}/${mode.path}`);
-  const open = () => {
-    if (mode.name === 'write' && !isActive) returnToWriting();
-    onClick();
-  };
+  const link = useLink(`/novels/${novelId}/${mode.path}`, {
+    before: () => mode.name === 'write' && !isActive && returnToWriting(),
+  });
   const title = translate(`editor.novelEditor.appBar.${mode.name}_title`);
   const action = translate(`editor.novelEditor.appBar.${mode.name}Mode_action_command`);
   const Icon = mode.icon;
   return (
     <span data-tooltip={isActive ? title : action}>
       <Button
-        role={role}
-        onClick={open}
+        {...link}
         disabled={!novelId}
         className="main-nav-button"
         aria-label={action}

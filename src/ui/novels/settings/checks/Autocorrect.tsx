@@ -1,21 +1,13 @@
 import AutoFixHigh from '@mui/icons-material/AutoFixHigh';
 import AutoFixNormalOutlined from '@mui/icons-material/AutoFixNormalOutlined';
-import {
-  Alert,
-  FormControlLabel,
-  FormHelperText,
-  IconButton,
-  Popover,
-  Switch,
-  Tooltip,
-  Typography,
-} from '@mui/material';
+import { Alert, IconButton, Popover, Tooltip, Typography } from '@mui/material';
 import { useState } from 'react';
 import type { AutocorrectContext, SpellcheckSettings } from '#shared/records/textcheck';
 import { useTexts } from '../../../i18n/use-texts';
 import type { useCheckSettings } from '../../../textcheck/check-settings';
+import { SettingSwitch } from './SettingSwitch';
 
-type Marks = 'quotes' | 'apostrophes' | 'dashes';
+export type Marks = 'quotes' | 'apostrophes' | 'dashes';
 type Switches = Partial<Record<AutocorrectContext, boolean>>;
 
 const everywhere: AutocorrectContext[] = ['aiGeneratedProse', 'typedInput', 'pastedText'];
@@ -83,21 +75,15 @@ export function Autocorrect({
           {text(`${texts}Description`)}
         </Typography>
         {!canCorrect && <Alert severity="info">{text(`${texts}UnavailableHelp`)}</Alert>}
-        {contexts.map((context) => {
-          const name = `autocorrect${context.charAt(0).toUpperCase()}${context.slice(1)}`;
-          return (
-            <div key={context}>
-              <FormControlLabel
-                disabled={!canCorrect}
-                control={
-                  <Switch checked={Boolean(switches[context])} onChange={(_, isOn) => set(context, isOn)} />
-                }
-                label={text(`${name}Label`)}
-              />
-              <FormHelperText sx={{ mt: 0, ml: 6 }}>{text(`${name}Help`)}</FormHelperText>
-            </div>
-          );
-        })}
+        {contexts.map((context) => (
+          <SettingSwitch
+            key={context}
+            texts={`autocorrect${context.charAt(0).toUpperCase()}${context.slice(1)}`}
+            disabled={!canCorrect}
+            checked={Boolean(switches[context])}
+            onChange={(isOn) => set(context, isOn)}
+          />
+        ))}
       </Popover>
     </>
   );

@@ -1,18 +1,5 @@
-import InfoOutlined from '@mui/icons-material/InfoOutlined';
-import {
-  Box,
-  FormControlLabel,
-  FormHelperText,
-  IconButton,
-  MenuItem,
-  Popover,
-  Switch,
-  TextField,
-  Tooltip,
-  Typography,
-} from '@mui/material';
+import { Box, MenuItem, TextField } from '@mui/material';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { useSearchParams } from 'react-router';
 import {
   ApostrophePolicy,
@@ -22,14 +9,14 @@ import {
   type SpellcheckSettings,
   UkrainianOrthographyMode,
 } from '#shared/records/textcheck';
-import { ChatMessageMarkdown } from '../../../chat/message/ChatMessageMarkdown';
 import { useTexts } from '../../../i18n/use-texts';
 import { useIsStaying } from '../../../kit/saving/UnsavedChangesGuard';
 import type { useCheckSettings } from '../../../textcheck/check-settings';
 import { MissingData } from '../../../textcheck/language-data/MissingData';
 import type { useLocaleChoice } from '../../../textcheck/locale-choice';
 import type { SpellcheckRuleAnchor } from '../../../textcheck/spellcheck-settings';
-import { Autocorrect } from './Autocorrect';
+import { Autocorrect, type Marks } from './Autocorrect';
+import { Info, SettingSwitch } from './SettingSwitch';
 
 type Checks = ReturnType<typeof useCheckSettings>;
 type SwitchName = {
@@ -64,77 +51,44 @@ export function LocaleChoice(language: ReturnType<typeof useLocaleChoice>) {
   );
 }
 
-export const Switches = ({ names, ...checks }: Checks & { names: SwitchName[] }) =>
-  names.map((name) => <SettingSwitch key={name} {...checks} name={name} texts={name} />);
-
-interface SettingSwitchProps extends Checks {
-  name: SwitchName;
-  /** The name of its texts in the translation keys. */
-  texts: string;
-  info?: ReactNode;
-  disabled?: boolean;
-  /** Replaces the default handler, which saves the choice. */
-  onChange?: (isOn: boolean) => void;
-}
-
-export function SettingSwitch({
-  settings,
-  change,
-  name,
-  texts,
-  info,
-  disabled,
-  onChange,
-}: SettingSwitchProps) {
-  const text = useTexts('novels.settings.spellcheck');
-  const turn = onChange ?? ((isOn: boolean) => change({ [name]: isOn }));
-  return (
-    <Box>
-      <Box sx={{ display: 'flex', alignItems: 'center' }}>
-        <FormControlLabel
-          disabled={disabled}
-          control={<Switch checked={settings[name]} onChange={(_, isOn) => turn(isOn)} />}
-          label={text(`${texts}Label`)}
-        />
-        {info}
-      </Box>
-      <FormHelperText sx={{ mt: 0, ml: 6 }}>{text(`${texts}Help`)}</FormHelperText>
-    </Box>
-  );
-}
+export const Switches = ({ names, settings, change }: Checks & { names: SwitchName[] }) =>
+  names.map((name) => (
+    <SettingSwitch
+      key={name}
+      texts={name}
+      checked={settings[name]}
+      onChange={(isOn) => change({ [name]: isOn })}
+    />
+  ));
 
 type RuleProps = Checks & { name: SwitchName; texts: string; anchor?: SpellcheckRuleAnchor };
 
 /** The switch of a rule. */
-export const Rule = ({ texts, anchor, ...checks }: RuleProps) => (
+export const Rule = ({ name, texts, anchor, settings, change }: RuleProps) => (
   <Anchor name={anchor}>
     <SettingSwitch
-      {...checks}
       texts={texts === 'doubleHyphen' ? 'doubleHyphenRuleEnabled' : `${texts}Enabled`}
-      info={<Info texts={texts} />}
+      info={texts}
+      checked={settings[name]}
+      onChange={(isOn) => change({ [name]: isOn })}
     />
   </Anchor>
 );
 
-const policies = {
-  quoteStyle: QuoteStyle.options,
-  apostrophePolicy: ApostrophePolicy.options,
-  compoundHyphenationPolicy: CompoundHyphenationPolicy.options,
-  dashPunctuationPolicy: DashPunctuationPolicy.options,
-  ukrainianOrthographyMode: UkrainianOrthographyMode.options,
-};
-const infoOf: Partial<Record<keyof typeof policies, string>> = {
-  quoteStyle: 'quoteStyle',
-  apostrophePolicy: 'apostrophePolicy',
-  compoundHyphenationPolicy: 'compoundHyphenation',
-  dashPunctuationPolicy: 'dashPunctuation',
-};
+interface Policy {
+  options: readonly string[];
+  info?: string;
+  /** The marks that are corrected by this policy. */
+  marks?: Marks;
+}
 
-const correctedMarks = {
-  quoteStyle: 'quotes',
-  apostrophePolicy: 'apostrophes',
-  dashPunctuationPolicy: 'dashes',
-} as const;
+const policies = {
+  quoteStyle: { options: QuoteStyle.options, info: 'quoteStyle', marks: 'quotes' },
+  apostrophePolicy: { options: ApostrophePolicy.options, info: 'apostrophePolicy', marks: 'apostrophes' },
+  compoundHyphenationPolicy: { options: CompoundHyphenationPolicy.options, info: 'compoundHyphenation' },
+  dashPunctuationPolicy: { options: DashPunctuationPolicy.options, info: 'dashPunctuation', marks: 'dashes' },
+  ukrainianOrthographyMode: { options: UkrainianOrthographyMode.options },
+} satisfies Record<string, Policy>;
 
 interface PolicyChoiceProps extends Checks {
   name: keyof typeof policies;
@@ -144,8 +98,7 @@ interface PolicyChoiceProps extends Checks {
 export function PolicyChoice({ name, disabled, ...checks }: PolicyChoiceProps) {
   const text = useTexts('novels.settings.spellcheck');
   const { settings, change } = checks;
-  const marks = name in correctedMarks && correctedMarks[name as keyof typeof correctedMarks];
-  const info = infoOf[name];
+  const { options, info, marks }: Policy = policies[name];
   return (
     <Box sx={{ display: 'flex', alignItems: 'flex-start', gap: 0.5 }}>
       <TextField
@@ -156,7 +109,7 @@ export function PolicyChoice({ name, disabled, ...checks }: PolicyChoiceProps) {
         disabled={disabled}
         onChange={({ target }) => change({ [name]: target.value })}
       >
-        {policies[name].map((option) => (
+        {options.map((option) => (
           <MenuItem key={option} value={option}>
             {text(`${name}Options.${option}`)}
           </MenuItem>
@@ -179,15 +132,14 @@ export function SentenceLength({ settings: { tooLongSentence }, change }: Checks
     change((current) => ({ tooLongSentence: { ...current.tooLongSentence, ...part } }));
   return (
     <Anchor name="too-long-sentence">
-      <Box sx={{ display: 'flex', alignItems: 'center' }}>
-        <FormControlLabel
-          control={<Switch checked={tooLongSentence.enabled} onChange={(_, enabled) => set({ enabled })} />}
-          label={text('tooLongSentenceEnabledLabel')}
-        />
-        <Info texts="tooLongSentence" />
-      </Box>
-      <FormHelperText sx={{ mt: 0, mb: 2, ml: 6 }}>{text('tooLongSentenceEnabledHelp')}</FormHelperText>
+      <SettingSwitch
+        texts="tooLongSentenceEnabled"
+        info="tooLongSentence"
+        checked={tooLongSentence.enabled}
+        onChange={(enabled) => set({ enabled })}
+      />
       <TextField
+        sx={{ mt: 3 }}
         disabled={!tooLongSentence.enabled}
         label={text('tooLongSentenceMaxWordsLabel')}
         error={hasError}
@@ -206,32 +158,6 @@ export function SentenceLength({ settings: { tooLongSentence }, change }: Checks
         slotProps={{ htmlInput: { inputMode: 'numeric', min: shortest, max: longest } }}
       />
     </Anchor>
-  );
-}
-
-function Info({ texts }: { texts: string }) {
-  const translate = useTranslate();
-  const text = useTexts('novels.settings.spellcheck');
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const label = translate('system.common.moreInformation');
-  return (
-    <>
-      <Tooltip title={label}>
-        <IconButton size="small" onClick={(event) => setAnchor(event.currentTarget)}>
-          <InfoOutlined fontSize="small" />
-        </IconButton>
-      </Tooltip>
-      <Popover
-        open={anchor !== null}
-        anchorEl={anchor}
-        onClose={() => setAnchor(null)}
-        anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}
-        slotProps={{ paper: { sx: { maxWidth: 420, p: 2 } } }}
-      >
-        <Typography variant="subtitle1">{text(`${texts}InfoTitle`)}</Typography>
-        <ChatMessageMarkdown tone="assistant" content={text(`${texts}InfoContent`)} />
-      </Popover>
-    </>
   );
 }
 

@@ -6,7 +6,8 @@ import { useLanguageDownload } from '../../../textcheck/language-data/LanguageDo
 import { useLanguageAssets } from '../../../textcheck/language-data/language-assets';
 import { languageFileSentence } from '../../../textcheck/language-data/language-files';
 import { useNgramMessage, useNgramStatus } from '../../../textcheck/language-data/ngram-status';
-import { Anchor, SettingSwitch } from './CheckFields';
+import { Anchor } from './CheckFields';
+import { SettingSwitch } from './SettingSwitch';
 
 const messages: Partial<Record<string, string>> = {
   validating: 'ngramsValidatingMessage',
@@ -17,11 +18,11 @@ const messages: Partial<Record<string, string>> = {
 /** The switch for checks with word statistics. These are large and are downloaded first when it is turned on. */
 export function NgramSwitch({
   novelId,
-  ...checks
+  settings,
+  change,
 }: ReturnType<typeof useCheckSettings> & { novelId: string }) {
   const text = useTexts('novels.settings.spellcheck');
   const describe = useNgramMessage();
-  const { settings, change } = checks;
   const [isWanted, setWanted] = useState(false);
   const { status } = useLanguageAssets();
   const download = useLanguageDownload();
@@ -42,9 +43,8 @@ export function NgramSwitch({
   return (
     <Anchor name="english-ngrams">
       <SettingSwitch
-        {...checks}
-        name="englishNgramRulesEnabled"
         texts="englishNgramRulesEnabled"
+        checked={settings.englishNgramRulesEnabled}
         disabled={isBusy}
         onChange={turn}
       />
