@@ -2,15 +2,12 @@ import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import { positionToNumber } from '#shared/scene-labels';
 import { useTexts } from '../../i18n/use-texts';
-import { DragHandle } from '../../kit/sorting/DragHandle';
 import { SortableList } from '../../kit/sorting/SortableList';
 import type { StructureAct } from '../../novel/novel-structure';
 import { usePartName } from '../../novel/part-names';
-import { StructureActionsMenu } from '../../novel/StructureActionsMenu';
 import { AddCardButton } from './AddCardButton';
-import { CardEnd } from './CardEnd';
+import { CardHeader } from './CardHeader';
 import { CardTitle } from './CardTitle';
-import { EditLink } from './EditLink';
 import { StoryboardChapterCard } from './StoryboardChapterCard';
 import { useStoryboardContext } from './storyboard-context';
 
@@ -23,8 +20,14 @@ export const StoryboardActCard = memo(function StoryboardActCard({ act }: { act:
   const part = translate('novels.parts.actTitled', { name });
   return (
     <section className="act-card" data-act-id={act.id} aria-label={text('card', { name })}>
-      <header>
-        <DragHandle className="act-drag-handle" label={translate('novels.storyboard.drag', { part })} />
+      <CardHeader
+        kind="act"
+        id={act.id}
+        part={part}
+        count={text('chapters', { count: act.chapters.length })}
+        onCopy={() => actions.onCopyAct(act)}
+        onDelete={() => actions.onDeleteAct(act.id)}
+      >
         <CardTitle kind="act" heading={act} label={label} part={part} />
         <AddCardButton
           variant="outlined"
@@ -34,20 +37,7 @@ export const StoryboardActCard = memo(function StoryboardActCard({ act }: { act:
         >
           {text('newChapter_action_command')}
         </AddCardButton>
-        <CardEnd count={text('chapters', { count: act.chapters.length })}>
-          <EditLink
-            to={`/novels/${actions.novelId}/manuscript/act/${act.id}`}
-            tooltip={text('editAct_action_command')}
-            label={translate('novels.storyboard.edit', { part })}
-          />
-          <StructureActionsMenu
-            renderAs="icon"
-            ariaLabelPrefix={part}
-            onCopy={() => actions.onCopyAct(act)}
-            onDelete={() => actions.onDeleteAct(act.id)}
-          />
-        </CardEnd>
-      </header>
+      </CardHeader>
       <SortableList
         className="act-chapters"
         data-act-id={act.id}

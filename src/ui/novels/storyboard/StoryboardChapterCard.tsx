@@ -2,15 +2,12 @@ import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import { positionToNumber } from '#shared/scene-labels';
 import { useTexts } from '../../i18n/use-texts';
-import { DragHandle } from '../../kit/sorting/DragHandle';
 import { SortableList } from '../../kit/sorting/SortableList';
 import type { StructureChapter } from '../../novel/novel-structure';
 import { usePartName } from '../../novel/part-names';
-import { StructureActionsMenu } from '../../novel/StructureActionsMenu';
 import { AddCardButton } from './AddCardButton';
-import { CardEnd } from './CardEnd';
+import { CardHeader } from './CardHeader';
 import { CardTitle } from './CardTitle';
-import { EditLink } from './EditLink';
 import { StoryboardSceneCard } from './StoryboardSceneCard';
 import { useStoryboardContext } from './storyboard-context';
 
@@ -35,23 +32,16 @@ export const StoryboardChapterCard = memo(function StoryboardChapterCard({
   const part = translate('novels.parts.chapterTitled', { name });
   return (
     <section className={`chapter-card ${layout}`} data-chapter-id={id} aria-label={text('card', { name })}>
-      <header>
-        <DragHandle className="chapter-drag-handle" label={translate('novels.storyboard.drag', { part })} />
+      <CardHeader
+        kind="chapter"
+        id={id}
+        part={part}
+        count={text('scenes', { count: scenes.length })}
+        onCopy={() => actions.onCopyChapter(chapter)}
+        onDelete={() => actions.onDeleteChapter(id)}
+      >
         <CardTitle kind="chapter" heading={chapter} label={label} part={part} />
-        <CardEnd count={text('scenes', { count: scenes.length })}>
-          <EditLink
-            to={`/novels/${actions.novelId}/manuscript/chapter/${id}`}
-            tooltip={text('editChapter_action_command')}
-            label={translate('novels.storyboard.edit', { part })}
-          />
-          <StructureActionsMenu
-            renderAs="icon"
-            ariaLabelPrefix={part}
-            onCopy={() => actions.onCopyChapter(chapter)}
-            onDelete={() => actions.onDeleteChapter(id)}
-          />
-        </CardEnd>
-      </header>
+      </CardHeader>
       <SortableList
         className="chapter-scenes"
         data-chapter-id={id}

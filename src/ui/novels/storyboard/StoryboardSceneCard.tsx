@@ -1,16 +1,13 @@
 import { memo, useRef } from 'react';
 import { useTranslate } from 'react-admin';
-import { DragHandle } from '../../kit/sorting/DragHandle';
 import type { StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
 import { SceneCardSummary } from '../../manuscript/SceneCardSummary';
 import type { StructureScene } from '../../novel/novel-structure';
 import { PartNames } from '../../novel/PartNames';
 import { headingTag, usePartName } from '../../novel/part-names';
 import { useQueuedRender } from '../../novel/render-queue';
-import { StructureActionsMenu } from '../../novel/StructureActionsMenu';
 import { useWordsOf } from '../../novel/use-scene-texts';
-import { CardEnd } from './CardEnd';
-import { EditLink } from './EditLink';
+import { CardHeader } from './CardHeader';
 import { useStoryboardContext } from './storyboard-context';
 
 interface StoryboardSceneCardProps {
@@ -65,30 +62,19 @@ function Heading({ scene: { subtitle }, label }: PartsProps) {
 }
 
 function Content({ scene, label }: PartsProps) {
-  const translate = useTranslate();
   const { novelId, onCopyScene, onDeleteScene } = useStoryboardContext();
   return (
     <>
-      <header>
-        <DragHandle
-          className="scene-drag-handle"
-          label={translate('novels.storyboard.drag', { part: label })}
-        />
+      <CardHeader
+        kind="scene"
+        id={scene.id}
+        part={label}
+        count={<Words sceneId={scene.id} />}
+        onCopy={() => onCopyScene(scene)}
+        onDelete={() => onDeleteScene(scene.id)}
+      >
         <Heading scene={scene} label={label} />
-        <CardEnd count={<Words sceneId={scene.id} />}>
-          <EditLink
-            to={`/novels/${novelId}/manuscript/all/${scene.id}`}
-            tooltip={translate('novels.storyboard.sceneCard.editScene_action_command')}
-            label={translate('novels.storyboard.edit', { part: label })}
-          />
-          <StructureActionsMenu
-            renderAs="icon"
-            ariaLabelPrefix={label}
-            onCopy={() => onCopyScene(scene)}
-            onDelete={() => onDeleteScene(scene.id)}
-          />
-        </CardEnd>
-      </header>
+      </CardHeader>
       <SceneCardSummary scene={scene} sceneName={label} novelId={novelId} />
     </>
   );

@@ -60,11 +60,14 @@ function ActCards({ table: { acts, orderActs, addAct } }: { table: Table }) {
           <StoryboardActCard key={act.id} act={act} />
         ))}
       </SortableList>
-      <AddButton
-        text={translate('novels.storyboard.newAct')}
-        label={translate('novels.storyboard.addNewActAriaLabel_action_command')}
+      <AddCardButton
+        variant="outlined"
+        aria-label={translate('novels.storyboard.addNewActAriaLabel_action_command')}
         onClick={addAct}
-      />
+        sx={belowCards}
+      >
+        {translate('novels.storyboard.newAct')}
+      </AddCardButton>
     </>
   );
 }
@@ -98,11 +101,14 @@ function ChapterCards({ table: { acts, cardActions, orderChapters }, layout, nov
         ))}
       </EdgeScrolledList>
       {firstAct && (
-        <AddButton
-          text={text('newChapter')}
-          label={text('newChapterAriaLabel_action_command', { actTitle: novelTitle })}
+        <AddCardButton
+          variant="outlined"
+          aria-label={text('newChapterAriaLabel_action_command', { actTitle: novelTitle })}
           onClick={() => cardActions.onAddChapter(firstAct.id)}
-        />
+          sx={belowCards}
+        >
+          {text('newChapter')}
+        </AddCardButton>
       )}
     </>
   );
@@ -126,21 +132,16 @@ function SceneCards({ table: { acts, cardActions, orderScenes }, layout, novelTi
           <StoryboardSceneCard key={scene.id} scene={scene} sceneNumber={index + 1} layout={layout} />
         ))}
       </EdgeScrolledList>
-      <AddButton
-        text={text('newScene')}
-        label={text('newSceneAriaLabel_action_command', { chapterTitle: novelTitle })}
+      <AddCardButton
+        variant="outlined"
+        aria-label={text('newSceneAriaLabel_action_command', { chapterTitle: novelTitle })}
         onClick={() => cardActions.onAddScene(firstChapter?.id)}
-      />
+        sx={belowCards}
+      >
+        {text('newScene')}
+      </AddCardButton>
     </>
   );
 }
 
-function AddButton({ text, label, onClick }: { text: string; label: string; onClick: () => void }) {
-  return (
-    <Box sx={{ display: 'flex', justifyContent: 'center', mt: 3 }}>
-      <AddCardButton variant="outlined" aria-label={label} onClick={onClick}>
-        {text}
-      </AddCardButton>
-    </Box>
-  );
-}
+const belowCards = { display: 'flex', mx: 'auto', mt: 3 };

@@ -1,4 +1,4 @@
-import { Alert, AlertTitle, Box, CircularProgress, Stack } from '@mui/material';
+import { Alert, AlertTitle, Box, Stack } from '@mui/material';
 import { useQuery } from '@tanstack/react-query';
 import { useTranslate } from 'react-admin';
 import type { PromptRenderResult } from '#shared/records/ai-requests';
@@ -6,6 +6,7 @@ import type { ModelConfig } from '#shared/records/models';
 import { translateFailure } from '../../i18n/failures';
 import { bridge } from '../../kit/bridge';
 import { rawMessageOf } from '../../kit/errors';
+import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import type { PromptInputValues } from './input-values';
 import { PromptPreviewMessage } from './PromptPreviewMessage';
@@ -41,13 +42,7 @@ export function PromptPreviewPanel(request: PreviewRequest) {
     gcTime: 0,
     refetchOnWindowFocus: false,
   });
-  if (isLoading) {
-    return (
-      <Box sx={{ display: 'flex', justifyContent: 'center', p: 4 }}>
-        <CircularProgress />
-      </Box>
-    );
-  }
+  if (isLoading) return <LoadingIndicator />;
   if (error) return <Failure words={rawMessageOf(error)} />;
   return data && <Rendered {...data} />;
 }

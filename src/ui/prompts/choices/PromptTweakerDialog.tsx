@@ -1,11 +1,13 @@
 import ArrowBack from '@mui/icons-material/ArrowBack';
 import Close from '@mui/icons-material/Close';
-import { Box, Button, CircularProgress, Dialog, DialogContent, DialogTitle, IconButton } from '@mui/material';
+import { Box, Button, Dialog, DialogContent, DialogTitle, IconButton } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ModelConfig } from '#shared/records/models';
 import type { Prompt, PromptInput } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { ChoiceButtons } from '../../kit/fields/ChoiceButtons';
+import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { PromptEditor } from '../editor/PromptEditor';
 import type { PromptInputValues } from './input-values';
 import { PromptInputTweaker } from './PromptInputTweaker';
@@ -38,8 +40,9 @@ interface PromptTweakerDialogProps extends TweakerFooterProps {
 export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
   const { open, tab, prompt } = props;
   const translate = useTranslate();
+  const text = useTexts('prompts.tweakerDialog');
   const [isEditing, setEditing] = useState(false);
-  const title = translate('prompts.tweakerDialog.generateText_title');
+  const title = text('generateText_title');
   const close = () => {
     setEditing(false);
     props.onClose();
@@ -55,7 +58,9 @@ export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
     >
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 2, pl: 3, pr: 2, py: 2 }}>
         {isEditing ? (
-          <BackButton onClick={() => setEditing(false)} />
+          <Button startIcon={<ArrowBack />} onClick={() => setEditing(false)} sx={{ mr: 'auto' }}>
+            {text('backToTweak_action_command')}
+          </Button>
         ) : (
           <>
             <DialogTitle sx={{ p: 0, flexGrow: 1 }}>{title}</DialogTitle>
@@ -64,12 +69,12 @@ export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
             >
               <ChoiceButtons
                 options={['tweak', 'preview']}
-                labelOf={(name) => translate(`prompts.tweakerDialog.${name}_action`)}
+                labelOf={(name) => text(`${name}_action`)}
                 value={tab}
                 onChange={props.onTab}
               />
               <Button variant="outlined" disabled={!prompt} onClick={() => setEditing(true)}>
-                {translate('prompts.tweakerDialog.edit_action_command')}
+                {text('edit_action_command')}
               </Button>
             </Box>
           </>
@@ -92,21 +97,6 @@ export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
   );
 }
 
-function BackButton({ onClick }: { onClick: () => void }) {
-  const translate = useTranslate();
-  return (
-    <Button startIcon={<ArrowBack />} onClick={onClick} sx={{ mr: 'auto' }}>
-      {translate('prompts.tweakerDialog.backToTweak_action_command')}
-    </Button>
-  );
-}
-
-const Spinner = () => (
-  <Box sx={{ display: 'flex', justifyContent: 'center', p: 4 }}>
-    <CircularProgress />
-  </Box>
-);
-
 function Tweak({
   prompt,
   isLoading,
@@ -114,7 +104,7 @@ function Tweak({
   inputValues,
   onInputValueChange,
 }: PromptTweakerDialogProps) {
-  if (isLoading || !prompt) return <Spinner />;
+  if (isLoading || !prompt) return <LoadingIndicator />;
   return (
     <PromptInputTweaker inputs={inputDefinitions} values={inputValues} onValueChange={onInputValueChange} />
   );
@@ -122,7 +112,7 @@ function Tweak({
 
 function Preview(props: PromptTweakerDialogProps) {
   const { prompt, modelOptions, selectedModelKey, sceneId, beatNodeId, inputValues } = props;
-  if (!prompt) return <Spinner />;
+  if (!prompt) return <LoadingIndicator />;
   const option = modelOptions.find(({ key }) => key === selectedModelKey);
   const model: ModelConfig | null = option
     ? { connectionId: option.connectionId, modelId: option.modelId }

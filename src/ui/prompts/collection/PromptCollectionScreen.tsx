@@ -22,6 +22,7 @@ export function PromptCollectionScreen({
   height = 'calc(100vh - 190px)',
   hasHeader = true,
 }: PromptCollectionScreenProps) {
+  const translate = useTranslate();
   const [tab, setTab] = useState<CollectionTab>('my');
   const [selected, setSelected] = useState(nothing);
   const [searched, setSearched] = useState(nothing);
@@ -44,13 +45,7 @@ export function PromptCollectionScreen({
   const panes = {
     my: () => ({
       list: <PromptCollectionMaster {...list} />,
-      detail: (
-        <PromptCollectionDetail
-          promptId={selected.my}
-          onSelect={(id) => show('my', id)}
-          onOpenLibraryPrompt={(id) => show('library', id)}
-        />
-      ),
+      detail: <PromptCollectionDetail promptId={selected.my} show={show} />,
     }),
     library: () => ({
       list: <PromptLibraryList {...list} onAdded={showCopy} />,
@@ -62,7 +57,12 @@ export function PromptCollectionScreen({
       {hasHeader && <Header />}
       <Panes
         {...panes[tab]()}
-        tabs={<CollectionTabs tab={tab} setTab={setTab} />}
+        tabs={
+          <Tabs value={tab} onChange={(_, next: CollectionTab) => setTab(next)} variant="fullWidth">
+            <Tab value="my" label={translate('prompts.tabs.myPrompts')} />
+            <Tab value="library" label={translate('prompts.tabs.promptLibrary')} />
+          </Tabs>
+        }
         shownId={selected[tab]}
         height={height}
       />
@@ -81,16 +81,6 @@ function Header() {
         {translate('prompts.list.description')}
       </Typography>
     </Box>
-  );
-}
-
-function CollectionTabs({ tab, setTab }: { tab: CollectionTab; setTab: (tab: CollectionTab) => void }) {
-  const translate = useTranslate();
-  return (
-    <Tabs value={tab} onChange={(_, next: CollectionTab) => setTab(next)} variant="fullWidth">
-      <Tab value="my" label={translate('prompts.tabs.myPrompts')} />
-      <Tab value="library" label={translate('prompts.tabs.promptLibrary')} />
-    </Tabs>
   );
 }
 
@@ -132,21 +122,17 @@ function Panes({ tabs, list, detail, shownId, height }: PanesProps) {
   );
 }
 
-interface PromptCollectionDetailProps {
-  promptId: string;
-  onSelect: (promptId: string) => void;
-  onOpenLibraryPrompt: (libraryPromptId: string) => void;
-}
+type Show = (tab: CollectionTab, id: string) => void;
 
-function PromptCollectionDetail({ promptId, onSelect, onOpenLibraryPrompt }: PromptCollectionDetailProps) {
+function PromptCollectionDetail({ promptId, show }: { promptId: string; show: Show }) {
   if (!promptId) return <NoPromptSelected hint="prompts.detailView.selectPromptDescription" />;
   return (
     <PromptEditor
       key={promptId}
       promptId={promptId}
-      onDeleted={() => onSelect('')}
-      onDuplicated={onSelect}
-      onOpenLibraryPrompt={onOpenLibraryPrompt}
+      onDeleted={() => show('my', '')}
+      onDuplicated={(id) => show('my', id)}
+      onOpenLibraryPrompt={(id) => show('library', id)}
     />
   );
 }
@@ -157,7 +143,7 @@ interface LinkState {
 }
 
 /** Selects the prompt that another screen has linked to. The link is removed, so that it does not apply again later. */
-function useLinkedPrompt(show: (tab: CollectionTab, id: string) => void) {
+function useLinkedPrompt(show: Show) {
   const { state, pathname, search } = useLocation();
   const navigate = useNavigate();
   const { focusPromptId, focusLibraryPromptId } = (state ?? {}) as LinkState;

@@ -1,7 +1,8 @@
 import LibraryBooks from '@mui/icons-material/LibraryBooksOutlined';
-import { Alert, CircularProgress, IconButton, Tooltip } from '@mui/material';
+import { Alert, IconButton, Tooltip } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { messageOf } from '../../kit/errors';
+import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { PromptOptionsMenu, type PromptOptionsMenuProps } from './PromptOptionsMenu';
 import { PromptSheet } from './PromptSheet';
 import { useMissingComponents, useOmittedContext, usePrompt } from './use-prompt';
@@ -19,7 +20,7 @@ export function PromptEditor({ promptId, onOpenLibraryPrompt, ...menu }: PromptE
   const missingComponents = useMissingComponents(promptId);
   const omittedContext = useOmittedContext(promptId);
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
-  if (isLoading) return <CircularProgress sx={{ display: 'block', mx: 'auto', my: 4 }} />;
+  if (isLoading) return <LoadingIndicator />;
   if (!prompt) return <Alert severity="info">{translate('prompts.editor.noPromptData')}</Alert>;
   const { libraryPromptId } = prompt;
   const viewInLibrary = translate('prompts.editor.viewInLibrary_action_command');

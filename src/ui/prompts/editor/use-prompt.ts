@@ -1,7 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { useNotify } from 'react-admin';
-import type { One } from '#shared/channels/define';
 import type { Prompt, PromptPatch } from '#shared/records/prompts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
@@ -58,32 +57,27 @@ export interface PartChanges<Name extends PartName> {
   reorder: (parts: PartOf<Name>[]) => void;
 }
 
-interface PromptChanges {
-  update: (patch: PromptPatch, undoGroupId: string) => Promise<void>;
-  messages: PartChanges<'messages'>;
-  inputs: PartChanges<'inputs'>;
-  models: PartChanges<'models'>;
-}
-
 interface PartArea {
-  create: (part: never) => Promise<One<unknown>>;
-  update: (id: string, patch: never) => Promise<One<unknown>>;
+  create: (part: never) => Promise<unknown>;
+  update: (id: string, patch: never) => Promise<unknown>;
   delete: (id: string) => Promise<unknown>;
 }
 
 /** All changes that the editor makes to a prompt. The page shows them at once. */
-export function usePromptChanges(promptId: string): PromptChanges {
+export function usePromptChanges(promptId: string) {
   const changePrompts = useChange<Prompt[]>('prompts');
   const createPart = useCreation<Prompt[]>('prompts');
   const notify = useNotify();
   return useMemo(() => {
-    const notifyOf = (work: Promise<unknown>, name: string) =>
-      work.then(
-        () => notify(`prompts.notices.${name}`, { type: 'info', autoHideDuration: 2000 }),
-        (error) => notifyFailure(name, messageOf(error)),
-      );
+    const notifySuccess = (name: string) =>
+      notify(`prompts.notices.${name}`, { type: 'info', autoHideDuration: 2000 });
     const notifyFailure = (name: string, message: string) =>
       notify(`prompts.notices.${name}Failed`, { type: 'warning', messageArgs: { message } });
+    const report = (work: Promise<unknown>, name: string) =>
+      work.then(
+        () => notifySuccess(name),
+        (error) => notifyFailure(name, messageOf(error)),
+      );
 
     function changesOf<Name extends PartName>(
       name: Name,
@@ -108,29 +102,25 @@ export function usePromptChanges(promptId: string): PromptChanges {
           createPart({
             show: inPrompt(withNew(made)),
             request: () => area.create(made as never),
-            onStored: () =>
-              notify(`prompts.notices.${name}${notice}`, { type: 'info', autoHideDuration: 2000 }),
+            onStored: () => notifySuccess(`${name}${notice}`),
             onFailure: (message) => notifyFailure(`${name}${notice}`, message),
           });
           return made.id;
         },
-        remove: (id) =>
-          void notifyOf(
-            changePrompts(inPrompt(without(id)), () => area.delete(id)),
-            `${name}Deleted`,
-          ),
+        remove(id) {
+          const removing = changePrompts(inPrompt(without(id)), () => area.delete(id));
+          report(removing, `${name}Deleted`);
+        },
         reorder(parts) {
           const ids = parts.map(({ id }) => id);
-          void notifyOf(
-            changePrompts(inPrompt(ordered(ids)), () => storeOrder(ids)),
-            `${name}Reordered`,
-          );
+          const sorting = changePrompts(inPrompt(ordered(ids)), () => storeOrder(ids));
+          report(sorting, `${name}Reordered`);
         },
       };
     }
 
     return {
-      async update(patch, __undoGroupId) {
+      async update(patch: PromptPatch, __undoGroupId: string) {
         const { __undoGroupId: _, ...fields } = patch;
         await changePrompts(withFields<Prompt>(promptId, fields), () =>
           bridge.prompts.update(promptId, { ...patch, __undoGroupId }),

@@ -4,7 +4,7 @@ import { useTexts } from '../../../i18n/use-texts';
 import { InfoButton } from '../../../kit/fields/LabeledField';
 
 interface SettingSwitchProps {
-  /** The beginning of the names of its texts. */
+  /** The common part of its keys, as in `tooLongSentenceEnabledLabel` and `tooLongSentenceEnabledHelp`. */
   texts: string;
   checked: boolean;
   onChange: (isOn: boolean) => void;
