@@ -16,8 +16,5 @@ export function fetchCovers(novels: Pick<Novel, 'id'>[]) {
   for (const novel of novels) new Image().src = coverOf(novel);
 }
 
-export function defaultCoverIndex(novelId: string): number {
-  let sum = 0;
-  for (let index = 0; index < novelId.length; index += 1) sum += novelId.charCodeAt(index);
-  return sum % defaultNovelCovers.length;
-}
+export const defaultCoverIndex = (novelId: string): number =>
+  [...novelId].reduce((sum, sign) => sum + sign.charCodeAt(0), 0) % defaultNovelCovers.length;

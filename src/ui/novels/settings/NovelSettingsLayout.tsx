@@ -3,7 +3,7 @@ import { visuallyHidden } from '@mui/utils';
 import { Loading, useTranslate } from 'react-admin';
 import { Outlet, useMatch, useNavigate } from 'react-router';
 import { belowTheBar, useScrollToTop } from '../../kit/frame/scroll-to-top';
-import { CenteredNotice, NovelNotFound } from '../../kit/notices/Notices';
+import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import { novelSettingsTabs as views } from './tabs';
 
@@ -15,13 +15,7 @@ export function NovelSettingsLayout() {
   const view = useMatch('/novels/:novelId/settings/:view')?.params.view;
   useScrollToTop();
   if (isLoading) return <Loading />;
-  if (error) {
-    return (
-      <CenteredNotice>
-        <Typography color="error">{translate('novels.settings.couldNotLoad')}</Typography>
-      </CenteredNotice>
-    );
-  }
+  if (error) return <LoadFailure text="novels.settings.couldNotLoad" error={error} />;
   if (!novel) return <NovelNotFound />;
   return (
     <Box

@@ -26,15 +26,7 @@ export interface Content {
   isHiddenFromAi?: boolean;
 }
 
-export type ContentGroup =
-  | 'whole'
-  | 'acts'
-  | 'chapters'
-  | 'scenes'
-  | 'loreEntries'
-  | 'entriesByType'
-  | 'entriesByDetail'
-  | 'entriesByTag';
+export type ContentGroup = keyof ReturnType<typeof partsOf> | keyof ReturnType<typeof loreOf>;
 
 export interface StoryContent {
   groups: Record<ContentGroup, Content[]>;
@@ -109,7 +101,7 @@ function partsOf(acts: StructureAct[], names: Names) {
         ),
       })),
     ),
-  } satisfies Partial<StoryContent['groups']>;
+  } satisfies Record<string, Content[]>;
 }
 
 function loreOf(entries: LoreEntry[], fields: LoreField[], names: Names) {
@@ -143,7 +135,7 @@ function loreOf(entries: LoreEntry[], fields: LoreField[], names: Names) {
       name: tag,
       amount: amountOf((entry) => entry.tags.includes(tag)),
     })),
-  } satisfies Partial<StoryContent['groups']>;
+  } satisfies Record<string, Content[]>;
 }
 
 /** Returns undefined when the part was deleted. */

@@ -9,7 +9,6 @@ import {
   FormGroup,
   FormHelperText,
   type SvgIcon,
-  Switch,
   Typography,
 } from '@mui/material';
 import { useTranslate } from 'react-admin';
@@ -54,14 +53,11 @@ export function ContentSelectionOption({ kind, scope, onChange }: ContentSelecti
   const summary = scope.enabled && Detailed === PartDetails && text(treatmentText(scope));
   return (
     <FoldingSection
-      before={
-        <Switch
-          size="small"
-          checked={scope.enabled === true}
-          onChange={(event) => onChange({ ...scope, enabled: event.target.checked })}
-          slotProps={{ input: { 'aria-label': name } }}
-        />
-      }
+      toggle={{
+        label: name,
+        isOn: scope.enabled === true,
+        onChange: (enabled) => onChange({ ...scope, enabled }),
+      }}
       title={
         <>
           <Icon fontSize="small" color="action" />

@@ -3,7 +3,6 @@ import {
   Button,
   Chip,
   Stack,
-  Switch,
   TextField,
   ToggleButton,
   ToggleButtonGroup,
@@ -40,18 +39,11 @@ export function CustomContentSettingsEditor(props: CustomContentSettingsEditorPr
       <FoldingSection
         isOpenAtFirst
         title={text('text')}
-        before={
-          <Switch
-            size="small"
-            checked={allowCustom}
-            onChange={(event) => onChange({ allowCustom: event.target.checked })}
-            slotProps={{
-              input: {
-                'aria-label': translate('prompts.inputEditor.allowCustomInput_action_behavior'),
-              },
-            }}
-          />
-        }
+        toggle={{
+          label: translate('prompts.inputEditor.allowCustomInput_action_behavior'),
+          isOn: allowCustom,
+          onChange: (isOn) => onChange({ allowCustom: isOn }),
+        }}
       >
         <LabeledField
           source={id}
@@ -77,14 +69,11 @@ export function CustomContentSettingsEditor(props: CustomContentSettingsEditorPr
             </Typography>
           </>
         }
-        before={
-          <Switch
-            size="small"
-            checked={allowDropdown}
-            onChange={(event) => onChange({ allowDropdown: event.target.checked })}
-            slotProps={{ input: { 'aria-label': translate('prompts.inputEditor.allowDropdownOptions') } }}
-          />
-        }
+        toggle={{
+          label: translate('prompts.inputEditor.allowDropdownOptions'),
+          isOn: allowDropdown,
+          onChange: (isOn) => onChange({ allowDropdown: isOn }),
+        }}
       >
         <Typography variant="subtitle2">{text('dropdownOptions')}</Typography>
         <Typography variant="body2" color="text.secondary" sx={{ mb: 1 }}>

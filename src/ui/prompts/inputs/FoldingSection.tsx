@@ -1,9 +1,11 @@
 import ExpandMore from '@mui/icons-material/ExpandMore';
-import { Box, ButtonBase, Collapse } from '@mui/material';
+import { Box, ButtonBase, Collapse, Switch } from '@mui/material';
 import { type ReactNode, useId, useState } from 'react';
 
 interface FoldingSectionProps {
   title: ReactNode;
+  /** A switch before the title. */
+  toggle?: { label: string; isOn: boolean; onChange: (isOn: boolean) => void };
   /** Controls before the title. A click on them does not fold the section. */
   before?: ReactNode;
   after?: ReactNode;
@@ -14,6 +16,7 @@ interface FoldingSectionProps {
 
 export function FoldingSection({
   title,
+  toggle,
   before,
   after,
   isOpenAtFirst = false,
@@ -28,6 +31,14 @@ export function FoldingSection({
     >
       <Box sx={{ display: 'flex', alignItems: 'center', minHeight: 48, px: 1, gap: 0.5 }}>
         {before}
+        {toggle && (
+          <Switch
+            size="small"
+            checked={toggle.isOn}
+            onChange={(_, isOn) => toggle.onChange(isOn)}
+            slotProps={{ input: { 'aria-label': toggle.label } }}
+          />
+        )}
         {children ? (
           <ButtonBase
             aria-expanded={isOpen}

@@ -11,7 +11,6 @@ const lintOptions = {
   delay: 0,
   needsRefresh: ({ selectionSet, focusChanged }: ViewUpdate) => selectionSet || focusChanged,
 };
-const emptySchema: TamberPromptEditorSchema = { variables: {}, functions: [] };
 
 /** The built-in texts of the code editor, by translation key. */
 const phrases = {
@@ -28,7 +27,10 @@ const phrases = {
 };
 
 /** Highlighting, completion and checks for a template. */
-export function tamberPromptLanguageSupport(translate: Translate, schema = emptySchema): LanguageSupport {
+export function tamberPromptLanguageSupport(
+  translate: Translate,
+  schema: TamberPromptEditorSchema,
+): LanguageSupport {
   const data = [
     { ...tamberPromptLanguageData, autocomplete: tamberPromptCompletionSource(schema, translate) },
   ];

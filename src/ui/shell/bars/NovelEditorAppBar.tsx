@@ -78,8 +78,7 @@ const OpenNovel = () => (
 
 function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: string | null }) {
   const translate = useTranslate();
-  const pattern = `/novels/:novelId/${mode.path}${['manuscript', 'settings'].includes(mode.path) ? '/*' : ''}`;
-  const isActive = useMatch(pattern) !== null;
+  const isActive = useMatch(`/novels/:novelId/${mode.path}/*`) !== null;
   const link = useLink(`/novels/${novelId}/${mode.path}`, {
     before: () => mode.name === 'write' && !isActive && returnToWriting(),
   });

@@ -25,16 +25,9 @@ export const initialUpdateState: UpdateState = {
 
 /** Applies a status from the program. */
 export function withStatus(state: UpdateState, held: UpdateStatus): UpdateState {
-  const isDownloading = {
-    downloading: true,
-    downloaded: false,
-    error: false,
-    'not-available': false,
-    idle: state.isDownloading,
-    checking: state.isDownloading,
-    available: state.isDownloading,
-  }[held.phase];
-  return { ...state, held, isDownloading };
+  const { phase } = held;
+  const mayGoOn = phase === 'idle' || phase === 'checking' || phase === 'available';
+  return { ...state, held, isDownloading: phase === 'downloading' || (mayGoOn && state.isDownloading) };
 }
 
 /**

@@ -49,7 +49,7 @@ export function NovelExportSettings() {
   const text = useTexts('novels.settings.export');
   const novel = useNovelStructure().novelStructure!;
   const { selected, setSelected } = useSelectedScenes(novel);
-  const { colors, change: setColors, isRead } = useSectionColors(novel.id);
+  const sectionColors = useSectionColors(novel.id);
   const [layout, setLayout] = useState(usualLayout);
   const { isExporting, exportNovel } = useExport();
   const hasActs = novel.structureMode === 'acts_chapters_scenes';
@@ -59,7 +59,7 @@ export function NovelExportSettings() {
     exportNovel({
       novelId: novel.id,
       sceneIds: [...selected],
-      includedSectionColors: colors,
+      includedSectionColors: sectionColors.colors,
       ...layout,
       includeActTitles: hasActs && layout.includeActTitles,
     });
@@ -80,7 +80,7 @@ export function NovelExportSettings() {
         {text('plainParagraphs')}
       </Alert>
       <SceneChoice novel={novel} selected={selected} onSelect={setSelected} />
-      <ColorChoice colors={colors} onChange={setColors} isRead={isRead} />
+      <ColorChoice {...sectionColors} />
       <Box sx={{ display: 'grid', columnGap: 4, gridTemplateColumns: { sm: '1fr 1fr' } }}>
         <OneOf
           title={text('novelFileFormat')}
@@ -118,7 +118,7 @@ export function NovelExportSettings() {
       <Button
         variant="contained"
         size="large"
-        disabled={selected.size === 0 || !isRead}
+        disabled={selected.size === 0 || !sectionColors.isRead}
         // A disabled button would lose the keyboard focus, so it is only marked as disabled.
         aria-disabled={isExporting}
         startIcon={isExporting ? <CircularProgress size={16} color="inherit" /> : <FileDownload />}
@@ -202,11 +202,7 @@ function SceneChoice({ novel, selected, onSelect }: SceneChoiceProps) {
   );
 }
 
-type ColorChoiceProps = Pick<ReturnType<typeof useSectionColors>, 'colors' | 'isRead'> & {
-  onChange: ReturnType<typeof useSectionColors>['change'];
-};
-
-function ColorChoice({ colors, onChange, isRead }: ColorChoiceProps) {
+function ColorChoice({ colors, change, isRead }: ReturnType<typeof useSectionColors>) {
   const translate = useTranslate();
   const text = useTexts('novels.settings.export');
   const areAll = colors.length === LABEL_COLORS.length;
@@ -214,7 +210,7 @@ function ColorChoice({ colors, onChange, isRead }: ColorChoiceProps) {
     <Group
       title={text('sectionColorsToInclude')}
       action={
-        <Button size="small" disabled={!isRead} onClick={() => onChange(areAll ? [] : [...LABEL_COLORS])}>
+        <Button size="small" disabled={!isRead} onClick={() => change(areAll ? [] : [...LABEL_COLORS])}>
           {text(areAll ? 'clearColorSelection' : 'selectAllColors')}
         </Button>
       }
@@ -229,7 +225,7 @@ function ColorChoice({ colors, onChange, isRead }: ColorChoiceProps) {
             isDisabled={!isRead}
             isOn={colors.includes(color)}
             onChange={(isOn) =>
-              onChange(LABEL_COLORS.filter((other) => (other === color ? isOn : colors.includes(other))))
+              change(LABEL_COLORS.filter((other) => (other === color ? isOn : colors.includes(other))))
             }
             label={
               <Box component="span" sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
