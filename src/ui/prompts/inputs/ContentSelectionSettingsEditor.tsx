@@ -1,11 +1,12 @@
 import Add from '@mui/icons-material/Add';
-import { Box, Button, Chip, Stack, TextField, Typography } from '@mui/material';
+import { Box, Button, Stack, TextField } from '@mui/material';
 import { useId } from 'react';
 import { useTranslate } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { type ContentSelectionSettings, promptScopeKinds } from '../input-settings';
 import { ContentSelectionOption } from './ContentSelectionOption';
+import { SettingsSummary } from './SettingsSummary';
 
 interface ContentSelectionSettingsEditorProps {
   settings: ContentSelectionSettings;
@@ -17,7 +18,6 @@ interface ContentSelectionSettingsEditorProps {
 /** The settings of an input for parts of the story: the accepted kinds, and the label of its button. */
 export function ContentSelectionSettingsEditor(props: ContentSelectionSettingsEditorProps) {
   const { settings, onChange, focusHandlers, isReadOnly } = props;
-
   const id = useId();
   const text = useTexts('prompts.inputContentSelectionSettings');
   if (isReadOnly) return <Summary settings={settings} />;
@@ -66,26 +66,17 @@ function Summary({ settings }: { settings: ContentSelectionSettings }) {
   const translate = useTranslate();
   const text = useTexts('prompts.inputContentSelectionSettings');
   const kinds = promptScopeKinds.filter((kind) => settings[kind]?.enabled);
-  const labels = kinds.map((kind) => text(`kinds.${kind}`));
   const entryTypes = (settings.lore_entry?.enabled && settings.lore_entry.allowedEntryTypes) || [];
-  const typeLabels = entryTypes.map((type) =>
-    translate(`prompts.contentSelectionMenu.types.${type}`, { _: type }),
-  );
   return (
-    <Stack sx={{ gap: 1 }}>
-      <Typography variant="subtitle2">{translate('prompts.inputEditor.contentSelection')}</Typography>
-      {settings.displayName && (
-        <Typography variant="body2">{`${text('displayName')}: ${settings.displayName}`}</Typography>
-      )}
-      <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1 }}>
-        {labels.map((label) => (
-          <Chip key={label} size="small" label={label} />
-        ))}
-        {typeLabels.map((label) => (
-          <Chip key={label} size="small" variant="outlined" label={label} />
-        ))}
-        {!labels.length && <Chip size="small" label={translate('prompts.inputEditor.noContentTypes')} />}
-      </Box>
-    </Stack>
+    <SettingsSummary
+      title={translate('prompts.inputEditor.contentSelection')}
+      chips={
+        kinds.length
+          ? kinds.map((kind) => text(`kinds.${kind}`))
+          : [translate('prompts.inputEditor.noContentTypes')]
+      }
+      details={entryTypes.map((type) => translate(`prompts.contentSelectionMenu.types.${type}`, { _: type }))}
+      texts={{ [text('displayName')]: settings.displayName }}
+    />
   );
 }

@@ -1,13 +1,4 @@
-import {
-  Box,
-  Button,
-  Chip,
-  Stack,
-  TextField,
-  ToggleButton,
-  ToggleButtonGroup,
-  Typography,
-} from '@mui/material';
+import { Box, Button, Stack, TextField, ToggleButton, ToggleButtonGroup, Typography } from '@mui/material';
 import { useId } from 'react';
 import { useTranslate } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
@@ -17,6 +8,7 @@ import type { CustomContentSettings } from '../input-settings';
 import { allowedDefault } from './default-value';
 import { FoldingSection } from './FoldingSection';
 import { PromptDropdownOptionsManager } from './PromptDropdownOptionsManager';
+import { SettingsSummary } from './SettingsSummary';
 
 interface CustomContentSettingsEditorProps {
   settings: CustomContentSettings;
@@ -161,38 +153,22 @@ function DefaultValue({
 function Summary({ settings, allowMultiple }: CustomContentSettingsEditorProps) {
   const { allowCustom, allowDropdown, options = [], placeholder } = settings;
   const translate = useTranslate();
-  const no = translate('ra.boolean.false');
+  const text = useTexts('prompts.inputCustomContentSettings');
+  const isOff = (name: string) => `${text(name)}: ${translate('ra.boolean.false')}`;
   const labelOf = (value: string) => options.find(({ id }) => id === value)?.label ?? value;
   const byDefault = [allowedDefault(settings, allowMultiple) ?? []].flat();
-  const text = useTexts('prompts.inputCustomContentSettings');
   return (
-    <Stack sx={{ gap: 1 }}>
-      <Typography variant="subtitle2">{translate('prompts.inputEditor.customContentSettings')}</Typography>
-      <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1 }}>
-        <Chip
-          size="small"
-          label={
-            allowCustom
-              ? translate('prompts.inputEditor.allowCustomInput_action_behavior')
-              : `${text('text')}: ${no}`
-          }
-        />
-        <Chip
-          size="small"
-          label={
-            allowDropdown
-              ? translate('prompts.inputEditor.allowDropdownOptions')
-              : `${text('dropdown')}: ${no}`
-          }
-        />
-        {options.map(({ id, label }) => (
-          <Chip key={id} size="small" variant="outlined" label={label} />
-        ))}
-      </Box>
-      {placeholder && <Typography variant="body2">{`${text('placeholder')}: ${placeholder}`}</Typography>}
-      {byDefault.length > 0 && (
-        <Typography variant="body2">{`${text('defaultLabel')}: ${byDefault.map(labelOf).join(', ')}`}</Typography>
-      )}
-    </Stack>
+    <SettingsSummary
+      title={translate('prompts.inputEditor.customContentSettings')}
+      chips={[
+        allowCustom ? translate('prompts.inputEditor.allowCustomInput_action_behavior') : isOff('text'),
+        allowDropdown ? translate('prompts.inputEditor.allowDropdownOptions') : isOff('dropdown'),
+      ]}
+      details={options.map(({ label }) => label)}
+      texts={{
+        [text('placeholder')]: placeholder,
+        [text('defaultLabel')]: byDefault.map(labelOf).join(', '),
+      }}
+    />
   );
 }

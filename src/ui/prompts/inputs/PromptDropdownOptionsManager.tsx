@@ -23,7 +23,6 @@ const optionHandle = 'option-drag-handle';
 
 export function PromptDropdownOptionsManager(props: PromptDropdownOptionsManagerProps) {
   const { options, onChange, focusHandlers, disabled } = props;
-
   const [locale] = useLocaleState();
   const [addedId, setAddedId] = useState<string>();
   const text = useTexts('prompts.dropdownOptionsManager');
