@@ -15,43 +15,39 @@ import { historyActionLabel, historyDetails } from './history-labels';
 import { usePickEntry } from './use-pick-entry';
 
 /** The buttons for undo and redo, each with a menu of its history. */
-export function UndoRedoButtons() {
-  const undoRedo = useUndoRedo();
-  return (
-    <Box sx={{ display: 'flex', alignItems: 'center', ...noDrag }}>
-      <HistoryControls
-        direction="undo"
-        isUnderWay={undoRedo.underWay === 'undo'}
-        canStep={undoRedo.canUndo}
-        onStep={() => undoRedo.handleUndoRequest({ preferLocal: true })}
-        onOpen={undoRedo.openUndoMenu}
-        buttonRef={undoRedo.registerUndoAnchor}
-      />
-      <HistoryControls
-        direction="redo"
-        isUnderWay={undoRedo.underWay === 'redo'}
-        canStep={undoRedo.canRedo}
-        onStep={() => undoRedo.handleRedoRequest({ preferLocal: true })}
-        onOpen={undoRedo.openRedoMenu}
-        buttonRef={undoRedo.registerRedoAnchor}
-      />
-      <HistoryMenu direction="undo" entries={undoRedo.undoEntries} anchor={undoRedo.undoAnchorEl} />
-      <HistoryMenu direction="redo" entries={undoRedo.redoEntries} anchor={undoRedo.redoAnchorEl} />
-    </Box>
-  );
+export const UndoRedoButtons = () => (
+  <Box sx={{ display: 'flex', alignItems: 'center', ...noDrag }}>
+    <HistoryControls direction="undo" />
+    <HistoryControls direction="redo" />
+    <HistoryMenu direction="undo" />
+    <HistoryMenu direction="redo" />
+  </Box>
+);
+
+function useHistory(direction: Direction) {
+  const history = useUndoRedo();
+  return direction === 'undo'
+    ? {
+        canStep: history.canUndo,
+        step: history.handleUndoRequest,
+        openMenu: history.openUndoMenu,
+        button: history.registerUndoAnchor,
+        recent: history.undoEntries,
+        anchor: history.undoAnchorEl,
+      }
+    : {
+        canStep: history.canRedo,
+        step: history.handleRedoRequest,
+        openMenu: history.openRedoMenu,
+        button: history.registerRedoAnchor,
+        recent: history.redoEntries,
+        anchor: history.redoAnchorEl,
+      };
 }
 
-interface HistoryControlsProps {
-  direction: Direction;
-  canStep: boolean;
-  isUnderWay: boolean;
-  onStep: () => void;
-  onOpen: (anchor: HTMLElement) => void;
-  buttonRef: (button: HTMLElement | null) => void;
-}
-
-function HistoryControls(props: HistoryControlsProps) {
-  const { direction, canStep, isUnderWay, onStep, onOpen, buttonRef } = props;
+function HistoryControls({ direction }: { direction: Direction }) {
+  const { canStep, step, openMenu, button } = useHistory(direction);
+  const isUnderWay = useUndoRedo().underWay === direction;
   const text = useTexts('history');
   const menuName = text(`open${direction === 'undo' ? 'Undo' : 'Redo'}Menu_action_command_undo_redo`);
   const Arrow = direction === 'undo' ? Undo : Redo;
@@ -59,13 +55,13 @@ function HistoryControls(props: HistoryControlsProps) {
     <>
       <span data-tooltip={text(`${direction}_action_command_undo_redo`)}>
         <IconButton
-          ref={buttonRef}
+          ref={button}
           aria-label={text(direction)}
           aria-busy={isUnderWay}
           disabled={!canStep}
           // The focus must stay in the text, because it decides which step is undone.
           onMouseDown={(event) => event.preventDefault()}
-          onClick={onStep}
+          onClick={() => step({ preferLocal: true })}
           sx={{ width: 36, height: 36 }}
         >
           {isUnderWay ? <CircularProgress size={18} /> : <Arrow fontSize="small" />}
@@ -77,7 +73,7 @@ function HistoryControls(props: HistoryControlsProps) {
         aria-haspopup="menu"
         onClick={(event) => {
           event.stopPropagation();
-          onOpen(event.currentTarget);
+          openMenu(event.currentTarget);
         }}
         sx={{ width: 28, height: 28, ml: '-4px', [inTightBar]: { display: 'none' } }}
       >
@@ -87,13 +83,9 @@ function HistoryControls(props: HistoryControlsProps) {
   );
 }
 
-function HistoryMenu(props: {
-  direction: Direction;
-  entries: UndoHistoryEntry[];
-  anchor: HTMLElement | null;
-}) {
-  const { direction, anchor } = props;
-  const newest = useStableEntries(props.entries, anchor);
+function HistoryMenu({ direction }: { direction: Direction }) {
+  const { recent, anchor } = useHistory(direction);
+  const newest = useStableEntries(recent, anchor);
   const { older, readOn } = useOlder(newest, direction, anchor);
   const entries = [...newest, ...older];
   const translate = useTranslate();

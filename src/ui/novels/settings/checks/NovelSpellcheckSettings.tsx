@@ -26,7 +26,7 @@ export function NovelSpellcheckSettings() {
       description={text('description')}
       loading={text('loading')}
     >
-      {() => !isPending && <Choices novelId={novelId} />}
+      {!isPending && <Choices novelId={novelId} />}
     </SettingsCard>
   );
 }

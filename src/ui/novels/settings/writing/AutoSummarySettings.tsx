@@ -2,11 +2,7 @@ import Tune from '@mui/icons-material/Tune';
 import { Box, Button, FormControlLabel, MenuItem, Switch, TextField, Typography } from '@mui/material';
 import { useEffect, useState } from 'react';
 import { useNotify } from 'react-admin';
-import {
-  type AutoSummaryMode,
-  type AutoSummarySettings,
-  defaultAutoSummarySettings,
-} from '#shared/records/preferences';
+import type { AutoSummaryMode, AutoSummarySettings } from '#shared/records/preferences';
 import { useTexts } from '../../../i18n/use-texts';
 import { modelOptionKey } from '../../../models/model-options';
 import { useLoadedModels } from '../../../models/use-models';
@@ -26,24 +22,17 @@ export function AutoSummarySettingsSection({ novelId }: { novelId: string }) {
       description={text('description')}
       loading={text('loading')}
     >
-      {(preferences) => (
-        <Fields novelId={novelId} stored={preferences?.autoSummarySettings ?? defaultAutoSummarySettings} />
-      )}
+      <Fields novelId={novelId} />
     </SettingsCard>
   );
 }
 
 const modes: AutoSummaryMode[] = ['off', 'regenerate', 'update', 'smart'];
 
-function Fields({ novelId, stored }: { novelId: string; stored: AutoSummarySettings }) {
+function Fields({ novelId }: { novelId: string }) {
   const text = useTexts('novels.settings.autoSummary');
   const prompts = usePrompts('scene_summarization');
-  const { value: settings, change: changeAll } = useSavedSettings({
-    novelId,
-    stored,
-    name: 'autoSummarySettings',
-    delay: 500,
-  });
+  const { value: settings, change: changeAll } = useSavedSettings(novelId, 'autoSummarySettings', 500);
   const change = (changed: Partial<AutoSummarySettings>) =>
     changeAll((current) => ({ ...current, ...changed }));
   return (

@@ -1,4 +1,3 @@
-import { type DialogueLineSettings, defaultDialogueLineSettings } from '#shared/records/preferences';
 import { useTexts } from '../../../i18n/use-texts';
 import { resolveDialogueLinePrompt } from '../../../prompts/dialogue-line-prompt';
 import { usePrompts } from '../../../prompts/use-prompts';
@@ -15,22 +14,15 @@ export function DialogueLineSettingsSection({ novelId }: { novelId: string }) {
       description={text('description_action_command')}
       loading={text('loading')}
     >
-      {(preferences) => (
-        <Fields novelId={novelId} stored={preferences?.dialogueLineSettings ?? defaultDialogueLineSettings} />
-      )}
+      <Fields novelId={novelId} />
     </SettingsCard>
   );
 }
 
-function Fields({ novelId, stored }: { novelId: string; stored: DialogueLineSettings }) {
+function Fields({ novelId }: { novelId: string }) {
   const text = useTexts('novels.settings.dialogueLine');
   const prompts = usePrompts('dialogue_line');
-  const settings = useSavedSettings({
-    novelId,
-    stored,
-    name: 'dialogueLineSettings',
-    delay: 300,
-  });
+  const settings = useSavedSettings(novelId, 'dialogueLineSettings', 300);
   const { promptId } = settings.value;
   return (
     <PromptChoice

@@ -2,7 +2,7 @@ import { Alert, Box, Button, Card, CircularProgress, Typography } from '@mui/mat
 import type { ReactNode } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { novelPreferences } from '#shared/channels/novels';
-import type { NovelPreferences } from '#shared/records/preferences';
+import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared/records/preferences';
 import { messageOf } from '../../../kit/errors';
 import { useNovelPreferences } from '../../../kit/records/novel-preferences';
 import { isSameValue } from '../../../kit/records/same-value';
@@ -14,14 +14,13 @@ interface SettingsCardProps {
   title: string;
   description: string;
   loading: string;
-  /** Renders the fields when the preferences have been read. */
-  children: (preferences: NovelPreferences | null) => ReactNode;
+  children: ReactNode;
 }
 
 /** A card for some of a novel's preferences. Its fields appear only after the preferences have been read. */
 export function SettingsCard({ novelId, title, description, loading, children }: SettingsCardProps) {
   const translate = useTranslate();
-  const { preferences, isLoading, error, refetch } = useNovelPreferences(novelId);
+  const { isLoading, error, refetch } = useNovelPreferences(novelId);
   return (
     <Card
       component="section"
@@ -56,25 +55,28 @@ export function SettingsCard({ novelId, title, description, loading, children }:
           {messageOf(error)}
         </Alert>
       )}
-      {!isLoading && !error && children(preferences)}
+      {!isLoading && !error && children}
     </Card>
   );
 }
 
-interface SavedSettings<Value> {
-  novelId: string;
-  name: 'autoSummarySettings' | 'dialogueLineSettings';
-  stored: Value;
-  delay: number;
-}
+const defaults = {
+  autoSummarySettings: defaultAutoSummarySettings,
+  dialogueLineSettings: defaultDialogueLineSettings,
+};
 
-/** One object of the novel's preferences, saved while the writer edits it. */
-export function useSavedSettings<Value>({ novelId, name, ...options }: SavedSettings<Value>) {
-  const { save } = useNovelPreferences(novelId);
+/** One object of the novel's preferences, saved `delay` milliseconds after each change. */
+export function useSavedSettings<Name extends keyof typeof defaults>(
+  novelId: string,
+  name: Name,
+  delay: number,
+) {
+  const { preferences, save } = useNovelPreferences(novelId);
   const notify = useNotify();
-  return useAutosave<Value>({
-    ...options,
+  return useAutosave<(typeof defaults)[Name]>({
     statusKey: `novel-${name}-${novelId}`,
+    stored: (preferences?.[name] ?? defaults[name]) as (typeof defaults)[Name],
+    delay,
     isSame: isSameValue,
     save: (settings) => save({ [name]: settings }),
     asRequest: (settings) => requestOf(novelPreferences.save, { novelId, [name]: settings }),
