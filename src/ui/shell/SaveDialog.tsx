@@ -1,9 +1,9 @@
-import { Button, Dialog, DialogActions, DialogContent, DialogTitle, TextField } from '@mui/material';
+import { TextField } from '@mui/material';
 import { useEffect, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { PathQuestion } from '#shared/records/windows';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
+import { ActionDialog } from '../kit/notices/ActionDialog';
 
 /** Asks for the path of a new file when the system has no dialog for that. */
 export function SaveDialog() {
@@ -23,44 +23,29 @@ interface QuestionProps {
 }
 
 function Question({ question, onAnswer }: QuestionProps) {
-  const translate = useTranslate();
   const text = useTexts('system.saveDialog');
   const [path, setPath] = useState(question.path);
   const isTaken = question.isTaken && path === question.path;
   return (
-    <Dialog open onClose={() => onAnswer(null)} fullWidth>
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          onAnswer(path);
-        }}
-      >
-        <DialogTitle>{text('title')}</DialogTitle>
-        <DialogContent>
-          <TextField
-            autoFocus
-            label={text('path')}
-            value={path}
-            onChange={(event) => setPath(event.target.value)}
-            onFocus={({ target }) => selectName(target)}
-            error={isTaken}
-            helperText={isTaken ? text('taken') : text('help')}
-            slotProps={{ inputLabel: { shrink: true } }}
-          />
-        </DialogContent>
-        <DialogActions>
-          <Button onClick={() => onAnswer(null)}>{translate('ra.action.cancel')}</Button>
-          <Button
-            type="submit"
-            variant="contained"
-            color={isTaken ? 'error' : 'primary'}
-            disabled={!path.trim()}
-          >
-            {text(isTaken ? 'replace' : 'save')}
-          </Button>
-        </DialogActions>
-      </form>
-    </Dialog>
+    <ActionDialog
+      title={text('title')}
+      action={text(isTaken ? 'replace' : 'save')}
+      color={isTaken ? 'error' : 'primary'}
+      disabled={!path.trim()}
+      onAction={() => onAnswer(path)}
+      onClose={() => onAnswer(null)}
+    >
+      <TextField
+        autoFocus
+        label={text('path')}
+        value={path}
+        onChange={(event) => setPath(event.target.value)}
+        onFocus={({ target }) => selectName(target)}
+        error={isTaken}
+        helperText={isTaken ? text('taken') : text('help')}
+        slotProps={{ inputLabel: { shrink: true } }}
+      />
+    </ActionDialog>
   );
 }
 

@@ -1,17 +1,10 @@
-import {
-  Alert,
-  Button,
-  Dialog,
-  DialogActions,
-  DialogContent,
-  DialogContentText,
-  DialogTitle,
-} from '@mui/material';
+import { Alert, DialogContentText } from '@mui/material';
 import { useState } from 'react';
 import { required, useInput, useRecordContext, useTranslate } from 'react-admin';
 import type { Novel, StructureMode } from '#shared/records/novels';
 import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
+import { ActionDialog } from '../../kit/notices/ActionDialog';
 import { StructureModePicker, structureModeNames } from './StructureModePicker';
 
 const isRequired = required();
@@ -63,26 +56,22 @@ function ConfirmDialog(props: {
   onApply: () => void;
 }) {
   const { current, mode, onCancel, onApply } = props;
-  const translate = useTranslate();
   const text = useTexts('novels.settings.structure.confirm');
   const name = structureModeNames[mode];
   const flattens = mode !== 'acts_chapters_scenes' && current !== 'scenes_only';
   const bringsChapters = mode === 'chapters_scenes' && !flattens;
   return (
-    <Dialog open onClose={onCancel} fullWidth>
-      <DialogTitle>{text(`${name}.title_novel_action_command`)}</DialogTitle>
-      <DialogContent>
-        <DialogContentText sx={{ mb: 2 }}>
-          {text(bringsChapters ? 'generic.body' : `${name}.body_novel`)}
-        </DialogContentText>
-        {flattens && <Alert severity="warning">{text('irreversible')}</Alert>}
-      </DialogContent>
-      <DialogActions>
-        <Button onClick={onCancel}>{translate('ra.action.cancel')}</Button>
-        <Button variant="contained" color="warning" onClick={onApply}>
-          {text('apply_action_command')}
-        </Button>
-      </DialogActions>
-    </Dialog>
+    <ActionDialog
+      title={text(`${name}.title_novel_action_command`)}
+      action={text('apply_action_command')}
+      color="warning"
+      onAction={onApply}
+      onClose={onCancel}
+    >
+      <DialogContentText sx={{ mb: 2 }}>
+        {text(bringsChapters ? 'generic.body' : `${name}.body_novel`)}
+      </DialogContentText>
+      {flattens && <Alert severity="warning">{text('irreversible')}</Alert>}
+    </ActionDialog>
   );
 }

@@ -1,14 +1,4 @@
-import {
-  Box,
-  Button,
-  CircularProgress,
-  Dialog,
-  DialogActions,
-  DialogContent,
-  DialogContentText,
-  DialogTitle,
-  Typography,
-} from '@mui/material';
+import { Box, Button, DialogContentText, Typography } from '@mui/material';
 import { alpha } from '@mui/material/styles';
 import { useState } from 'react';
 import { useNotify, useRecordContext } from 'react-admin';
@@ -18,6 +8,7 @@ import type { Novel } from '#shared/records/novels';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
+import { ActionDialog } from '../../kit/notices/ActionDialog';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 
 /** The section for deleting a novel, inside of its form. */
@@ -57,26 +48,17 @@ function DeleteDialog(props: { novelId: string; title: string; onClose: () => vo
   const text = useTexts('novels.settings.deleteSection');
   const { isDeleting, deleteNovel } = useDeletion(novelId);
   return (
-    <Dialog open onClose={isDeleting ? undefined : onClose} fullWidth>
-      <DialogTitle>{text('dialogTitle_action_command')}</DialogTitle>
-      <DialogContent>
-        <DialogContentText>{text('dialogBody', { title })}</DialogContentText>
-      </DialogContent>
-      <DialogActions>
-        <Button onClick={onClose} disabled={isDeleting}>
-          {text('cancel_action_command')}
-        </Button>
-        <Button
-          variant="contained"
-          color="error"
-          disabled={isDeleting}
-          startIcon={isDeleting && <CircularProgress size={16} color="inherit" />}
-          onClick={deleteNovel}
-        >
-          {text('cta_action_command')}
-        </Button>
-      </DialogActions>
-    </Dialog>
+    <ActionDialog
+      title={text('dialogTitle_action_command')}
+      action={text('cta_action_command')}
+      color="error"
+      onAction={deleteNovel}
+      cancel={text('cancel_action_command')}
+      onClose={onClose}
+      isBusy={isDeleting}
+    >
+      <DialogContentText>{text('dialogBody', { title })}</DialogContentText>
+    </ActionDialog>
   );
 }
 

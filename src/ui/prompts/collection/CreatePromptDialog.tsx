@@ -1,16 +1,9 @@
-import {
-  Button,
-  Dialog,
-  DialogActions,
-  DialogContent,
-  DialogContentText,
-  DialogTitle,
-  TextField,
-} from '@mui/material';
-import { type FormEvent, useState } from 'react';
+import { DialogContentText, TextField } from '@mui/material';
+import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { Prompt, PromptType } from '#shared/records/prompts';
 import { bridge } from '../../kit/bridge';
+import { ActionDialog } from '../../kit/notices/ActionDialog';
 import { newRow, useCreation, withNew } from '../../kit/records/pending-changes';
 
 interface CreatePromptDialogProps {
@@ -28,8 +21,7 @@ export function CreatePromptDialog({ type, title, onCreated, onClose }: CreatePr
   const [name, setName] = useState('');
   const [wasTried, setTried] = useState(false);
   const isMissing = wasTried && !name.trim();
-  const create = (event: FormEvent) => {
-    event.preventDefault();
+  const create = () => {
     setTried(true);
     if (!name.trim()) return;
     const prompt = { ...newRow(), type, name: name.trim(), nsfw: false };
@@ -45,33 +37,22 @@ export function CreatePromptDialog({ type, title, onCreated, onClose }: CreatePr
     });
   };
   return (
-    <Dialog open onClose={onClose} fullWidth>
-      <form onSubmit={create} noValidate>
-        <DialogTitle>{title}</DialogTitle>
-        <DialogContent>
-          {type === 'component' && (
-            <DialogContentText sx={{ mb: 2 }}>
-              {translate('prompts.masterView.newComponentDescription')}
-            </DialogContentText>
-          )}
-          <TextField
-            autoFocus
-            required
-            label={translate('prompts.inputEditor.name')}
-            value={name}
-            onChange={(event) => setName(event.target.value)}
-            error={isMissing}
-            helperText={isMissing && translate('ra.validation.required')}
-            sx={{ mt: 1 }}
-          />
-        </DialogContent>
-        <DialogActions>
-          <Button onClick={onClose}>{translate('ra.action.cancel')}</Button>
-          <Button type="submit" variant="contained">
-            {translate('ra.action.create')}
-          </Button>
-        </DialogActions>
-      </form>
-    </Dialog>
+    <ActionDialog title={title} action={translate('ra.action.create')} onAction={create} onClose={onClose}>
+      {type === 'component' && (
+        <DialogContentText sx={{ mb: 2 }}>
+          {translate('prompts.masterView.newComponentDescription')}
+        </DialogContentText>
+      )}
+      <TextField
+        autoFocus
+        required
+        label={translate('prompts.inputEditor.name')}
+        value={name}
+        onChange={(event) => setName(event.target.value)}
+        error={isMissing}
+        helperText={isMissing && translate('ra.validation.required')}
+        sx={{ mt: 1 }}
+      />
+    </ActionDialog>
   );
 }

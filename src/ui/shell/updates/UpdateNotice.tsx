@@ -1,10 +1,10 @@
-import { Button, Dialog, DialogActions, DialogContent, DialogTitle, Typography } from '@mui/material';
+import { Button, Typography } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { UpdateStatus } from '#shared/records/windows';
 import { translateFailure } from '../../i18n/failures';
 import { useTexts } from '../../i18n/use-texts';
 import { formatBytes } from '../../kit/format-bytes';
+import { ActionDialog } from '../../kit/notices/ActionDialog';
 import { CornerNotice, ProgressNotice } from '../../kit/notices/CornerNotice';
 import { useUpdateStatus } from './UpdateStatusProvider';
 
@@ -74,12 +74,9 @@ export function UpdateNotice() {
           {t('actions.dismiss')}
         </Button>
       </CornerNotice>
-      <ReleaseNotes
-        isOpen={isReadingNotes}
-        onClose={() => setIsReadingNotes(false)}
-        onUpdate={actions.download}
-        status={status}
-      />
+      {isReadingNotes && (
+        <ReleaseNotes status={status} onClose={() => setIsReadingNotes(false)} onUpdate={actions.download} />
+      )}
     </>
   );
 }
@@ -99,40 +96,30 @@ function useHiddenNotice({ phase, latestVersion, error }: UpdateStatus) {
   return { isOpen: hidden !== news, hide: () => setHidden(news) };
 }
 
-function ReleaseNotes(props: {
-  isOpen: boolean;
+interface ReleaseNotesProps {
+  status: UpdateStatus;
   onClose: () => void;
   onUpdate: () => void;
-  status: UpdateStatus;
-}) {
-  const translate = useTranslate();
-  const { isOpen, onClose, onUpdate } = props;
-  const { latestVersion: version } = props.status;
-  const notes = props.status.notes?.trim();
+}
+
+function ReleaseNotes({ status, onClose, onUpdate }: ReleaseNotesProps) {
+  const text = useTexts('updates');
+  const { latestVersion: version } = status;
+  const notes = status.notes?.trim();
   return (
-    <Dialog open={isOpen} onClose={onClose} fullWidth>
-      <DialogTitle>
-        {version
-          ? translate('updates.notes.titleWithVersion', { version })
-          : translate('updates.notes.titleFallback')}
-      </DialogTitle>
-      <DialogContent dividers>
-        <Typography sx={{ whiteSpace: 'pre-line' }} color={notes ? undefined : 'text.secondary'}>
-          {notes || translate('updates.notes.empty')}
-        </Typography>
-      </DialogContent>
-      <DialogActions>
-        <Button onClick={onClose}>{translate('updates.actions.close')}</Button>
-        <Button
-          variant="contained"
-          onClick={() => {
-            onClose();
-            onUpdate();
-          }}
-        >
-          {translate('updates.actions.updateNow')}
-        </Button>
-      </DialogActions>
-    </Dialog>
+    <ActionDialog
+      title={version ? text('notes.titleWithVersion', { version }) : text('notes.titleFallback')}
+      action={text('actions.updateNow')}
+      onAction={() => {
+        onClose();
+        onUpdate();
+      }}
+      cancel={text('actions.close')}
+      onClose={onClose}
+    >
+      <Typography sx={{ whiteSpace: 'pre-line' }} color={notes ? undefined : 'text.secondary'}>
+        {notes || text('notes.empty')}
+      </Typography>
+    </ActionDialog>
   );
 }
