@@ -1,5 +1,6 @@
 import { Button, Typography } from '@mui/material';
 import { useState } from 'react';
+import { useTranslate } from 'react-admin';
 import type { UpdateStatus } from '#shared/records/windows';
 import { translateFailure } from '../../i18n/failures';
 import { useTexts } from '../../i18n/use-texts';
@@ -103,22 +104,23 @@ interface ReleaseNotesProps {
 }
 
 function ReleaseNotes({ status, onClose, onUpdate }: ReleaseNotesProps) {
-  const text = useTexts('updates');
+  const translate = useTranslate();
+  const text = useTexts('updates.notes');
   const { latestVersion: version } = status;
   const notes = status.notes?.trim();
   return (
     <ActionDialog
-      title={version ? text('notes.titleWithVersion', { version }) : text('notes.titleFallback')}
-      action={text('actions.updateNow')}
+      title={version ? text('titleWithVersion', { version }) : text('titleFallback')}
+      action={translate('updates.actions.updateNow')}
       onAction={() => {
         onClose();
         onUpdate();
       }}
-      cancel={text('actions.close')}
+      cancel={translate('updates.actions.close')}
       onClose={onClose}
     >
       <Typography sx={{ whiteSpace: 'pre-line' }} color={notes ? undefined : 'text.secondary'}>
-        {notes || text('notes.empty')}
+        {notes || text('empty')}
       </Typography>
     </ActionDialog>
   );
