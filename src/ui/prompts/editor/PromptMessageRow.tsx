@@ -28,16 +28,15 @@ export const contentOf = (messageId: string) => `[data-message="${messageId}"] .
 /** One message with its role. The system message cannot be moved or deleted. */
 export function PromptMessageRow({ message, inputs, changes, isReadOnly }: PromptMessageRowProps) {
   const translate = useTranslate();
+  const text = useTexts('prompts.messageEditor');
   const notify = useNotify();
   const isSystem = message.role === 'system';
-  const save = (patch: Partial<PromptMessage>, undoGroupId: string) =>
-    changes.update(message.id, patch, undoGroupId);
   const onFailure = (failure: string) =>
     notify('prompts.notices.messageFailed', { type: 'warning', messageArgs: { message: failure } });
   const content = useAutosave({
     statusKey: `prompt-message-${message.id}`,
     stored: message.content,
-    save: (text, undoGroupId) => save({ content: text }, undoGroupId),
+    save: (content, undoGroupId) => changes.update(message.id, { content }, undoGroupId),
     asRequest: (content, __undoGroupId) =>
       requestOf(promptMessages.update, message.id, { content, __undoGroupId }),
     onFailure,
@@ -46,7 +45,7 @@ export function PromptMessageRow({ message, inputs, changes, isReadOnly }: Promp
     statusKey: `prompt-message-role-${message.id}`,
     stored: message.role,
     delay: 0,
-    save: (role, undoGroupId) => save({ role }, undoGroupId),
+    save: (role, undoGroupId) => changes.update(message.id, { role }, undoGroupId),
     onFailure,
   });
   const copy = () =>
@@ -60,7 +59,6 @@ export function PromptMessageRow({ message, inputs, changes, isReadOnly }: Promp
     role.discard();
     changes.remove(message.id);
   };
-  const text = useTexts('prompts.messageEditor');
   const nameOf = (author: PromptMessage['role']) => text(author === 'assistant' ? 'aiRole' : 'userRole');
   const name = isSystem ? translate('prompts.instructionsTab.systemMessage') : nameOf(role.value);
   return (
