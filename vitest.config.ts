@@ -2,11 +2,8 @@ import { lezer } from '@lezer/generator/rollup';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
-/** Tests that measure times, and would disturb each other. */
-const alone = ['test/program/long-novel.test.ts'];
-
-/** The folders of the tests, from those that take longest to the quickest. */
-const folders = ['test/walks/', 'test/', 'src/main/story/undo/', 'src/main/app/', 'src/'];
+/** The places of the tests, from those that take longest to the quickest. */
+const places = ['test/walks/', 'test/every-page', 'test/', 'src/main/story/undo/', 'src/main/app/', 'src/'];
 
 /**
  * Begins with the files that take longest, since a long one that begins last would run alone. In a new clone no times
@@ -15,7 +12,7 @@ const folders = ['test/walks/', 'test/', 'src/main/story/undo/', 'src/main/app/'
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
     const rank = ({ moduleId, project }: TestSpecification) =>
-      folders.findIndex((folder) => moduleId.startsWith(`${project.config.root}/${folder}`));
+      places.findIndex((place) => moduleId.startsWith(`${project.config.root}/${place}`));
     return (await super.sort(files)).sort((one, other) => rank(one) - rank(other));
   }
 }
@@ -31,19 +28,9 @@ export default defineConfig({
     silent: 'passed-only',
     sequence: { sequencer: LongestFirst },
     projects: [
-      {
-        extends: true,
-        test: {
-          name: 'together',
-          include: ['src/**/*.test.{ts,tsx}', 'test/**/*.test.ts'],
-          exclude: alone,
-          sequence: { groupOrder: 1 },
-        },
-      },
-      {
-        extends: true,
-        test: { name: 'alone', include: alone, fileParallelism: false, sequence: { groupOrder: 2 } },
-      },
+      { extends: true, test: { name: 'program', include: ['test/**/*.test.ts'] } },
+      // Unit tests share their processes, since importing the services takes longer than most of these tests.
+      { extends: true, test: { name: 'units', include: ['src/**/*.test.{ts,tsx}'], isolate: false } },
     ],
   },
 });

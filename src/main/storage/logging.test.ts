@@ -11,7 +11,10 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { flushLog, initLogging, logger } from './logging';
+
+// The log is new in each process, but other tests have run in this one.
+vi.resetModules();
+const { flushLog, initLogging, logger } = await import('./logging');
 
 let folder: string;
 

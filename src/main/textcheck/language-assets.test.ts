@@ -8,6 +8,8 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
+import files from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
@@ -18,18 +20,6 @@ import { eventually } from '../../../test/support/waiting';
 import { zip } from '../story/export/zip';
 import { LanguageAssetService } from './language-assets';
 import { LanguageFeed } from './language-feed';
-
-/** The number of files that can be moved before the simulated power failure. */
-const power = vi.hoisted(() => ({ lastsFor: Infinity }));
-vi.mock('node:fs/promises', async (load) => {
-  const files = await load<typeof import('node:fs/promises')>();
-  const rename: typeof files.rename = async (from, to) => {
-    if (power.lastsFor === 0) throw new Error('The power has failed.');
-    power.lastsFor -= 1;
-    await files.rename(from, to);
-  };
-  return { ...files, rename };
-});
 
 let feed: Awaited<ReturnType<typeof startLanguageFeed>>;
 let published: Map<string, Buffer>;
@@ -48,7 +38,6 @@ afterEach(() => {
   vi.unstubAllEnvs();
   rmSync(root, { recursive: true });
   feed.halted.clear();
-  power.lastsFor = Infinity;
   for (const [path, file] of published) feed.files.set(path, file);
 });
 
@@ -185,10 +174,15 @@ it('does not accept a mixture of old and new files', async () => {
   const { service } = start();
   await service.ensureInstalled('uk');
   rmSync(join(root, 'uk', 'uk.aff'));
-  power.lastsFor = 1;
+  const { rename } = files;
+  vi.spyOn(files, 'rename')
+    .mockImplementationOnce(rename)
+    .mockRejectedValueOnce(new Error('The power has failed.'));
+  syncBuiltinESMExports();
   await expect(service.ensureInstalled('uk')).rejects.toThrow('The power has failed.');
   expect(await service.getInfo('uk')).toMatchObject({ state: 'invalid' });
-  power.lastsFor = Infinity;
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
   await service.ensureInstalled('uk');
   expect(await service.getInfo('uk')).toMatchObject({ state: 'installed' });
 });

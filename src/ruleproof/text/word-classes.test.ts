@@ -1,12 +1,15 @@
 import { createRequire } from 'node:module';
-import { expect, it } from 'vitest';
-import { createTool } from '..';
+import { expect, it, vi } from 'vitest';
 import { readClasses } from './word-classes';
 
-const isLoaded = () =>
-  Object.keys(createRequire(import.meta.url).cache).some((file) => file.includes('wink-eng-lite'));
+const { cache } = createRequire(import.meta.url);
+const loadedModels = () => Object.keys(cache).filter((file) => file.includes('wink-eng-lite'));
 
 it('loads the language model with the first English sentence, and never for another language', async () => {
+  // Other tests in this process may have loaded the model already.
+  vi.resetModules();
+  for (const file of loadedModels()) delete cache[file];
+  const { createTool } = await import('..');
   const [english, ukrainian] = await Promise.all(
     ['en-US', 'uk-UA'].map((language) =>
       createTool({ language, assets: { rootPath: 'test/fixtures/grammar' } }),
@@ -14,9 +17,9 @@ it('loads the language model with the first English sentence, and never for anot
   );
   english!.checkDetailed('Warmup');
   ukrainian!.checkDetailed('Старий дім стояв на горі, і ніхто в ньому не жив.');
-  expect(isLoaded()).toBe(false);
+  expect(loadedModels()).toEqual([]);
   english!.checkDetailed('The old house stood on a hill.');
-  expect(isLoaded()).toBe(true);
+  expect(loadedModels()).not.toEqual([]);
 });
 
 it.each([
