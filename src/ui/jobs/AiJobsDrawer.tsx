@@ -14,7 +14,6 @@ interface AiJobsDrawerProps {
   onOpenProviders?: () => void;
 }
 
-/** The list of this page's AI requests, with their status. */
 export function AiJobsDrawer({ open, onClose, onOpenProviders }: AiJobsDrawerProps) {
   return (
     <Drawer

@@ -5,7 +5,6 @@ import { useAiJobs } from './queue';
 
 const AiJobsDrawer = part(() => import('./AiJobsDrawer'), 'AiJobsDrawer');
 
-/** The AI status in the app bar. A click opens the list of jobs. */
 export function AppStateIndicator({ onOpenProviders }: { onOpenProviders: () => void }) {
   const { jobs } = useAiJobs();
   const [isOpen, setOpen] = useState(false);

@@ -8,7 +8,6 @@ export function jobElapsedMs(job: AiJobView, now: number): number {
   return now - createdAt;
 }
 
-/** Formats a duration as in "1h 2m 3s", in the given language. */
 export function formatJobElapsed(milliseconds: number, locale: string): string {
   const seconds = Math.max(Math.floor(milliseconds / 1000), 0);
   const parts = {

@@ -5,13 +5,11 @@ export type AiJobType =
 
 export type AiJobStatus = 'queued' | 'running' | 'cancelling' | 'completed' | 'failed' | 'cancelled';
 
-/** The current step of a running job. */
 export type AiJobSubphase = 'preparing_context' | 'thinking' | 'streaming';
 
 type PartOfText = { segmentIndex: number; segmentCount: number };
 type OfScene = { sceneId: string };
 
-/** The text or chat for which a job works. */
 export type AiJobSource = { label: string; novelId: string | null } & (
   | ({ kind: 'scene_beat'; beatId: string } & OfScene)
   | ({ kind: 'scene_rewrite'; scope: 'selection' | 'scene' } & OfScene & PartOfText)
@@ -35,7 +33,6 @@ export interface AiJobLabels {
   modelLabel: string | null;
 }
 
-/** A job as the interface shows it. */
 export interface AiJobView extends AiJobLabels {
   id: string;
   type: AiJobType;

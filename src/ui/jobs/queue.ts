@@ -24,7 +24,6 @@ let snapshot: { jobs: AiJobView[] } | undefined;
 
 /** The lane for jobs whose connection is not known yet. */
 export const DEFAULT_AI_JOB_LANE = '__default__';
-/** The number of finished jobs that stay in the list. */
 export const AI_JOB_HISTORY_LIMIT = 120;
 const CANCEL_TIMEOUT_MS = 250;
 
@@ -151,7 +150,6 @@ export function toAiJobView({ input, laneKey, controller: _, ...job }: AiJob): A
   };
 }
 
-/** Sorts running jobs first, then waiting ones, then finished ones from newest to oldest. */
 function compareJobs(one: AiJobView, other: AiJobView): number {
   const group = (job: AiJobView) => (isActive(job) ? 0 : isFinished(job) ? 2 : 1);
   if (group(one) !== group(other)) return group(one) - group(other);

@@ -114,7 +114,6 @@ interface TextOptions<Payload> extends StreamOptions<Payload, TextPieces> {
   waitForReady?: () => Promise<unknown>;
 }
 
-/** Starts a job that writes prose or rewrites a passage. */
 function startTextJob<Payload>(
   type: AiJobInput['type'],
   ask: (payload: Payload, callbacks: PageCallbacks<TextPieces>, options: { callId: string }) => () => void,

@@ -6,5 +6,4 @@ export function rawMessageOf(reason: unknown): string {
   return toError(reason).message.replace(/^Error invoking remote method '[^']*': (?:\w*Error: )?/, '');
 }
 
-/** The message of an error in the writer's language. */
 export const messageOf = (reason: unknown) => translateFailure(rawMessageOf(reason));

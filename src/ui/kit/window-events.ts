@@ -45,7 +45,6 @@ export interface PageEvents {
   /** One click has changed several scenes in their editors. The changes are one undo step with a new group. */
   'tamberlyn:scenesChangedTogether': {
     undoGroupId: string;
-    /** The previous texts, by scene id. */
     textsBefore: ReadonlyMap<string, EditorDocument>;
   };
   'tamberlyn:clearSceneSelections': { sourceSceneId: string | null };
@@ -65,7 +64,6 @@ export function announce<N extends Name>(
   window.dispatchEvent(new CustomEvent(name, { detail }));
 }
 
-/** Returns a function that removes the listener. */
 export function listen<N extends Name>(name: N, listener: Listener<N>): () => void {
   const onEvent = (event: Event) => listener((event as CustomEvent<PageEvents[N]>).detail);
   window.addEventListener(name, onEvent);

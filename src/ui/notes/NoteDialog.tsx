@@ -3,7 +3,6 @@ import { useNovelSidebar } from '../kit/frame/NovelSidebarProvider';
 import { CardBesideSidebar, focusList } from '../novel/CardBesideSidebar';
 import { NoteDetail } from './NoteDetail';
 
-/** The chosen note in a card beside the sidebar. */
 export function NoteDialog() {
   const translate = useTranslate();
   const { activeNoteId, setActiveNoteId } = useNovelSidebar();

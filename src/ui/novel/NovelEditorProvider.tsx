@@ -24,7 +24,6 @@ interface LatestNovel extends Pick<NovelEditor, 'texts' | 'refetch'> {
 const OpenNovelContext = createContext<Novel | null>(null);
 const LatestNovelContext = createContext<LatestNovel | null>(null);
 
-/** Provides the open novel for the bars, the sidebar and all screens. */
 export function NovelEditorProvider({ children }: { children: ReactNode }) {
   const novelId = useOpenNovelId();
   const structure = useLoadedStructure(novelId ?? undefined);

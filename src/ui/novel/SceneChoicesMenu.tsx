@@ -4,7 +4,6 @@ import { useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
 import { keepFocus } from '../kit/bars/keep-focus';
 
-/** The button of a menu for the labels or the lore of a scene. */
 export function SceneChoicesButton({ texts, ...button }: ButtonProps & { texts: 'labelMenu' | 'loreMenu' }) {
   const translate = useTranslate();
   return (

@@ -67,7 +67,6 @@ function useFreeLabels(assigned: readonly Label[] = []) {
   return { free, isLoading };
 }
 
-/** The menu that adds labels to a scene. */
 export function SceneLabelMenu(props: SceneLabelMenuProps) {
   const menu = useMenu();
   return (

@@ -17,7 +17,6 @@ interface SceneLoreChipsProps {
   children?: ReactNode;
 }
 
-/** The lore entries that the writer has linked to a scene. */
 export function SceneLoreChips({
   novelId,
   assignedEntryIds,

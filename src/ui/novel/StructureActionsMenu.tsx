@@ -36,7 +36,6 @@ export interface StructureActionsMenuProps {
   ariaLabelPrefix?: string;
   /** The name in the question before the deletion; by default `ariaLabelPrefix`. */
   name?: string;
-  /** The subtitle of a scene; null when it has none. */
   subtitle?: string | null;
   onToggleSubtitle?: () => void;
   onCustomizePov?: () => void;
@@ -128,7 +127,6 @@ interface SubmenuProps {
   children: ReactNode;
 }
 
-/** The usual width of a submenu, in pixels. */
 const submenuWidth = 260;
 
 /** Places a submenu on the side that has room, so that it does not cover its menu. */

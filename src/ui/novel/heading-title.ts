@@ -9,7 +9,6 @@ import { type StructureAct, type StructureChapter, useOutlineChange } from './no
 import { useHistoryRefresh } from './structure-actions';
 import { withPartFields } from './structure-changes';
 
-/** Saves the title of an act or a chapter while it is edited, in the manuscript or on the storyboard. */
 export function useHeadingTitle(
   kind: 'act' | 'chapter',
   heading: Pick<StructureAct | StructureChapter, 'id' | 'title'>,

@@ -42,7 +42,6 @@ export function useMarkedLore(novelId: string | null | undefined): readonly Lore
   return marked;
 }
 
-/** All entries of a novel, sorted by name. */
 export function useLoreByName(novelId: string | null | undefined): LoreEntryOutline[] | undefined {
   const { data } = useLoreOfNovel(novelId);
   const locale = useLocale();

@@ -21,7 +21,6 @@ export interface StructureChapter extends Omit<Chapter, 'scenes'> {
 export interface StructureAct extends Omit<Act, 'chapters'> {
   chapters: StructureChapter[];
 }
-/** A novel with the tree of its acts, chapters and scenes. */
 export interface NovelStructure extends Novel {
   acts: StructureAct[];
 }
@@ -83,7 +82,6 @@ function toStructureScene({ scenesLabels = [], scenesToLoreEntries = [], ...scen
   };
 }
 
-/** Returns the `change` function for the acts, chapters and scenes of the open novel. */
 export const useOutlineChange = () => useChange<StructureAct[]>('acts', useOpenNovelId());
 
 export const chaptersOf = ({ acts }: Pick<NovelStructure, 'acts'>): StructureChapter[] =>

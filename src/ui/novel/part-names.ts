@@ -3,7 +3,6 @@ import type { StructureMode } from '#shared/records/novels';
 import { formatSceneLabelWithSubtitle, type PartKind, positionToNumber } from '#shared/scene-labels';
 import type { StructureChapter, StructureScene } from './novel-structure';
 
-/** Returns a function for the default name of a part, such as "Chapter 3". */
 export function usePartName() {
   const translate = useTranslate();
   return (kind: PartKind, number: number | string) => translate(`novels.parts.${kind}`, { number });

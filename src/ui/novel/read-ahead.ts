@@ -14,7 +14,6 @@ const parts = ['NovelLayout', 'ManuscriptScreen', 'LoreSidebarList'];
 interface Reading {
   path: string;
   records: unknown[];
-  /** The edition of the novel's texts. */
   edition: number;
   /** The number of writes in the program before the read. */
   writes: number;
@@ -59,7 +58,6 @@ export async function readAhead(novelId: string, laterPath: Promise<string>, wri
   dropPrerenderedPage(novelId);
 }
 
-/** Reads the first visible texts. Returns their edition. */
 async function readTexts(novelId: string, acts: StructureAct[], path: string): Promise<number> {
   const texts = textsOf(novelId);
   const { pathname, search } = new URL(path, location.origin);

@@ -6,7 +6,6 @@ import { type StructureScene, useOutlineChange } from './novel-structure';
 import { useHistoryRefresh } from './structure-actions';
 import { withPartFields } from './structure-changes';
 
-/** Returns a function that changes fields of a scene other than its text. */
 export function useSceneChange(sceneId: string) {
   const changeOutline = useOutlineChange();
   const refreshHistory = useHistoryRefresh();
@@ -19,7 +18,6 @@ export function useSceneChange(sceneId: string) {
   );
 }
 
-/** Adds and removes the labels and the linked codex entries of a scene. */
 export function useSceneLinks({ id: sceneId, labels, manuallyAddedLoreEntryIds: entryIds }: StructureScene) {
   const notify = useNotify();
   const changeScene = useSceneChange(sceneId);

@@ -14,31 +14,27 @@ interface KnownText {
   updatedAt: string;
   /** The text with the writer's unsaved changes, if any. */
   typed?: SceneContent;
-  words: number;
 }
 
 /** The numbers of scenes per request. The first is small, so that the writer can start quickly. */
 const requestSizes = [2, 6, 12];
 /** The number of scenes that may be visible together. */
 const scenesInView = 4;
-/** The shortest time between two counts of all changed words, in milliseconds. */
-const countInterval = 300;
+/** The shortest time between two reports of what the writer types, in milliseconds. */
+const typingInterval = 300;
 
 /**
  * The texts of a novel. They are read in pieces, the nearest scene first, and again only if the list of scenes has a
  * newer date. A text never replaces a newer one, and unsaved changes of the writer always count as the newest.
  */
 export class SceneTexts {
-  /** The word count of the novel; null until all texts have been read. */
-  wordCount: number | null = null;
   /** The number of changes so far. */
   edition = 0;
   private readonly known = new Map<string, KnownText>();
   /** The scenes that were created on this page. */
   private readonly created = new Set<string>();
   private readonly changed = new Signal();
-  private readonly uncounted = new Set<string>();
-  private countTimer: ReturnType<typeof setTimeout> | undefined;
+  private typingTimer: ReturnType<typeof setTimeout> | undefined;
   private hasReadAll = false;
   private wanted: Stamp[] = [];
   private reading = Promise.resolve();
@@ -49,7 +45,7 @@ export class SceneTexts {
 
   /** Adds the empty text of a new scene, before the program has stored it. */
   begin(id: string) {
-    this.known.set(id, { stored: emptyText, updatedAt: new Date().toISOString(), words: 0 });
+    this.known.set(id, { stored: emptyText, updatedAt: new Date().toISOString() });
     this.created.add(id);
     this.notify();
   }
@@ -68,7 +64,12 @@ export class SceneTexts {
   };
 
   readonly wordsOf = (sceneIds: readonly string[]): number =>
-    sceneIds.reduce((sum, id) => sum + (this.known.get(id)?.words ?? 0), 0);
+    sceneIds.reduce((sum, id) => sum + wordsIn(this.latest(id)), 0);
+
+  /** The word count of the novel; null until all texts have been read. */
+  get wordCount(): number | null {
+    return this.hasReadAll ? this.wordsOf([...this.known.keys()]) : null;
+  }
 
   /** Reads the missing and outdated texts of these scenes. All other texts are removed. */
   read(scenes: readonly Stamp[], nearestTo?: string): Promise<void> {
@@ -100,23 +101,24 @@ export class SceneTexts {
     const text = this.known.get(sceneId);
     if (!text) return;
     text.typed = content;
-    this.uncounted.add(sceneId);
-    this.scheduleCount();
+    // Reporting every key would slow down typing.
+    this.typingTimer ??= setTimeout(() => {
+      this.typingTimer = undefined;
+      requestIdleCallback(() => this.notify(), { timeout: 2000 });
+    }, typingInterval);
   }
 
   /** Call it when the program has saved a text. Without a new date, the text was the same as before. */
   saved(sceneId: string, content: SceneContent, updatedAt?: string) {
     const text = this.known.get(sceneId);
     if (!text) return;
-    const counted = this.latest(sceneId);
     // A newer text of another author may have arrived before the answer to the save.
     if (!updatedAt || updatedAt >= text.updatedAt) {
       text.stored = content;
       text.updatedAt = updatedAt ?? text.updatedAt;
     }
     if (text.typed === content) delete text.typed;
-    if (this.latest(sceneId) === counted) this.notify();
-    else this.count([sceneId]);
+    this.notify();
   }
 
   /** Call it when a scene has no unsaved changes left. */
@@ -124,14 +126,14 @@ export class SceneTexts {
     const text = this.known.get(sceneId);
     if (text?.typed === undefined) return;
     delete text.typed;
-    this.count([sceneId]);
+    this.notify();
   }
 
   /** Replaces a text after an undo, including unsaved changes. */
   restored({ id, content, updatedAt }: SceneText) {
     if (!this.known.has(id)) return;
-    this.known.set(id, { stored: content, updatedAt, words: 0 });
-    this.count([id]);
+    this.known.set(id, { stored: content, updatedAt });
+    this.notify();
   }
 
   private async readOutdated() {
@@ -144,7 +146,7 @@ export class SceneTexts {
       await this.request(next);
     }
     this.hasReadAll = true;
-    this.count([]);
+    this.notify();
   }
 
   private async request(scenes: Stamp[]) {
@@ -170,27 +172,11 @@ export class SceneTexts {
       // The date also changes with other fields of the scene. An equal text keeps its object, so that no editor
       // updates.
       const stored = before && isSameValue(before.stored, content) ? before.stored : content;
-      this.known.set(id, { stored, updatedAt, typed: before?.typed, words: 0 });
+      this.known.set(id, { stored, updatedAt, typed: before?.typed });
     }
-    if (newer.length) this.count(newer.map(({ id }) => id));
-  }
-
-  /** Counts words soon. Counting at every key would slow down typing. */
-  private scheduleCount() {
-    this.countTimer ??= setTimeout(() => {
-      this.countTimer = undefined;
-      requestIdleCallback(() => this.count([...this.uncounted]), { timeout: 2000 });
-    }, countInterval);
-  }
-
-  private count(sceneIds: string[]) {
-    for (const id of sceneIds) {
-      this.uncounted.delete(id);
-      const text = this.known.get(id);
-      if (text) text.words = wordsIn(this.latest(id));
-    }
-    if (this.hasReadAll) this.wordCount = this.wordsOf([...this.known.keys()]);
-    this.notify();
+    // Counting all words only when the last text has arrived would make the next key wait.
+    this.wordsOf(newer.map(({ id }) => id));
+    if (newer.length) this.notify();
   }
 
   private notify() {

@@ -2,7 +2,6 @@ import { IconButton } from '@mui/material';
 import { styled } from '@mui/material/styles';
 import { noDrag } from './WindowTitleBar';
 
-/** A round outlined button of a bar. */
 export const RoundButton = styled(IconButton)(({ theme }) => ({
   ...noDrag,
   width: 40,

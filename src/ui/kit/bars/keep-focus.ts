@@ -17,7 +17,6 @@ export function isWritingInSight(): boolean {
   return bottom > (field.closest(bars) ? 0 : heightOfBars()) && top < window.innerHeight;
 }
 
-/** The place of the caret or selection in a field. */
 function caretIn(field: HTMLElement): DOMRect {
   const selection = getSelection();
   if (!field.isContentEditable || !selection?.rangeCount) return field.getBoundingClientRect();

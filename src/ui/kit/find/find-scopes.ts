@@ -15,7 +15,6 @@ let interactions = 0;
 
 export const createFindShortcutScopeId = (): string => crypto.randomUUID();
 
-/** Registers a part of the page that has a search. Returns a function that removes it. */
 export function registerFindShortcutScope(id: string, root: HTMLElement | null): () => void {
   if (!root) return () => {};
   const scope: Scope = { root, lastInteraction: 0 };

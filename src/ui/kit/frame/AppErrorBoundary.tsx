@@ -5,7 +5,6 @@ import { ConsoleLogger } from '../diagnostics/console-logger';
 import { reportCrash } from '../diagnostics/crash-reports';
 import { isCrashReportingEnabled } from '../diagnostics/run-flags';
 
-/** The address of the list of novels. */
 const HOME = '/novels';
 
 interface Props {

@@ -7,7 +7,6 @@ type UIState = ReturnType<typeof useStoredChoices>;
 
 const UIStateContext = createContext<UIState | null>(null);
 
-/** Provides the layout settings that are kept when the page reloads. */
 export function UIStateProvider({ children }: { children: ReactNode }) {
   return <UIStateContext.Provider value={useStoredChoices()}>{children}</UIStateContext.Provider>;
 }

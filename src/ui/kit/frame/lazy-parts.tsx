@@ -53,7 +53,6 @@ export function part<Name extends string, Props extends object>(
 /** Loads parts in advance, so that they appear together with their page. */
 export const fetchParts = (...names: string[]) => Promise.all(names.map((name) => loads.get(name)?.()));
 
-/** Loads all parts, one after another, while the page is idle. */
 export async function loadAllParts() {
   for (const load of loads.values()) {
     await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 5000 }));

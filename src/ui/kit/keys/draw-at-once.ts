@@ -12,7 +12,6 @@ export function drawAtOnce<Result>(change: () => Result): Result {
   }
 }
 
-/** Like `drawAtOnce`. Then it moves the focus to a field that the change has added. */
 export function drawAndFocus<Result>(field: string, change: () => Result): Result {
   const result = drawAtOnce(change);
   focusField(field);

@@ -38,7 +38,6 @@ export function useFocusedName(name: RefObject<HTMLInputElement | null>) {
   }, [name]);
 }
 
-/** Focuses a field that has just been added to the page. */
 export function focusField(selector: string) {
   ignoreSecondClick();
   const field = document.querySelector<HTMLElement>(selector);

@@ -6,7 +6,6 @@ import { type WritingPlace, writingPlace } from './writing-place';
  * These keys wait here, with the clicks during an undo, and are then replayed in order.
  */
 
-/** A key, a click or an undo that waits. */
 interface Task {
   /** Returns a promise if later tasks have to wait until it settles. */
   act: () => unknown;
@@ -77,7 +76,6 @@ export const isReplaying = () => isRunningTask;
 /** The next key or click that waits, if the writer has continued already. */
 export const nextTask = (): Task | undefined => tasks[0];
 
-/** Returns the waits that have to end before the writer can type. */
 export function waitsForTyping(): Wait[] {
   const arrived = [...waits.values()].filter(({ hasArrived }) => hasArrived());
   for (const wait of arrived) wait.end();

@@ -16,7 +16,6 @@ const caretMoves = {
 
 const commands: Record<string, EditCommand> = { a: 'selectAll', c: 'copy', x: 'cut', v: 'paste' };
 
-/** The elements that Enter and Space press. */
 const buttons = { Enter: 'button, a[href]', ' ': 'button, [type=checkbox], [type=radio]' };
 
 const isBrowserKey = (key: string): key is BrowserKey['key'] => key in BROWSER_KEYS;
@@ -72,7 +71,6 @@ function moveCaret(key: keyof typeof caretMoves, isFar: boolean, isMarking: bool
   document.dispatchEvent(new Event('selectionchange'));
 }
 
-/** Deletes the selection, or the word beside the caret. */
 function eraseTo(key: 'ArrowLeft' | 'ArrowRight') {
   if (!String(getSelection())) moveCaret(key, true, true);
   replayKey(new KeyboardEvent('keydown', { key: 'Delete' }));

@@ -9,7 +9,6 @@ interface EditableRowProps extends BoxProps {
   /** The class of its handle in the `SortableList` around it. */
   handle: string;
   deletion: {
-    /** The label of the button, such as "Remove label". */
     action: string;
     question: string;
     /** The reason why the row cannot be deleted, if any. */
@@ -18,7 +17,6 @@ interface EditableRowProps extends BoxProps {
   };
 }
 
-/** A row of a list that the writer edits, with a drag handle and a delete button around its fields. */
 export function EditableRow({ name, handle, deletion, children, ...box }: EditableRowProps) {
   const [isAsking, setAsking] = useState(false);
   const { action, question, obstacle, run } = deletion;

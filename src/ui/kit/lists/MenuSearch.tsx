@@ -4,7 +4,6 @@ interface MenuSearchProps {
   value: string;
   onChange: (value: string) => void;
   label: string;
-  /** Chooses the first match. */
   onEnter: () => void;
 }
 

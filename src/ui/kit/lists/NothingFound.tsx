@@ -6,7 +6,6 @@ interface NothingFoundProps {
   found: readonly unknown[] | undefined;
 }
 
-/** The message in place of a list when a search has no matches. */
 export function NothingFound({ search, found }: NothingFoundProps) {
   const translate = useTranslate();
   if (!search.trim() || found?.length !== 0) return null;

@@ -1,6 +1,5 @@
 import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 
-/** The props of the control of one list item. */
 export interface ListStop {
   'data-stop': string;
   tabIndex: 0 | -1;

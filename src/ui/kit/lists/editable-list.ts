@@ -20,7 +20,6 @@ interface EditableListOptions<Row, Fields, Read> {
   list: { data?: Row[]; isPending: boolean; error: Error | null };
   /** Creates a new row as the page shows it. */
   begin: (id: string, position: number) => Row;
-  /** The requests that store the changes. */
   store: {
     create: (row: Row) => Promise<unknown>;
     update: (id: string, fields: Fields) => Promise<unknown>;
@@ -31,7 +30,6 @@ interface EditableListOptions<Row, Fields, Read> {
   text: (name: string) => string;
   /** The selector of the name field of a row. */
   nameField: (id: string) => string;
-  /** Called after each stored change. */
   onStored?: () => void;
 }
 

@@ -1,6 +1,5 @@
 import type { SxProps, Theme } from '@mui/material/styles';
 
-/** The style of an item in the lists of the sidebar. */
 export const listCardSx = (isActive: boolean): SxProps<Theme> => ({
   display: 'block',
   width: 1,

@@ -25,7 +25,6 @@ interface ColorPickerMenuProps {
   sx?: SxProps<Theme>;
 }
 
-/** Lets the writer choose a label colour or none. */
 export function ColorPickerMenu({ variant = 'default', colors, ...props }: ColorPickerMenuProps) {
   const Picker = variant === 'compact' ? ColorButton : ColorRow;
   return <Picker {...props} colors={useNamedColors(colors)} />;

@@ -1,7 +1,6 @@
 import { Box, Typography } from '@mui/material';
 import type { ReactNode } from 'react';
 
-/** A section of the program's settings, with its heading. */
 export const SettingsSection = (props: { title: string; description: string; children: ReactNode }) => (
   <Box component="section" sx={{ mb: 5 }}>
     <Typography variant="h6" component="h2">

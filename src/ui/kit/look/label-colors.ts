@@ -49,7 +49,6 @@ function standOut(color: string, { palette }: Theme, contrast: number): string {
   return visible;
 }
 
-/** The colour options with translated names. */
 export function useNamedColors(colors = colorOptions): typeof colorOptions {
   const translate = useTranslate();
   return colors.map(({ name, value }) => ({

@@ -5,7 +5,6 @@ interface CornerNoticeProps {
   isOpen: boolean;
   onClose: () => void;
   message: string;
-  /** The buttons. */
   children: ReactNode;
 }
 

@@ -7,7 +7,6 @@ interface DeletionDialogProps {
   /** The name of the deleted thing, if the question does not contain it. */
   subject?: string;
   question: string;
-  /** The label of the button that deletes. */
   action: string;
   onDelete: () => void;
   onClose: () => void;

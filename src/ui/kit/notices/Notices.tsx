@@ -3,7 +3,6 @@ import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 import { messageOf } from '../errors';
 
-/** A message in the middle of an otherwise empty page of a novel. */
 export function CenteredNotice({ children }: { children: ReactNode }) {
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'center', minHeight: '90vh' }}>
@@ -12,7 +11,6 @@ export function CenteredNotice({ children }: { children: ReactNode }) {
   );
 }
 
-/** The message for an address whose novel does not exist. */
 export function NovelNotFound() {
   const translate = useTranslate();
   return (

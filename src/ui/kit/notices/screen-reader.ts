@@ -1,6 +1,5 @@
 let region: HTMLElement | undefined;
 
-/** Has a screen reader speak a text at once. */
 export function tellScreenReader(text: string) {
   region ??= createRegion();
   region.textContent = text;

@@ -50,7 +50,6 @@ async function ask(resource: string, action: Action, ...args: unknown[]) {
   }
 }
 
-/** Sends one request per id. Rejects if any of them fails. */
 const each = async <Id, Answer>(ids: readonly Id[], request: (id: Id) => Promise<unknown>) =>
   (await Promise.all(ids.map(request))) as Answer[];
 

@@ -17,7 +17,6 @@ export const preferencesQuery = (novelId: string | null | undefined) =>
     queryFn: async () => (await bridge.novelPreferences.get(novelId!)).data,
   });
 
-/** Changes the preferences of a novel. The page shows them changed at once. */
 export async function saveNovelPreferences(
   client: QueryClient,
   novelId: string,

@@ -1,5 +1,5 @@
 import { type Query, type QueryClient, type QueryFilters, useQueryClient } from '@tanstack/react-query';
-import { useCallback, useEffect } from 'react';
+import { useEffect } from 'react';
 import { bridge } from '../bridge';
 import { useOpenNovelId } from '../open-novel-id';
 
@@ -48,14 +48,17 @@ async function readSince(client: QueryClient, name: string) {
   while (readings.size) await Promise.all(readings);
 }
 
+const queriesOf = (names: string[]): QueryFilters => ({
+  predicate: ({ queryKey }) => names.includes(String(queryKey[0])),
+});
+
 const story = ['acts', 'loreEntries', 'loreFields', 'notes', 'labels', 'prompts'];
 
 /** Reads everything on the page again. Resolves when the page shows the current story. */
 export async function readStoryAgain(client: QueryClient): Promise<void> {
   const known = [...endWaits];
   client.invalidateQueries();
-  const isOfStory = ({ queryKey }: Query) => story.includes(String(queryKey[0]));
-  await client.refetchQueries({ type: 'active', predicate: isOfStory }, { cancelRefetch: false });
+  await client.refetchQueries({ type: 'active', ...queriesOf(story) }, { cancelRefetch: false });
   for (const endWait of known) endWait();
   // The page renders the new data in the next task.
   await new Promise((resolve) => setTimeout(resolve));
@@ -68,30 +71,15 @@ const longLists = {
   notes: ['notes'],
 };
 
-/** Returns a function that reads the page again after a change, except for the long lists of other records. */
-function useRefresh() {
-  const client = useQueryClient();
-  return useCallback(
-    (changed: keyof typeof longLists) => {
-      const kept = Object.entries(longLists).flatMap(([kind, lists]) => (kind === changed ? [] : lists));
-      return readAgain(client, { predicate: ({ queryKey }) => !kept.includes(String(queryKey[0])) });
-    },
-    [client],
-  );
+/** Reads the page again after a change, except for the long lists of other records. */
+function refresh(client: QueryClient, changed: keyof typeof longLists) {
+  const kept = Object.entries(longLists).flatMap(([kind, lists]) => (kind === changed ? [] : lists));
+  return readAgain(client, { predicate: ({ queryKey }) => !kept.includes(String(queryKey[0])) });
 }
 
-/** Returns a function that marks lists as outdated after a change in a novel that is not open. */
-function useRefreshElsewhere() {
-  const client = useQueryClient();
-  return useCallback(
-    (changed: 'lore' | 'notes') =>
-      readAgain(client, {
-        type: 'inactive',
-        predicate: ({ queryKey }) => longLists[changed].includes(String(queryKey[0])),
-      }),
-    [client],
-  );
-}
+/** Marks lists as outdated after a change in a novel that is not open. */
+const refreshElsewhere = (client: QueryClient, changed: 'lore' | 'notes') =>
+  readAgain(client, { type: 'inactive', ...queriesOf(longLists[changed]) });
 
 /**
  * The queries that depend on which texts mention an entry. After a change of a name, the program reports new mentions
@@ -103,39 +91,34 @@ const mentionQueries = ['loreMatches', 'promptPreview'];
 export function LoreChangeRefresher() {
   const novelId = useOpenNovelId();
   const client = useQueryClient();
-  const refresh = useRefresh();
-  const refreshElsewhere = useRefreshElsewhere();
   useEffect(
     () =>
       bridge.loreEvents.onChange(({ novelId: changedId, entity }) => {
         const isShown = novelId && (!changedId || changedId === novelId);
         if (entity === 'lore_match') {
-          if (isShown)
-            readAgain(client, { predicate: ({ queryKey }) => mentionQueries.includes(String(queryKey[0])) });
-        } else if (isShown) trackReading(refresh('lore'));
-        else refreshElsewhere('lore');
+          if (isShown) readAgain(client, queriesOf(mentionQueries));
+        } else if (isShown) trackReading(refresh(client, 'lore'));
+        else refreshElsewhere(client, 'lore');
       }),
-    [novelId, client, refresh, refreshElsewhere],
+    [novelId, client],
   );
   return null;
 }
 
 export function NoteChangeRefresher() {
   const novelId = useOpenNovelId();
-  const refresh = useRefresh();
-  const refreshElsewhere = useRefreshElsewhere();
+  const client = useQueryClient();
   useEffect(
     () =>
       bridge.noteEvents.onChange((change) => {
-        if (change.novelId === novelId) trackReading(refresh('notes'));
-        else refreshElsewhere('notes');
+        if (change.novelId === novelId) trackReading(refresh(client, 'notes'));
+        else refreshElsewhere(client, 'notes');
       }),
-    [novelId, refresh, refreshElsewhere],
+    [novelId, client],
   );
   return null;
 }
 
-/** Reads prompts again when they change in any window. */
 export function PromptChangeRefresher() {
   const client = useQueryClient();
   useEffect(
@@ -152,7 +135,6 @@ const burstPause = 150;
  */
 export function NovelStructureRefresher() {
   const novelId = useOpenNovelId();
-  const refresh = useRefresh();
   const client = useQueryClient();
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -167,7 +149,9 @@ export function NovelStructureRefresher() {
         return;
       }
       if (!timer)
-        trackReading(new Promise<void>((resolve) => (begin = resolve)).then(() => refresh('structure')));
+        trackReading(
+          new Promise<void>((resolve) => (begin = resolve)).then(() => refresh(client, 'structure')),
+        );
       clearTimeout(timer);
       timer = setTimeout(refreshNow, burstPause);
     });
@@ -178,7 +162,7 @@ export function NovelStructureRefresher() {
       clearTimeout(timer);
       refreshNow();
     };
-  }, [novelId, refresh, client]);
+  }, [novelId, client]);
   return null;
 }
 

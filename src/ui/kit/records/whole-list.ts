@@ -16,7 +16,6 @@ type Choice = Pick<ListParams, 'sort' | 'filter'>;
 
 const rowsPerPage = 200;
 
-/** Reads all rows of a list, page by page. */
 export async function readWholeList<Name extends ListName>(
   name: Name,
   choice: Choice = {},

@@ -214,15 +214,6 @@ test('discarding drops the waiting save and shows the stored value, also while a
   expect(register.globalStatus).toBe('saved');
 });
 
-test('a value that is dear to build is read once, when it is saved', async () => {
-  const { autosave } = editTitle();
-  const read = vi.fn(() => 'Long text');
-  for (let key = 0; key < 20; key += 1) autosave.changeLater(read);
-  await allSaved();
-  expect(program.title).toBe('Long text');
-  expect(read).toHaveBeenCalledOnce();
-});
-
 test('a text that two keys and a letter have overwritten is a step of its own', async () => {
   const { autosave } = editTitle();
   autosave.focusHandlers.onFocus();

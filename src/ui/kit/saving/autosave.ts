@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useMemo, useSyncExternalStore } from 'react';
 import type { UnsentRequest } from '#shared/channels/unsent-requests';
 import { isGone } from '#shared/errors';
+import { Signal } from '#shared/signal';
 import { messageOf } from '../errors';
 import { hasUnstoredRecords } from '../records/unstored-records';
 import { useSavingRegister } from './SavingStatusProvider';
@@ -13,7 +14,6 @@ export type HistoryStep = 'undo' | 'redo';
 export interface AutosaveOptions<Value> {
   /** The name of the edited thing, unique in all novels, for example `chapter-title-${id}`. */
   statusKey: string;
-  /** The value as last read from the program. */
   stored: Value;
   /**
    * Stores the value. Send `undoGroupId` as `__undoGroupId`, so that all edits between focus and blur are one undo
@@ -63,8 +63,7 @@ export function useAutosave<Value>(options: AutosaveOptions<Value>) {
 }
 
 /**
- * Like `useAutosave`, but without rendering on every edit, for an editor that holds its text itself:
- * `autosaver.changeLater(() => editor.getJSON())` reads the value only when it is saved.
+ * Like `useAutosave`, but without rendering on every edit, for editors and forms that hold their value themselves.
  */
 export function useAutosaver<Value>(options: AutosaveOptions<Value>): EditSaver<Value> {
   const register = useSavingRegister();
@@ -82,7 +81,6 @@ export function useAutosaver<Value>(options: AutosaveOptions<Value>): EditSaver<
 /** The longest time that typing without a pause can delay a save, in milliseconds. A power cut loses no more. */
 const longestDelay = 2000;
 
-/** The time between a failed save and the next attempt, in milliseconds. */
 const retryDelay = 1500;
 
 /** Stands for the stored value after a failed save, when nobody knows what the program has stored. */
@@ -112,7 +110,6 @@ export class EditSaver<Value> {
   private sent: Value | typeof unknown;
   private stepped: HistoryStep | undefined;
   private hasFailed = false;
-  private read: () => Value = () => this.value;
   private edits = 0;
   private savedEdits = 0;
   private unanswered = 0;
@@ -125,7 +122,8 @@ export class EditSaver<Value> {
   /** The number of components that use this saver. There are two for a moment when one replaces the other. */
   private attachments = 0;
   private unregister: (() => void) | undefined;
-  private readonly listeners = new Set<() => void>();
+  private readonly shown = new Signal();
+  readonly subscribe = this.shown.subscribe;
   private readonly key: string;
 
   constructor(
@@ -137,18 +135,10 @@ export class EditSaver<Value> {
     this.key = options.statusKey;
   }
 
-  readonly subscribe = (listener: () => void) => {
-    this.listeners.add(listener);
-    return () => {
-      this.listeners.delete(listener);
-    };
-  };
-
   get isUnsaved() {
     return this.edits !== this.savedEdits;
   }
 
-  /** Whether a save has no answer yet. */
   get isSaving() {
     return this.unanswered > 0;
   }
@@ -165,19 +155,13 @@ export class EditSaver<Value> {
     if (stepped && !this.options.reportsSteps) this.saveAsStep();
   };
 
-  readonly changeLater = (read: () => Value) => {
-    this.read = read;
-    this.noteEdit();
-  };
-
   /** Sends all edits before it returns. If that fails, they are sent again until it succeeds. */
   readonly saveNow = () => {
     clearTimeout(this.timer);
     this.timer = undefined;
     this.waitingSince = undefined;
     if (!this.isUnsaved) return;
-    const value = this.read();
-    if (!this.isSent(value)) this.send(value);
+    if (!this.isSent(this.value)) this.send(this.value);
     else if (!this.isSaving) this.markSaved();
   };
 
@@ -238,7 +222,7 @@ export class EditSaver<Value> {
 
   setStored(stored: Value) {
     // An edit that was taken back again has nothing to save.
-    if (this.isUnsaved && !this.isSaving && this.isSent(this.read())) this.markSaved();
+    if (this.isUnsaved && !this.isSaving && this.isSent(this.value)) this.markSaved();
     if (this.isUnsaved) return;
     // The value was changed by an undo or in another window. Further typing is a new undo step.
     if (!this.isSent(stored)) this.undoGroupId = undefined;
@@ -261,7 +245,7 @@ export class EditSaver<Value> {
   readonly keepRequest = () => {
     const { asRequest } = this.options;
     if (!asRequest || !this.isUnsaved) return;
-    keepRequest(this.key, asRequest(this.read(), this.undoGroupId ?? crypto.randomUUID(), this.stepped));
+    keepRequest(this.key, asRequest(this.value, this.undoGroupId ?? crypto.randomUUID(), this.stepped));
   };
 
   private isSent(value: Value): boolean {
@@ -324,7 +308,6 @@ export class EditSaver<Value> {
     this.savedEdits = this.edits;
     this.hasFailed = false;
     if (this.options.asRequest) forgetRequest(this.key);
-    this.read = () => this.value;
     this.report('saved');
     this.release();
     this.options.onSettled?.();
@@ -344,6 +327,6 @@ export class EditSaver<Value> {
   private show(value: Value) {
     if (Object.is(value, this.value)) return;
     this.value = value;
-    for (const listener of this.listeners) listener();
+    this.shown.emit();
   }
 }

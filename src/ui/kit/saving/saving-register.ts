@@ -11,7 +11,6 @@ const timeoutMessage = 'Timed out while waiting for changes to save.';
 /** Knows which things on the page are unsaved, by key, and how to save them at once. */
 export class SavingRegister {
   globalStatus: SavingStatus = 'saved';
-  /** The message of the last failed save. */
   lastFailure = '';
   private readonly statuses = new Map<string, SavingStatus>();
   private readonly handlers = new Map<string, Flush>();
@@ -53,7 +52,6 @@ export class SavingRegister {
    */
   readonly saveNow = () => void this.ensureSaved({ timeout: 0 }).catch(() => undefined);
 
-  /** Removes all statuses. The save handlers stay. */
   readonly resetStatuses = () => {
     this.statuses.clear();
     this.update();

@@ -6,7 +6,6 @@ import { drawAtOnce } from '../keys/draw-at-once';
 import { isDragging } from './dragging';
 import { putAt, sortByKeyboard } from './keyboard-sorting';
 
-/** A finished move of an item: its old and new list and index. */
 export interface Drop {
   from: HTMLElement;
   to: HTMLElement;
@@ -27,7 +26,6 @@ interface SortableListProps<Item> extends Pick<Options, 'swapThreshold' | 'scrol
   handle: string;
   /** Items can move between lists of the same group. */
   group: string;
-  /** Exactly one element for each item. */
   children: ReactNode;
 }
 

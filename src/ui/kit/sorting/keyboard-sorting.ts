@@ -7,7 +7,6 @@ import type { Drop } from './SortableList';
 interface KeyboardSorting {
   list: HTMLElement;
   sortable: Sortable;
-  /** The class of the handles. */
   handle: string;
   group: string;
   onDrop: (item: HTMLElement, drop: Drop) => void;
@@ -97,7 +96,6 @@ function liftItem(
   isDragging.set(true);
 }
 
-/** Functions of the sorting library that are missing in its types. */
 interface Animation {
   captureAnimationState: () => void;
   animateAll: () => void;

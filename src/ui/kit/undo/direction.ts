@@ -2,7 +2,6 @@ import { letterOf } from '#shared/keyboard';
 
 export type Direction = 'undo' | 'redo';
 
-/** The direction of a shortcut for undo or redo. */
 export function directionOf(event: KeyboardEvent): Direction | null {
   if (!event.ctrlKey && !event.metaKey) return null;
   const letter = letterOf(event);

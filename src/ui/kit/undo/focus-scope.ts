@@ -24,7 +24,6 @@ function focusedHeadingId(focused: Element | null, kind: 'chapter' | 'act'): str
   return focused?.closest(`[data-top-entry-type="${kind}"]`)?.getAttribute('data-entry-id') ?? null;
 }
 
-/** Whether an entry of the history belongs to the focused thing. */
 export function isInFocus(
   { entityType, entityId }: Pick<UndoHistoryEntry, 'entityType' | 'entityId'>,
   focused: Element | null,

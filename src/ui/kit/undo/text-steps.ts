@@ -13,7 +13,6 @@ export const stepsIn = (editor: Editor, direction: Direction): number =>
 export class TextSteps {
   private readonly times = new Map<Editor, Record<Direction, number[]>>();
 
-  /** Notes the time of an editor's latest step. */
   note(editor: Editor, direction: Direction) {
     const times = this.times.get(editor) ?? { undo: [], redo: [] };
     times[direction][stepsIn(editor, direction)] = Date.now();

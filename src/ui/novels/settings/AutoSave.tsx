@@ -81,7 +81,7 @@ function useFormSaving({ statusKey, save, asRequest, debounce = 3000 }: AutoSave
     }
     setState({ phase: 'saved' });
   };
-  const { changeLater } = useAutosaver({
+  const { change } = useAutosaver<FieldValues>({
     statusKey,
     stored: noChanges,
     delay: debounce,
@@ -93,10 +93,10 @@ function useFormSaving({ statusKey, save, asRequest, debounce = 3000 }: AutoSave
     const changes = () =>
       Object.fromEntries(Object.entries(getValues()).filter(([name]) => getFieldState(name).isDirty));
     const { unsubscribe } = watch((_, { name }) => {
-      if (name) changeLater(changes);
+      if (name) change(changes());
     });
     return unsubscribe;
-  }, [watch, getValues, getFieldState, changeLater]);
+  }, [watch, getValues, getFieldState, change]);
 
   const [settle] = useState(() => () => setState({ phase: 'idle' }));
   return { phase, failure, settle };
