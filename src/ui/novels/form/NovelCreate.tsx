@@ -1,9 +1,10 @@
 import AutoStories from '@mui/icons-material/AutoStories';
 import { Box, Button, Card } from '@mui/material';
 import { useRef } from 'react';
-import { CreateBase, Form, SaveButton, useNotify, useTranslate } from 'react-admin';
+import { CreateBase, Form, SaveButton, useNotify } from 'react-admin';
 import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
@@ -17,7 +18,7 @@ import { NovelForm } from './NovelForm';
 
 /** The form for a new novel, which opens as soon as it is created. */
 export function NovelCreate() {
-  const translate = useTranslate();
+  const text = useTexts('novels.list.novelCreate');
   const notify = useNotify();
   const navigate = useNavigate();
   const keys = useRef<Wait>(null);
@@ -37,10 +38,7 @@ export function NovelCreate() {
   };
   return (
     <Box onSubmitCapture={goOn} sx={{ maxWidth: 980, mx: 'auto' }}>
-      <PageHeading
-        title={translate('novels.list.novelCreate.pageTitle_action')}
-        description={translate('novels.list.novelCreate.pageDescription_novel')}
-      />
+      <PageHeading title={text('pageTitle_action')} description={text('pageDescription_novel')} />
       <CreateBase<Novel>
         resource="novels"
         transform={inSomeLanguage}
@@ -65,17 +63,13 @@ async function inSomeLanguage(novel: Partial<Novel>): Promise<Partial<Novel>> {
 }
 
 export function NovelCreateToolbar() {
-  const translate = useTranslate();
+  const text = useTexts('novels.list');
   return (
     <Box sx={{ display: 'flex', justifyContent: 'space-between', mt: 3 }}>
       <Button {...useLink('/novels')} variant="outlined">
-        {translate('novels.list.novelCreate.backButton_action_command')}
+        {text('novelCreate.backButton_action_command')}
       </Button>
-      <SaveButton
-        label={translate('novels.list.createNovel_action_command')}
-        icon={<AutoStories />}
-        variant="contained"
-      />
+      <SaveButton label={text('createNovel_action_command')} icon={<AutoStories />} variant="contained" />
     </Box>
   );
 }

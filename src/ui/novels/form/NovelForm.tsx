@@ -1,8 +1,9 @@
 import Translate from '@mui/icons-material/Translate';
 import { Box, Button, Divider, Typography } from '@mui/material';
 import { useEffect, useState } from 'react';
-import { required, useRecordContext, useTranslate, type Validator } from 'react-admin';
+import { required, useRecordContext, type Validator } from 'react-admin';
 import { useFormContext, useWatch } from 'react-hook-form';
+import { useTexts } from '../../i18n/use-texts';
 import { LabeledSelectInput, LabeledTextInput } from '../LabeledInputs';
 import { useLanguageChoices } from '../language-choices';
 import { LanguagesDialog } from '../languages/LanguagesDialog';
@@ -14,18 +15,18 @@ const isTitleRequired: Validator = (title, values) => isRequired(title?.trim(), 
 
 /** The fields for the details of a novel. The form around them saves the values. */
 export function NovelForm() {
-  const translate = useTranslate();
+  const text = useTexts('novels.list.novelForm');
   const isNewNovel = !useRecordContext();
   const { resetField } = useFormContext();
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', gap: 3 }}>
       <Typography variant="subtitle2" component="h2" color="text.secondary" sx={sectionHeading}>
-        {translate('novels.list.novelForm.bookDetails_novel')}
+        {text('bookDetails_novel')}
       </Typography>
       <LabeledTextInput
         source="title"
-        staticLabel={translate('novels.list.novelForm.titleLabel')}
-        placeholder={translate('novels.list.novelForm.newNovel_action')}
+        staticLabel={text('titleLabel')}
+        placeholder={text('newNovel_action')}
         validate={isTitleRequired}
         autoFocus={isNewNovel}
         onBlur={({ target }) => {
@@ -36,7 +37,7 @@ export function NovelForm() {
       />
       <LabeledTextInput
         source="author"
-        staticLabel={translate('novels.list.novelForm.authorLabel_novel')}
+        staticLabel={text('authorLabel_novel')}
         infoPopover={<AboutPenNames />}
         helperText={false}
         fullWidth
@@ -52,19 +53,19 @@ export function NovelForm() {
 const sectionHeading = { textTransform: 'uppercase', letterSpacing: '0.08em', fontWeight: 600 };
 
 function AboutPenNames() {
-  const translate = useTranslate();
+  const text = useTexts('novels.list.novelForm');
   return (
     <>
       <Typography variant="subtitle1" component="h3" sx={{ fontWeight: 600 }}>
-        {translate('novels.list.novelForm.penName_novel')}
+        {text('penName_novel')}
       </Typography>
-      <Typography variant="body2">{translate('novels.list.novelForm.penNameHelper_novel')}</Typography>
+      <Typography variant="body2">{text('penNameHelper_novel')}</Typography>
     </>
   );
 }
 
 function LanguageField() {
-  const translate = useTranslate();
+  const text = useTexts('novels.list.novelForm');
   const [isManaging, setIsManaging] = useState(false);
   const { setValue } = useFormContext();
   const language: string | undefined = useWatch({ name: 'language' });
@@ -79,13 +80,13 @@ function LanguageField() {
     return () => clearTimeout(timer);
   }, [language, firstChoice, setValue]);
 
-  const manage = translate('novels.list.novelForm.manageLanguages_action_command');
+  const manage = text('manageLanguages_action_command');
   return (
     <Box>
       <LabeledSelectInput
         source="language"
-        staticLabel={translate('novels.list.novelForm.languageLabel')}
-        helperDescription={translate('novels.list.novelForm.languageHelper_title')}
+        staticLabel={text('languageLabel')}
+        helperDescription={text('languageHelper_title')}
         choices={choices}
         translateChoice={false}
         isPending={isPending}
@@ -98,7 +99,7 @@ function LanguageField() {
       {!isPending && choices.length === 0 && (
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, mt: 1 }}>
           <Typography variant="body2" color="text.secondary">
-            {translate('novels.list.novelForm.noLanguages')}
+            {text('noLanguages')}
           </Typography>
           <Button size="small" onClick={() => setIsManaging(true)}>
             {manage}

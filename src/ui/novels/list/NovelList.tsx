@@ -1,7 +1,8 @@
 import { Box, CircularProgress } from '@mui/material';
 import { keyframes } from '@mui/material/styles';
 import { useState } from 'react';
-import { ListBase, useTranslate } from 'react-admin';
+import { ListBase } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { PageHeading } from '../PageHeading';
 import { NovelListEmptyState } from './NovelListEmptyState';
 import { NovelListToolbar, type NovelView } from './NovelListToolbar';
@@ -11,14 +12,11 @@ export const novelListDefaultSort = { field: 'updatedAt', order: 'DESC' } as con
 
 /** The list of all novels, which is the first page of the program. */
 export function NovelList() {
-  const translate = useTranslate();
+  const text = useTexts('novels.list');
   const [view, setView] = useState<NovelView>('grid');
   return (
     <>
-      <PageHeading
-        title={translate('novels.list.title')}
-        description={translate('novels.list.description')}
-      />
+      <PageHeading title={text('title')} description={text('description')} />
       <ListBase
         resource="novels"
         sort={novelListDefaultSort}

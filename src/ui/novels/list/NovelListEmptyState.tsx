@@ -1,20 +1,20 @@
 import { Box, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { defaultNovelCovers } from '../covers';
 import { CreateNovelButton } from './CreateNovelButton';
 import { SampleNovelButton } from './SampleNovelButton';
 
 /** The page of a writer who has no novels yet. */
 export function NovelListEmptyState() {
-  const translate = useTranslate();
+  const text = useTexts('novels.list');
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', alignItems: 'center', textAlign: 'center', py: 4 }}>
       <FannedBooks />
       <Typography variant="h5" component="h2" sx={{ mt: 5, fontWeight: 600 }}>
-        {translate('novels.list.noNovelsYet')}
+        {text('noNovelsYet')}
       </Typography>
       <Typography color="text.secondary" sx={{ mt: 0.5, mb: 3 }}>
-        {translate('novels.list.noNovelsYetHelper')}
+        {text('noNovelsYetHelper')}
       </Typography>
       <Box sx={{ display: 'flex', flexWrap: 'wrap', justifyContent: 'center', gap: 1.5 }}>
         <CreateNovelButton />

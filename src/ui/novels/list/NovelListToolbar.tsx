@@ -1,6 +1,7 @@
 import { Box, Button, ButtonGroup, FormControl, MenuItem, Select } from '@mui/material';
 import { type ChangeEvent, useEffect, useState } from 'react';
 import { ResettableTextField, useDebouncedEvent, useListContext, useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { CreateNovelButton } from './CreateNovelButton';
 import { SampleNovelButton } from './SampleNovelButton';
@@ -63,9 +64,9 @@ function Search() {
 }
 
 function SortChoice() {
-  const translate = useTranslate();
+  const text = useTexts('novels.list.toolbar');
   const { sort, setSort } = useListContext();
-  const label = translate('novels.list.toolbar.sortBy_title');
+  const label = text('sortBy_title');
   const current = novelSortOptions.find(({ id }) => id === sort.field) ?? novelSortOptions[0];
   return (
     <LabeledField source="sort" staticLabel={label}>
@@ -80,7 +81,7 @@ function SortChoice() {
         >
           {novelSortOptions.map(({ id }) => (
             <MenuItem key={id} value={id}>
-              {translate(`novels.list.toolbar.sortOptions.${id}_title_instrumental`)}
+              {text(`sortOptions.${id}_title_instrumental`)}
             </MenuItem>
           ))}
         </Select>
@@ -90,10 +91,10 @@ function SortChoice() {
 }
 
 function ViewChoice({ view, onViewChange }: { view: NovelView; onViewChange: (view: NovelView) => void }) {
-  const translate = useTranslate();
+  const text = useTexts('novels.list.toolbar');
   return (
-    <LabeledField source="view" staticLabel={translate('novels.list.toolbar.viewAs_title')}>
-      <ButtonGroup aria-label={translate('novels.list.toolbar.viewAs')}>
+    <LabeledField source="view" staticLabel={text('viewAs_title')}>
+      <ButtonGroup aria-label={text('viewAs')}>
         {(['grid', 'list'] as const).map((name) => (
           <Button
             key={name}
@@ -101,7 +102,7 @@ function ViewChoice({ view, onViewChange }: { view: NovelView; onViewChange: (vi
             aria-pressed={name === view}
             onClick={() => onViewChange(name)}
           >
-            {translate(`novels.list.toolbar.${name}_title`)}
+            {text(`${name}_title`)}
           </Button>
         ))}
       </ButtonGroup>

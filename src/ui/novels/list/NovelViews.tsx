@@ -1,13 +1,8 @@
 import { Box, Card, CardActionArea, Typography } from '@mui/material';
 import { type ReactNode, useEffect } from 'react';
-import {
-  RecordContextProvider,
-  useListContext,
-  useLocaleState,
-  useRecordContext,
-  useTranslate,
-} from 'react-admin';
+import { RecordContextProvider, useListContext, useLocaleState, useRecordContext } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
+import { useTexts } from '../../i18n/use-texts';
 import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
 import { coverOf } from '../covers';
@@ -38,13 +33,13 @@ export function NovelListView() {
 
 /** Renders `children` as the card of each novel. */
 function Novels({ sx, children }: { sx: object; children: ReactNode }) {
-  const translate = useTranslate();
+  const text = useTexts('novels.list');
   const { data: novels = [], error } = useListContext<Novel>();
-  if (error) return <Typography color="error">{translate('novels.list.couldNotLoad')}</Typography>;
+  if (error) return <Typography color="error">{text('couldNotLoad')}</Typography>;
   if (novels.length === 0) {
     return (
       <Typography color="text.secondary" sx={{ textAlign: 'center', py: 8 }}>
-        {translate('novels.list.noNovelsFound')}
+        {text('noNovelsFound')}
       </Typography>
     );
   }

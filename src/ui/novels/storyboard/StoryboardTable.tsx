@@ -1,6 +1,5 @@
 import { Box } from '@mui/material';
 import { useContext, useLayoutEffect } from 'react';
-import { useTranslate } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
 import { SortableList } from '../../kit/sorting/SortableList';
 import type { StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
@@ -45,11 +44,11 @@ export function StoryboardTable({ novel, sceneLayout, chapterLayout }: Storyboar
 }
 
 function ActCards({ table: { acts, orderActs, addAct } }: { table: Table }) {
-  const translate = useTranslate();
+  const text = useTexts('novels.storyboard');
   return (
     <>
       <SortableList
-        aria-label={translate('novels.storyboard.actsStoryboard')}
+        aria-label={text('actsStoryboard')}
         list={acts}
         setList={orderActs}
         group="acts"
@@ -62,11 +61,11 @@ function ActCards({ table: { acts, orderActs, addAct } }: { table: Table }) {
       </SortableList>
       <AddCardButton
         variant="outlined"
-        aria-label={translate('novels.storyboard.addNewActAriaLabel_action_command')}
+        aria-label={text('addNewActAriaLabel_action_command')}
         onClick={addAct}
         sx={belowCards}
       >
-        {translate('novels.storyboard.newAct')}
+        {text('newAct')}
       </AddCardButton>
     </>
   );

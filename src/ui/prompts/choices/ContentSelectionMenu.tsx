@@ -126,7 +126,7 @@ interface SearchedChoicesProps {
 }
 
 function SearchedChoices({ contents, onEnter, children }: SearchedChoicesProps) {
-  const translate = useTranslate();
+  const text = useTexts('prompts.contentSelectionMenu');
   const [search, setSearch] = useState('');
   const found = contents.filter(({ name, place, otherNames = [] }) =>
     isSearchMatch(search, name, place, ...otherNames),
@@ -137,12 +137,10 @@ function SearchedChoices({ contents, onEnter, children }: SearchedChoicesProps) 
       <MenuSearch
         value={search}
         onChange={setSearch}
-        label={translate('prompts.contentSelectionMenu.search')}
+        label={text('search')}
         onEnter={() => first && onEnter(first)}
       />
-      {found.length === 0 && (
-        <MenuItem disabled>{translate('prompts.contentSelectionMenu.nothingFound')}</MenuItem>
-      )}
+      {found.length === 0 && <MenuItem disabled>{text('nothingFound')}</MenuItem>}
       {children(found)}
     </>
   );

@@ -1,9 +1,9 @@
 import { Alert, AlertTitle, Box, Stack } from '@mui/material';
 import { useQuery } from '@tanstack/react-query';
-import { useTranslate } from 'react-admin';
 import type { PromptRenderResult } from '#shared/records/ai-requests';
 import type { ModelConfig } from '#shared/records/models';
 import { translateFailure } from '../../i18n/failures';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { rawMessageOf } from '../../kit/errors';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
@@ -48,25 +48,23 @@ export function PromptPreviewPanel(request: PreviewRequest) {
 }
 
 function Failure({ words }: { words: string }) {
-  const translate = useTranslate();
+  const text = useTexts('prompts.preview');
   const at = words.indexOf(COMPONENT_ERROR_PREFIX);
-  const reason = translateFailure(words) || translate('prompts.preview.unknownError');
+  const reason = translateFailure(words) || text('unknownError');
   return (
     <Alert severity="error">
-      {at >= 0
-        ? translateFailure(words.slice(at))
-        : `${translate('prompts.preview.previewError')}: ${reason}`}
+      {at >= 0 ? translateFailure(words.slice(at)) : `${text('previewError')}: ${reason}`}
     </Alert>
   );
 }
 
 function Rendered({ messages, missingComponents, warnings }: PromptRenderResult) {
-  const translate = useTranslate();
+  const text = useTexts('prompts.preview');
   return (
     <Stack sx={{ gap: 2 }}>
       {warnings.length > 0 && (
         <Alert severity="warning">
-          <AlertTitle>{translate('prompts.preview.validationWarnings')}</AlertTitle>
+          <AlertTitle>{text('validationWarnings')}</AlertTitle>
           <Box component="ul" sx={{ m: 0, pl: 2 }}>
             {warnings.map((warning) => (
               <li key={warning}>{translateFailure(warning)}</li>
@@ -76,7 +74,7 @@ function Rendered({ messages, missingComponents, warnings }: PromptRenderResult)
       )}
       {missingComponents.length > 0 && (
         <Alert severity="warning">
-          {`${translate('prompts.preview.missingComponents')}: `}
+          {`${text('missingComponents')}: `}
           {missingComponents.map((name) => `"${name}"`).join(', ')}
         </Alert>
       )}

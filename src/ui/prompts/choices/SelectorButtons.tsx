@@ -4,6 +4,7 @@ import PlayCircle from '@mui/icons-material/PlayCircleOutlined';
 import Tune from '@mui/icons-material/Tune';
 import { Box, Button, CircularProgress, Tooltip, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import type { PromptSelectorProps } from './PromptSelector';
 import type { SelectorTexts } from './selector-texts';
 
@@ -92,10 +93,8 @@ const title = { fontSize: '0.75rem', fontWeight: 700, textTransform: 'uppercase'
 /** Opens the menu when the main button runs the prompt. With models only, it repeats the main button as an icon. */
 export function MenuButton(props: SelectorButtonProps) {
   const { hidePromptMenu, isLoading, isDisabled, modelError, settingsTooltipLabel, openMenu } = props;
-  const translate = useTranslate();
-  const name = hidePromptMenu
-    ? settingsTooltipLabel || translate('prompts.selector.selectModel')
-    : translate('prompts.selector.promptMenuTooltip');
+  const text = useTexts('prompts.selector');
+  const name = hidePromptMenu ? settingsTooltipLabel || text('selectModel') : text('promptMenuTooltip');
   return (
     <Tooltip title={name}>
       <Button

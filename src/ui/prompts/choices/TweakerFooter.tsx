@@ -38,14 +38,14 @@ export function TweakerFooter(props: TweakerFooterProps) {
 const footer = { display: 'flex', flexWrap: 'wrap', alignItems: 'flex-start', gap: 2, px: 3, py: 2 } as const;
 
 function NoProviders() {
-  const translate = useTranslate();
+  const text = useTexts('prompts.tweakerDialog');
   return (
     <Box sx={{ ...footer, alignItems: 'center' }}>
       <Typography variant="body2" sx={{ flex: '1 1 240px' }}>
-        {translate('prompts.tweakerDialog.noProviders')}
+        {text('noProviders')}
       </Typography>
       <Button variant="outlined" onClick={() => announce('tamberlyn:open-llm-providers-dialog')}>
-        {translate('prompts.tweakerDialog.manageProviders_action_command')}
+        {text('manageProviders_action_command')}
       </Button>
     </Box>
   );

@@ -1,11 +1,11 @@
 import Close from '@mui/icons-material/Close';
 import { Box, Dialog, DialogContent, DialogTitle, IconButton } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { PromptCollectionScreen } from './PromptCollectionScreen';
 
 /** The collection of prompts in a dialog. */
 export function PromptCollectionDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
-  const translate = useTranslate();
+  const text = useTexts('prompts.list');
   return (
     <Dialog
       open={open}
@@ -15,8 +15,8 @@ export function PromptCollectionDialog({ open, onClose }: { open: boolean; onClo
       slotProps={{ paper: { sx: { height: '92vh', m: { xs: 1, sm: 4 } } } }}
     >
       <Box sx={{ display: 'flex', alignItems: 'center', pr: 2 }}>
-        <DialogTitle sx={{ flexGrow: 1 }}>{translate('prompts.list.title_title')}</DialogTitle>
-        <IconButton aria-label={translate('prompts.list.closeAria_action_command')} onClick={onClose}>
+        <DialogTitle sx={{ flexGrow: 1 }}>{text('title_title')}</DialogTitle>
+        <IconButton aria-label={text('closeAria_action_command')} onClick={onClose}>
           <Close />
         </IconButton>
       </Box>

@@ -2,6 +2,7 @@ import { Box, Card, Tab, Tabs, type Theme, Typography, useMediaQuery } from '@mu
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useLocation, useNavigate } from 'react-router';
+import { useTexts } from '../../i18n/use-texts';
 import { PromptEditor } from '../editor/PromptEditor';
 import { PromptLibraryDetail } from '../library/PromptLibraryDetail';
 import { PromptLibraryList } from '../library/PromptLibraryList';
@@ -71,14 +72,14 @@ export function PromptCollectionScreen({
 }
 
 function Header() {
-  const translate = useTranslate();
+  const text = useTexts('prompts.list');
   return (
     <Box component="header" sx={{ py: 2 }}>
       <Typography variant="h5" component="h1">
-        {translate('prompts.list.title_title')}
+        {text('title_title')}
       </Typography>
       <Typography variant="body2" color="text.secondary">
-        {translate('prompts.list.description')}
+        {text('description')}
       </Typography>
     </Box>
   );

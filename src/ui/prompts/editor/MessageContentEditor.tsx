@@ -3,6 +3,7 @@ import { Alert, AlertTitle, Box } from '@mui/material';
 import { useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { PromptInput } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { isSameValue } from '../../kit/records/same-value';
 import { buildPromptEditorContext } from '../language/schema';
 import { TemplateEditor } from './TemplateEditor';
@@ -40,15 +41,15 @@ export function MessageContentEditor({ inputs, isSystem, ...editor }: MessageCon
 }
 
 function Problems({ problems }: { problems: Diagnostic[] }) {
-  const translate = useTranslate();
+  const text = useTexts('prompts.messageEditor');
   const hasError = problems.some(({ severity }) => severity === 'error');
   return (
     <Alert severity={hasError ? 'error' : 'warning'} sx={{ mt: 1 }}>
-      <AlertTitle>{translate('prompts.messageEditor.validationIssues')}</AlertTitle>
+      <AlertTitle>{text('validationIssues')}</AlertTitle>
       <Box component="ul" sx={{ m: 0, pl: 2 }}>
         {problems.map(({ from, severity, message }) => (
           <li key={`${from} ${message}`}>
-            {translate(`prompts.messageEditor.validation${severity === 'error' ? 'Error' : 'Warning'}`)}
+            {text(`validation${severity === 'error' ? 'Error' : 'Warning'}`)}
             {`: ${message}`}
           </li>
         ))}

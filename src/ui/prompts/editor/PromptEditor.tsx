@@ -1,6 +1,6 @@
 import LibraryBooks from '@mui/icons-material/LibraryBooksOutlined';
 import { Alert, IconButton, Tooltip } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { messageOf } from '../../kit/errors';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { PromptOptionsMenu, type PromptOptionsMenuProps } from './PromptOptionsMenu';
@@ -15,15 +15,15 @@ interface PromptEditorProps extends Omit<PromptOptionsMenuProps, 'promptId'> {
 
 /** The editor for one of the writer's prompts. Changes are saved automatically. */
 export function PromptEditor({ promptId, onOpenLibraryPrompt, ...menu }: PromptEditorProps) {
-  const translate = useTranslate();
+  const text = useTexts('prompts.editor');
   const { data: prompt, error, isLoading } = usePrompt(promptId);
   const missingComponents = useMissingComponents(promptId);
   const omittedContext = useOmittedContext(promptId);
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
   if (isLoading) return <LoadingIndicator />;
-  if (!prompt) return <Alert severity="info">{translate('prompts.editor.noPromptData')}</Alert>;
+  if (!prompt) return <Alert severity="info">{text('noPromptData')}</Alert>;
   const { libraryPromptId } = prompt;
-  const viewInLibrary = translate('prompts.editor.viewInLibrary_action_command');
+  const viewInLibrary = text('viewInLibrary_action_command');
   return (
     <PromptSheet prompt={prompt} missingComponents={missingComponents} omittedContext={omittedContext}>
       {libraryPromptId && onOpenLibraryPrompt && (

@@ -1,9 +1,9 @@
 import Add from '@mui/icons-material/Add';
 import { Button } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
 import type { Prompt, PromptInput } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { focusField } from '../../kit/keys/focus-new-field';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { inputHandle, PromptInputEditor } from '../inputs/PromptInputEditor';
@@ -20,11 +20,11 @@ const nameOf = ({ name }: PromptInput) => name.trim().toLowerCase();
 
 /** The inputs that a prompt asks the writer for. */
 export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTabProps) {
-  const translate = useTranslate();
+  const text = useTexts('prompts.inputsTab');
   const { inputs = none } = prompt;
   const [added, setAdded] = useState<string[]>([]);
   const addInput = () => {
-    const name = translate('prompts.inputsTab.newInput');
+    const name = text('newInput');
     const id = changes.create({ name, type: 'custom_content' });
     flushSync(() => setAdded((others) => [...others, id]));
     focusField(`[id="${id}-name"]`);
@@ -48,7 +48,7 @@ export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTab
         {editors}
       </SortableList>
       <Button variant="outlined" startIcon={<Add />} onClick={addInput} sx={{ mt: 1 }}>
-        {translate('prompts.inputsTab.addInput_action_command')}
+        {text('addInput_action_command')}
       </Button>
     </>
   );

@@ -1,7 +1,7 @@
 import Add from '@mui/icons-material/Add';
 import { Alert, Box, Button, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import type { Prompt, PromptInput, PromptNeed } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { focusField } from '../../kit/keys/focus-new-field';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { contentOf, messageHandle, PromptMessageRow } from './PromptMessageRow';
@@ -24,7 +24,7 @@ export function PromptInstructionsTab({
   omittedContext,
   ...row
 }: PromptInstructionsTabProps) {
-  const translate = useTranslate();
+  const text = useTexts('prompts.instructionsTab');
   const { messages = [], inputs = noInputs } = prompt;
   const { changes, isReadOnly } = row;
   // A component is inserted into the messages of other prompts, so it needs no system message.
@@ -38,29 +38,26 @@ export function PromptInstructionsTab({
     <>
       {missingComponents.length > 0 && (
         <Alert severity="warning" sx={{ mb: 2 }}>
-          {translate('prompts.instructionsTab.missingComponents')}{' '}
-          {missingComponents.map((name) => `"${name}"`).join(', ')}
+          {text('missingComponents')} {missingComponents.map((name) => `"${name}"`).join(', ')}
         </Alert>
       )}
       {omittedContext.length > 0 && (
         <Alert severity="warning" sx={{ mb: 2 }}>
-          {translate('prompts.instructionsTab.untold')}
+          {text('untold')}
           <Box component="ul" sx={{ m: 0, pl: 2 }}>
             {omittedContext.map((need) => (
-              <li key={need}>{translate(`prompts.instructionsTab.needs.${need}`)}</li>
+              <li key={need}>{text(`needs.${need}`)}</li>
             ))}
           </Box>
         </Alert>
       )}
       {(system || !isComponent) && (
         <Typography variant="subtitle1" component="h3">
-          {translate('prompts.instructionsTab.systemMessage')}
+          {text('systemMessage')}
         </Typography>
       )}
       {system && <PromptMessageRow key={system.id} message={system} inputs={inputs} {...row} />}
-      {!system && !isComponent && (
-        <Typography color="error">{translate('prompts.instructionsTab.noSystemMessageError')}</Typography>
-      )}
+      {!system && !isComponent && <Typography color="error">{text('noSystemMessageError')}</Typography>}
       {isReadOnly ? (
         rows
       ) : (
@@ -79,7 +76,7 @@ export function PromptInstructionsTab({
             onClick={() => focusField(contentOf(changes.create({ role: 'user', content: '' })))}
             sx={{ mt: 1 }}
           >
-            {translate('prompts.instructionsTab.addMessage_action_command')}
+            {text('addMessage_action_command')}
           </Button>
         </>
       )}

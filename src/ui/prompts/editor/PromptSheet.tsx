@@ -1,8 +1,9 @@
 import { Box, InputBase, Tab, Tabs } from '@mui/material';
 import { type ReactNode, useId, useMemo, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { prompts } from '#shared/channels/prompts';
 import type { Prompt, PromptModel, PromptNeed, PromptType } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { useAutosave } from '../../kit/saving/autosave';
 import { requestOf } from '../../kit/saving/unsent-requests';
 import { PromptModelList } from '../../models/prompt-models/PromptModelList';
@@ -39,7 +40,7 @@ export function PromptSheet({
   isReadOnly = false,
   children,
 }: PromptSheetProps) {
-  const translate = useTranslate();
+  const text = useTexts('prompts.editor');
   const id = useId();
   const changes = usePromptChanges(prompt.id);
   const fields = usePromptFields(prompt, changes.update);
@@ -77,8 +78,8 @@ export function PromptSheet({
           value={fields.value.name}
           onChange={(event) => change({ name: event.target.value })}
           {...fields.focusHandlers}
-          placeholder={translate('prompts.editor.untitledPrompt')}
-          inputProps={{ 'aria-label': translate('prompts.editor.promptNameAriaLabel_title') }}
+          placeholder={text('untitledPrompt')}
+          inputProps={{ 'aria-label': text('promptNameAriaLabel_title') }}
           sx={{ typography: 'h5', fontWeight: 500 }}
         />
         {children}
@@ -90,7 +91,7 @@ export function PromptSheet({
             value={name}
             id={`${id}-tab-${name}`}
             aria-controls={`${id}-${name}`}
-            label={translate(`prompts.editor.${name}Tab_title`)}
+            label={text(`${name}Tab_title`)}
           />
         ))}
       </Tabs>

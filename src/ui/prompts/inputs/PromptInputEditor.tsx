@@ -1,8 +1,9 @@
 import MoreVert from '@mui/icons-material/MoreVert';
 import { Chip, IconButton, Menu, MenuItem, Typography } from '@mui/material';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { promptInputs } from '#shared/channels/prompts';
 import type { PromptInput } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { useMenu } from '../../kit/lists/menu';
 import { isSameValue } from '../../kit/records/same-value';
@@ -29,7 +30,7 @@ export const inputHandle = 'input-drag-handle';
 /** The editor for one input of a prompt. */
 export function PromptInputEditor(props: PromptInputEditorProps) {
   const { input, changes, hasDuplicateName, isNew, isReadOnly } = props;
-  const translate = useTranslate();
+  const text = useTexts('prompts.inputEditor');
   const draft = useInputDraft(input, changes);
   const { name, required, allowMultiple } = draft.value;
   const deleteInput = () => {
@@ -39,18 +40,14 @@ export function PromptInputEditor(props: PromptInputEditorProps) {
   return (
     <FoldingSection
       isOpenAtFirst={isNew}
-      before={
-        !isReadOnly && (
-          <DragHandle className={inputHandle} label={translate('prompts.inputEditor.move', { name })} />
-        )
-      }
+      before={!isReadOnly && <DragHandle className={inputHandle} label={text('move', { name })} />}
       title={
         <>
           <Typography component="span" sx={{ fontWeight: 500, overflowWrap: 'anywhere' }}>
             {name}
           </Typography>
-          {required && <Chip size="small" label={translate('prompts.inputEditor.required')} />}
-          {allowMultiple && <Chip size="small" label={translate('prompts.inputEditor.multipleChoice')} />}
+          {required && <Chip size="small" label={text('required')} />}
+          {allowMultiple && <Chip size="small" label={text('multipleChoice')} />}
         </>
       }
       after={!isReadOnly && <InputMenu name={name} onDelete={deleteInput} />}
@@ -84,15 +81,11 @@ function useInputDraft(input: PromptInput, changes: PartChanges<'inputs'>) {
 const fieldsOf = ({ id: _, promptId: __, position: ___, key: ____, ...fields }: PromptInput) => fields;
 
 function InputMenu({ name, onDelete }: { name: string; onDelete: () => void }) {
-  const translate = useTranslate();
+  const text = useTexts('prompts.inputEditor');
   const menu = useMenu();
   return (
     <>
-      <IconButton
-        size="small"
-        aria-label={translate('prompts.inputEditor.options', { name })}
-        {...menu.button}
-      >
+      <IconButton size="small" aria-label={text('options', { name })} {...menu.button}>
         <MoreVert fontSize="small" />
       </IconButton>
       <Menu {...menu.props}>
@@ -103,7 +96,7 @@ function InputMenu({ name, onDelete }: { name: string; onDelete: () => void }) {
           })}
           sx={{ color: 'error.main' }}
         >
-          {translate('prompts.inputEditor.deleteInput_action_command')}
+          {text('deleteInput_action_command')}
         </MenuItem>
       </Menu>
     </>

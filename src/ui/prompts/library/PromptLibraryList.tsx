@@ -1,6 +1,7 @@
 import { Box, Button, ButtonBase, Chip, ListItem, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { LibraryPrompt } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import type { ListStop } from '../../kit/lists/arrow-key-list';
 import { useWholeList } from '../../kit/records/whole-list';
 import { PromptList, type PromptListState } from '../collection/PromptList';
@@ -111,7 +112,7 @@ interface AddButtonProps {
 }
 
 export function AddButton({ isAdding, onAdd, tabIndex }: AddButtonProps) {
-  const translate = useTranslate();
+  const text = useTexts('prompts.library');
   return (
     <Button
       size="small"
@@ -121,7 +122,7 @@ export function AddButton({ isAdding, onAdd, tabIndex }: AddButtonProps) {
       tabIndex={tabIndex}
       sx={{ height: 32, color: 'text.primary' }}
     >
-      {isAdding ? translate('prompts.library.adding') : translate('prompts.library.addPrompt_action_command')}
+      {isAdding ? text('adding') : text('addPrompt_action_command')}
     </Button>
   );
 }

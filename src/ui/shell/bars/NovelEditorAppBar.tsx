@@ -7,6 +7,7 @@ import { alpha } from '@mui/material/styles';
 import { visuallyHidden } from '@mui/utils';
 import { useTranslate } from 'react-admin';
 import { useMatch } from 'react-router';
+import { useTexts } from '../../i18n/use-texts';
 import { inTightBar, noDrag, WindowTitleBar } from '../../kit/bars/WindowTitleBar';
 import { useNovelEditorLayout } from '../../kit/frame/NovelEditorLayout';
 import { useUIState } from '../../kit/frame/UIStateProvider';
@@ -77,13 +78,13 @@ const OpenNovel = () => (
 );
 
 function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: string | null }) {
-  const translate = useTranslate();
+  const text = useTexts('editor.novelEditor.appBar');
   const isActive = useMatch(`/novels/:novelId/${mode.path}/*`) !== null;
   const link = useLink(`/novels/${novelId}/${mode.path}`, {
     before: () => mode.name === 'write' && !isActive && returnToWriting(),
   });
-  const title = translate(`editor.novelEditor.appBar.${mode.name}_title`);
-  const action = translate(`editor.novelEditor.appBar.${mode.name}Mode_action_command`);
+  const title = text(`${mode.name}_title`);
+  const action = text(`${mode.name}Mode_action_command`);
   const Icon = mode.icon;
   return (
     <span data-tooltip={isActive ? title : action}>

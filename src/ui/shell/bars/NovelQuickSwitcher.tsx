@@ -5,6 +5,7 @@ import { Box, Button, Divider, ListItemIcon, ListItemText, Menu, MenuItem, Typog
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { useGetList, useLocaleState, useTranslate } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
+import { useTexts } from '../../i18n/use-texts';
 import { noDrag } from '../../kit/bars/WindowTitleBar';
 import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { MenuSearch } from '../../kit/lists/MenuSearch';
@@ -28,7 +29,7 @@ const newestFirst = {
 /** Shows the title of the open novel, with a menu to open another one. */
 export function NovelQuickSwitcher(props: NovelQuickSwitcherProps) {
   const { currentNovelTitle, size = 'default', fullWidth = false } = props;
-  const translate = useTranslate();
+  const text = useTexts('system.novelQuickSwitcher');
   const routeNovelId = useOpenNovelId();
   const currentNovelId = props.currentNovelId ?? routeNovelId;
   const { data: novels = [], isPending, refetch } = useGetList<Novel>('novels', newestFirst);
@@ -40,9 +41,7 @@ export function NovelQuickSwitcher(props: NovelQuickSwitcherProps) {
   const title =
     currentNovelTitle ||
     current?.title ||
-    (isPending
-      ? translate('system.novelQuickSwitcher.loadingNovels_title')
-      : translate('system.novelQuickSwitcher.selectNovel_action_instruction'));
+    (isPending ? text('loadingNovels_title') : text('selectNovel_action_instruction'));
 
   return (
     <>
@@ -147,7 +146,7 @@ interface NovelChoicesProps {
 
 /** The content of the menu. It is mounted when the menu opens, so the search is empty each time. */
 function NovelChoices({ novels, currentNovelId, onClose }: NovelChoicesProps) {
-  const translate = useTranslate();
+  const text = useTexts('system.novelQuickSwitcher');
   const navigate = useLateNavigate();
   const updated = useUpdatedText();
   const [search, setSearch] = useState('');
@@ -164,14 +163,12 @@ function NovelChoices({ novels, currentNovelId, onClose }: NovelChoicesProps) {
       <MenuSearch
         value={search}
         onChange={setSearch}
-        label={translate('system.novelQuickSwitcher.searchPlaceholder_action_behavior')}
+        label={text('searchPlaceholder_action_behavior')}
         onEnter={() => found[0] && open(found[0])}
       />
       <Divider component="li" sx={{ my: 0.5 }} />
       {found.length === 0 && (
-        <MenuItem disabled>
-          {translate(`system.novelQuickSwitcher.${search ? 'noMatchingNovels' : 'noNovelsYet'}`)}
-        </MenuItem>
+        <MenuItem disabled>{text(`${search ? 'noMatchingNovels' : 'noNovelsYet'}`)}</MenuItem>
       )}
       {found.map((novel) => {
         const isCurrent = novel.id === currentNovelId;
@@ -181,7 +178,7 @@ function NovelChoices({ novels, currentNovelId, onClose }: NovelChoicesProps) {
               {isCurrent ? <Check fontSize="small" /> : <MenuBook fontSize="small" />}
             </ListItemIcon>
             <ListItemText
-              primary={novel.title || translate('system.novelQuickSwitcher.untitledNovel')}
+              primary={novel.title || text('untitledNovel')}
               secondary={novel.updatedAt && updated(novel.updatedAt)}
               slotProps={{ primary: { noWrap: true, fontWeight: isCurrent ? 700 : undefined } }}
             />

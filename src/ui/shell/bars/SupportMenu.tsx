@@ -8,6 +8,7 @@ import { useQuery } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
+import { useTexts } from '../../i18n/use-texts';
 import { RoundButton } from '../../kit/bars/RoundButton';
 import { bridge } from '../../kit/bridge';
 import { useMenu } from '../../kit/lists/menu';
@@ -21,7 +22,7 @@ interface SupportMenuProps {
 
 /** The gear button of both app bars, with its menu. */
 export function SupportMenu({ tooltip, onOpenProviders, onOpenPromptCollection }: SupportMenuProps) {
-  const translate = useTranslate();
+  const text = useTexts('system.supportMenu');
   const navigate = useNavigate();
   const menu = useMenu();
   return (
@@ -37,13 +38,13 @@ export function SupportMenu({ tooltip, onOpenProviders, onOpenPromptCollection }
       >
         <ThemeRow />
         <MenuItem onClick={menu.choose(onOpenProviders)}>
-          <Row icon={<Hub />} text={translate('system.supportMenu.manageProviders_action_command')} />
+          <Row icon={<Hub />} text={text('manageProviders_action_command')} />
         </MenuItem>
         <MenuItem onClick={menu.choose(onOpenPromptCollection)}>
-          <Row icon={<Article />} text={translate('system.supportMenu.promptCollection_title')} />
+          <Row icon={<Article />} text={text('promptCollection_title')} />
         </MenuItem>
         <MenuItem onClick={menu.choose(() => navigate('/settings'))}>
-          <Row icon={<Settings />} text={translate('system.supportMenu.settings_title')} />
+          <Row icon={<Settings />} text={text('settings_title')} />
         </MenuItem>
         <VersionRow />
       </Menu>
@@ -91,7 +92,7 @@ function ThemeRow(props: { autoFocus?: boolean; tabIndex?: number }) {
 }
 
 function VersionRow() {
-  const translate = useTranslate();
+  const text = useTexts('system.supportMenu');
   const { data } = useQuery({
     queryKey: ['appInfo'],
     queryFn: () => bridge.appInfo.getInfo(),
@@ -101,10 +102,10 @@ function VersionRow() {
     <MenuItem disabled sx={{ '&.Mui-disabled': { opacity: 1 } }}>
       <Row
         icon={<Info />}
-        text={translate('system.supportMenu.version_title')}
+        text={text('version_title')}
         end={
           <Typography variant="body2" color="text.secondary">
-            {data?.version ?? translate('system.supportMenu.versionUnknown')}
+            {data?.version ?? text('versionUnknown')}
           </Typography>
         }
       />

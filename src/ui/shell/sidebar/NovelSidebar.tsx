@@ -2,6 +2,7 @@ import ChevronLeft from '@mui/icons-material/ChevronLeft';
 import { Box, Button, Divider, Drawer, IconButton, Tab, Tabs, type Theme } from '@mui/material';
 import { useRef } from 'react';
 import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { keepFocus } from '../../kit/bars/keep-focus';
 import { useNovelEditorLayout } from '../../kit/frame/NovelEditorLayout';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
@@ -55,10 +56,10 @@ export function NovelSidebar() {
 }
 
 function Header() {
-  const translate = useTranslate();
+  const text = useTexts('system.novelSidebar');
   const { isSidebarOpen, setIsSidebarOpen } = useUIState();
   const novel = useOpenNovel();
-  const fold = translate(`system.novelSidebar.${isSidebarOpen ? 'collapse' : 'expand'}_action_command`);
+  const fold = text(`${isSidebarOpen ? 'collapse' : 'expand'}_action_command`);
   return (
     <Box
       sx={{
@@ -78,7 +79,7 @@ function Header() {
             <NovelQuickSwitcher
               fullWidth
               currentNovelId={novel?.id}
-              currentNovelTitle={novel ? novel.title || translate('system.novelSidebar.novel') : undefined}
+              currentNovelTitle={novel ? novel.title || text('novel') : undefined}
             />
           </Box>
         </>
