@@ -31,12 +31,16 @@ export function historySceneLabel(
 ): string | null {
   if (entityType !== 'scene') return null;
   if (entityLabel?.trim()) return entityLabel.trim();
-  for (const { scenes } of structure?.acts.flatMap(({ chapters }) => chapters) ?? []) {
-    const index = scenes.findIndex(({ id }) => id === entityId);
-    const scene = scenes[index];
-    if (!scene) continue;
-    const number = positionToNumber(scene.position, index);
-    return scene.subtitle?.trim() || translate('history.sceneNumber', { number });
+  const scene = findScene(structure, entityId)?.scene;
+  if (!scene) return null;
+  const number = positionToNumber(scene.position);
+  return scene.subtitle?.trim() || translate('history.sceneNumber', { number });
+}
+
+function findScene(structure: NovelStructure | null, sceneId: string) {
+  for (const chapter of structure ? chaptersOf(structure) : []) {
+    const scene = chapter.scenes.find(({ id }) => id === sceneId);
+    if (scene) return { chapter, scene };
   }
   return null;
 }
@@ -50,22 +54,17 @@ export function historyDetails(
   structure: NovelStructure | null,
 ): string[] {
   if (entityType !== 'scene') return [];
-  const chapters = structure ? chaptersOf(structure) : [];
-  const chapter = chapters.find(({ scenes }) => scenes.some(({ id }) => id === entityId));
-  const scene = chapter?.scenes.find(({ id }) => id === entityId);
+  const found = findScene(structure, entityId);
   const part = (kind: string, number: number) => translate(`novels.parts.${kind}`, { number });
-  const place = chapter &&
-    scene && [
-      ...(structure?.structureMode === 'scenes_only'
-        ? []
-        : [part('chapter', positionToNumber(chapter.position))]),
-      part('scene', sceneNumber(scene, chapter)),
-    ];
+  const place = found && [
+    structure?.structureMode !== 'scenes_only' && part('chapter', positionToNumber(found.chapter.position)),
+    part('scene', sceneNumber(found.scene, found.chapter)),
+  ];
   const written = (after?.summary ?? after?.subtitle) as string | null | undefined;
   const value = written?.trim().replace(/\s+/g, ' ');
   const shown = value && value.length > longestValue ? `${value.slice(0, longestValue)}…` : value;
   const words = shown && translate('history.written', { text: shown });
-  return [place?.join(', '), words].filter((text): text is string => Boolean(text));
+  return [place?.filter(Boolean).join(', '), words].filter((text): text is string => Boolean(text));
 }
 
 const titledKinds: Partial<Record<string, Nameable>> = {
@@ -85,8 +84,6 @@ function namesIn(entry: UndoHistoryEntry, translate: Translate, structure: Novel
     shown(state?.[field] as string | null | undefined);
   /** A field after the change, else before it, else the fallback. Empty texts count. */
   const either = (field: string, fallback: string) => text(after, field) ?? text(before, field) ?? fallback;
-  /** A field before the change, else after it, else the fallback; for deleted things. */
-  const last = (field: string, fallback: string) => text(before, field) ?? text(after, field) ?? fallback;
   const unknown = (thing: string) => translate(`history.unknown${thing}`);
   const current = (thing: string) => shown(entityLabel?.trim()) || unknown(thing);
   const modeName = (state: UndoHistoryEntry['before']) =>
@@ -94,7 +91,6 @@ function namesIn(entry: UndoHistoryEntry, translate: Translate, structure: Novel
   return {
     text,
     either,
-    last,
     unknown,
     current,
     novel: novelLabel?.trim() || unknown('Novel'),
@@ -131,9 +127,6 @@ const named =
 const remembered =
   (key: string, field: string, thing: string) =>
   ({ either, current }: Names): TranslateArguments => [key, { name: either(field, current(thing)) }];
-const gone =
-  (key: string, field: string, thing: string) =>
-  ({ last, current }: Names): TranslateArguments => [key, { name: last(field, current(thing)) }];
 /** Describes a new order in an act or chapter. In novels without acts or chapters, it names the novel instead. */
 const inOrder =
   (key: string, thing: string, modes: StructureMode[]) =>
@@ -158,7 +151,7 @@ const actions: { [Type in UndoActionType]: (names: Names, entry: UndoHistoryEntr
   'note.restore': named('noteRestore', 'Note'),
   'prompt.create': remembered('promptCreate', 'name', 'Prompt'),
   'prompt.update': remembered('promptUpdate', 'name', 'Prompt'),
-  'prompt.delete': gone('promptDelete', 'name', 'Prompt'),
+  'prompt.delete': remembered('promptDelete', 'name', 'Prompt'),
   'novel.structureMode': ({ novel, modes }) => ['novelStructureMode', { novel, ...modes }],
   'lore.entry.create': remembered('loreEntryCreate', 'name', 'LoreEntry'),
   'lore.entry.update': remembered('loreEntryUpdate', 'name', 'LoreEntry'),
@@ -201,7 +194,7 @@ const actions: { [Type in UndoActionType]: (names: Names, entry: UndoHistoryEntr
   'scene.lore.remove': linked('sceneLoreRemove', 'lore', 'loreEntryName', 'LoreEntry'),
   'label.create': remembered('labelCreate', 'label', 'Label'),
   'label.update': remembered('labelUpdate', 'label', 'Label'),
-  'label.delete': gone('labelDelete', 'label', 'Label'),
+  'label.delete': remembered('labelDelete', 'label', 'Label'),
   'label.reorder': () => ['labelReorder'],
 };
 
