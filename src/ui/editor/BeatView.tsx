@@ -8,7 +8,7 @@ import { useTheme } from '@mui/material/styles';
 import Typography from '@mui/material/Typography';
 import type { ReactNodeViewProps } from '@tiptap/react';
 import type { ReactNode } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { BlockContent, BlockDragHandle, BlockFrame, BlockHeader, useBlockCollapse } from './BlockFrame';
 import { deleteBlock } from './block-actions';
 import { BeatIcon } from './icons';
@@ -21,11 +21,11 @@ export function BeatView({
   updateAttributes,
   children,
 }: ReactNodeViewProps & { children?: ReactNode }) {
-  const translate = useTranslate();
+  const text = useTexts('editor.beatBlock');
   const { beatBlockBackground } = useTheme().palette.custom;
   const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, getPos, updateAttributes });
-  const folding = isCollapsed ? 'editor.beatBlock.showBeat' : 'editor.beatBlock.hideBeat';
-  const deletion = translate('editor.beatBlock.deleteBeat', { context: 'action_command' });
+  const folding = isCollapsed ? 'showBeat' : 'hideBeat';
+  const deletion = text('deleteBeat_action_command');
   return (
     <BlockFrame
       id={node.attrs.id}
@@ -37,7 +37,7 @@ export function BeatView({
           {editor.isEditable && <BlockDragHandle />}
           <BeatIcon fontSize="small" />
           <Typography variant="subtitle2" component="span">
-            {translate('editor.beatBlock.sceneBeat', { context: 'title' })}
+            {text('sceneBeat_title')}
           </Typography>
         </Box>
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, color: 'text.secondary' }}>
@@ -47,7 +47,7 @@ export function BeatView({
             {...foldButton}
             startIcon={isCollapsed ? <ExpandMore /> : <ExpandLess />}
           >
-            {translate(folding, { context: 'action_command' })}
+            {text(`${folding}_action_command`)}
           </Button>
           {editor.isEditable && (
             <IconButton

@@ -16,6 +16,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { countWords, docToPlainText } from '#shared/documents/index';
 import { isLabelColor } from '#shared/records/labels';
+import { useTexts } from '../i18n/use-texts';
 import { keepFocus } from '../kit/bars/keep-focus';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { colorPalette, readableColor, useNamedColors } from '../kit/look/label-colors';
@@ -26,11 +27,10 @@ import { deleteBlock, dissolveBlock, enterBlock } from './block-actions';
 import { SectionIcon } from './icons';
 
 export function CollapsibleSectionView({ editor, node, getPos, updateAttributes }: ReactNodeViewProps) {
-  const translate = useTranslate();
   const { title, hideFromAi, color } = node.attrs;
   const { border, background, foreground } = useSectionColors(color);
   const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, getPos, updateAttributes });
-  const text = (key: string) => translate(`fancyEditor.collapsibleBlock.${key}`);
+  const text = useTexts('fancyEditor.collapsibleBlock');
   const colors = useNamedColors();
   const aiAction = text(hideFromAi ? 'includeInAi' : 'excludeFromAi');
   const options: BlockOption[] = [

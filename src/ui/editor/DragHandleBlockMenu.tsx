@@ -14,8 +14,8 @@ import type { Editor } from '@tiptap/core';
 import { NodeSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { type DragEvent, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
+import { useTexts } from '../i18n/use-texts';
 import {
   addBlockBelow,
   clearBlockFormatting,
@@ -35,8 +35,7 @@ const actions = [
 
 /** Two small buttons beside the block under the pointer: one adds a block, one moves the block or opens its menu. */
 export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`editor.dragHandle.${key}`, { context: 'action_command' });
+  const text = useTexts('editor.dragHandle');
   const [menuAnchor, setMenuAnchor] = useState<HTMLElement | null>(null);
   const { place, position, showAtCaret, hide } = useBlockUnderPointer(editor, !!menuAnchor);
   return (
@@ -60,8 +59,8 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
       >
         <IconButton
           size="small"
-          aria-label={text('addNewBlock')}
-          title={text('addNewBlock')}
+          aria-label={text('addNewBlock_action_command')}
+          title={text('addNewBlock_action_command')}
           onClick={(event) => {
             event.preventDefault();
             addBlockBelow(editor, position());
@@ -73,8 +72,8 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
           size="small"
           component="div"
           draggable
-          aria-label={text('dragOrOpen')}
-          title={text('dragOrOpen')}
+          aria-label={text('dragOrOpen_action_command')}
+          title={text('dragOrOpen_action_command')}
           aria-haspopup="menu"
           onClick={(event) => setMenuAnchor(event.currentTarget)}
           onDragStart={(event) => startDrag(event, editor.view, position())}
@@ -111,7 +110,7 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
             <ListItemIcon>
               <Icon fontSize="small" />
             </ListItemIcon>
-            {text(name)}
+            {text(`${name}_action_command`)}
           </MenuItem>,
         ])}
       </Menu>

@@ -81,7 +81,7 @@ interface HistoryButtonsProps {
 export function HistoryButtons({ editor, disabled = false, onStep }: HistoryButtonsProps) {
   const translate = useTranslate();
   return (['undo', 'redo'] as const).map((step) => {
-    const label = translate(`history.${step}`, { context: 'action_command_undo_redo' });
+    const label = translate(`history.${step}_action_command_undo_redo`);
     const Icon = step === 'undo' ? Undo : Redo;
     return (
       <IconButton

@@ -1,6 +1,6 @@
 import Notes from '@mui/icons-material/Notes';
 import type { Editor } from '@tiptap/core';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { Picker } from './Picker';
 
 export const headingLevels = [
@@ -10,8 +10,7 @@ export const headingLevels = [
 ] as const;
 
 export function HeadingPicker({ editor }: { editor: Editor }) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`editor.headingPicker.${key}`);
+  const text = useTexts('editor.headingPicker');
   const active = headingLevels.find(({ level }) => editor.isActive('heading', { level }));
   return (
     <Picker

@@ -1,7 +1,7 @@
 import BorderColor from '@mui/icons-material/BorderColor';
 import FormatColorReset from '@mui/icons-material/FormatColorReset';
 import type { ChainedCommands, Editor } from '@tiptap/core';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { Picker, type PickerRow } from './Picker';
 
@@ -20,8 +20,7 @@ export function HighlightColorPicker({
   editor: Editor | null;
   disabled?: boolean;
 }) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`editor.highlightColorPicker.${key}`);
+  const text = useTexts('editor.highlightColorPicker');
   const active = highlightColors.find(({ name }) =>
     editor?.isActive('highlight', { color: name.toLowerCase() }),
   );

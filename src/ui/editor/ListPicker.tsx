@@ -3,12 +3,11 @@ import FormatIndentIncrease from '@mui/icons-material/FormatIndentIncrease';
 import FormatListBulleted from '@mui/icons-material/FormatListBulleted';
 import FormatListNumbered from '@mui/icons-material/FormatListNumbered';
 import type { Editor } from '@tiptap/core';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { Picker } from './Picker';
 
 export function ListPicker({ editor }: { editor: Editor }) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`editor.listPicker.${key}`);
+  const text = useTexts('editor.listPicker');
   const isBulleted = editor.isActive('bulletList');
   const isNumbered = editor.isActive('orderedList');
   const ListIcon = isNumbered && !isBulleted ? FormatListNumbered : FormatListBulleted;

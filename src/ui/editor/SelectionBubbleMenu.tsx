@@ -45,7 +45,7 @@ export function SelectionBubbleMenu({
     else if (step === 'undo') void undoActions.handleUndoRequest({ preferLocal: true });
     else void undoActions.handleRedoRequest({ preferLocal: true });
   };
-  const wrapInSection = translate('editor.bubbleMenu.wrapInASection', { context: 'action_command' });
+  const wrapInSection = translate('editor.bubbleMenu.wrapInASection_action_command');
   return (
     <Box
       role="toolbar"

@@ -1,8 +1,8 @@
 import Add from '@mui/icons-material/Add';
 import { Button, Divider, ListItemIcon, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { LoreField, LoreFieldValueContent } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { useMenu } from '../kit/lists/menu';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { SideMenuItem } from '../prompts/choices/SideMenuItem';
@@ -21,8 +21,7 @@ interface AddDetailsMenuProps {
 
 /** The menu with the details that the open entry does not have yet. */
 export function AddDetailsMenu({ details, areDetailsKnown, onAdd, onManage }: AddDetailsMenuProps) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`lore.tabDetails.${key}`);
+  const text = useTexts('lore.tabDetails');
   const { entry } = useOpenEntry();
   const menu = useMenu('add-details-menu');
   const [sideMenu, setSideMenu] = useState<string | null>(null);

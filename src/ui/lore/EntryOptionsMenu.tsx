@@ -5,6 +5,7 @@ import { Divider, IconButton, ListItemIcon, ListSubheader, Menu, MenuItem } from
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { LoreEntry } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { useMenu } from '../kit/lists/menu';
@@ -17,7 +18,7 @@ import { useEntryField, useOpenEntry } from './entry-saving';
 /** The menu of the open entry: colour, archive or restore, and delete. */
 export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
   const translate = useTranslate();
-  const text = (key: string) => translate(`lore.entryDetail.${key}`);
+  const text = useTexts('lore.entryDetail');
   const { entry, isDraft } = useOpenEntry();
   const color = useEntryField('color');
   const menu = useMenu('lore-entry-menu');
@@ -64,7 +65,7 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
             <ListItemIcon>
               <FormatColorReset fontSize="small" />
             </ListItemIcon>
-            {translate('system.colorPicker.clearColor', { context: 'action_command' })}
+            {translate('system.colorPicker.clearColor_action_command')}
           </MenuItem>
         )}
         <Divider />

@@ -5,6 +5,7 @@ import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditorToolbar } from '../editor/field/SteadyEditorToolbar';
+import { useTexts } from '../i18n/use-texts';
 import { LabeledField } from '../kit/fields/LabeledField';
 import { entryUndoScope, useEntryField, useOpenEntry } from './entry-saving';
 import { LoreCustomDetails } from './LoreCustomDetails';
@@ -101,8 +102,7 @@ function startNextName(event: KeyboardEvent<HTMLDivElement>) {
 }
 
 function Aliases() {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`lore.tabDetails.aliases${key}`);
+  const text = useTexts('lore.tabDetails');
   const aliases = useEntryField('aliases');
   /** The text as typed, including the comma and spaces before an alias that is not typed yet. */
   const [typed, setTyped] = useState('');
@@ -110,19 +110,19 @@ function Aliases() {
   return (
     <LabeledField
       source="lore-aliases"
-      staticLabel={text('Label')}
-      helperDescription={text('HelperDescription')}
+      staticLabel={text('aliasesLabel')}
+      helperDescription={text('aliasesHelperDescription')}
       {...useReadByAi()}
       infoPopover={
-        <Help title={text('PopoverTitle')}>
+        <Help title={text('aliasesPopoverTitle')}>
           <Typography variant="body2" sx={{ my: 1 }}>
-            {text('PopoverDescription')}
+            {text('aliasesPopoverDescription')}
           </Typography>
           <Typography variant="body2" sx={{ mb: 1 }}>
-            {text('PopoverForms')}
+            {text('aliasesPopoverForms')}
           </Typography>
           <Typography variant="body2" color="text.secondary">
-            {text('PopoverExample')}
+            {text('aliasesPopoverExample')}
           </Typography>
         </Help>
       }
@@ -139,16 +139,15 @@ function Aliases() {
         }}
         onKeyDown={startNextName}
         onBlur={() => setTyped('')}
-        placeholder={text('Placeholder')}
-        slotProps={{ htmlInput: { ...entryUndoScope, 'aria-label': text('AriaLabel') } }}
+        placeholder={text('aliasesPlaceholder')}
+        slotProps={{ htmlInput: { ...entryUndoScope, 'aria-label': text('aliasesAriaLabel') } }}
       />
     </LabeledField>
   );
 }
 
 function Description() {
-  const translate = useTranslate();
-  const text = (key: string, context?: string) => translate(`lore.tabDetails.description${key}`, { context });
+  const text = useTexts('lore.tabDetails');
   const { entry } = useOpenEntry();
   return (
     <LoreRichTextField
@@ -156,18 +155,18 @@ function Description() {
       changeTo={(description) => ({ description })}
       textOf={({ description }) => description ?? ''}
       fieldKind="description"
-      fieldLabel={text('Label')}
-      staticLabel={text('Label')}
-      helperDescription={text('HelperDescription')}
-      placeholder={text('Placeholder', 'action_command')}
+      fieldLabel={text('descriptionLabel')}
+      staticLabel={text('descriptionLabel')}
+      helperDescription={text('descriptionHelperDescription')}
+      placeholder={text('descriptionPlaceholder_action_command')}
       minHeight={220}
       {...useReadByAi()}
       infoPopover={
-        <Help title={text('PopoverTitle')}>
+        <Help title={text('descriptionPopoverTitle')}>
           <Typography variant="body2" sx={{ my: 1 }}>
-            {text('PopoverDescription')}
+            {text('descriptionPopoverDescription')}
           </Typography>
-          <Typography variant="body2">{text('PopoverTip')}</Typography>
+          <Typography variant="body2">{text('descriptionPopoverTip')}</Typography>
         </Help>
       }
     />

@@ -5,6 +5,7 @@ import { useTranslate } from 'react-admin';
 import type { LoreMatchSourceType } from '#shared/records/lore';
 import type { LorePassage } from '#shared/records/lore-matches';
 import { formatSceneLabelWithSubtitle } from '#shared/scene-labels';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { useGrowingList } from '../kit/lists/growing-list';
@@ -24,8 +25,7 @@ const sources: { type: LoreMatchSourceType; label: string; nothing: string }[] =
 
 /** The places in the novel that mention the open entry. */
 export function LoreMentionsTab() {
-  const translate = useTranslate();
-  const text = (key: string, values = {}) => translate(`lore.tabMentions.${key}`, values);
+  const text = useTexts('lore.tabMentions');
   const { entry, isDraft } = useOpenEntry();
   const { data, error } = useQuery({
     queryKey: ['loreMatches', 'getPassages', { id: entry.id }],

@@ -1,12 +1,11 @@
 import { TextField, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { LabeledField } from '../kit/fields/LabeledField';
 import { entryUndoScope, useEntryField } from './entry-saving';
 
 /** The writer's own notes about an entry, which are never sent to models. */
 export function LoreResearchTab() {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`lore.researchTab.${key}`);
+  const text = useTexts('lore.researchTab');
   const notes = useEntryField('notes');
   return (
     <LabeledField source="lore-research" staticLabel={text('notes')}>

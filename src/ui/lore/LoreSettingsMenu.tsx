@@ -4,6 +4,7 @@ import { Divider, IconButton, ListItemIcon, ListSubheader, Menu, MenuItem } from
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { useMenu } from '../kit/lists/menu';
 import { SideMenuItem } from '../prompts/choices/SideMenuItem';
 import { cardParts, useCardParts } from './card-parts';
@@ -24,7 +25,7 @@ const exports: [name: string, types: readonly LoreEntryType[]][] = [
 
 export function LoreSettingsMenu() {
   const translate = useTranslate();
-  const text = (key: string) => translate(`lore.sidebar.settingsMenu.${key}`);
+  const text = useTexts('lore.sidebar.settingsMenu');
   const exportCodex = useCodexExport();
   const { hidden, toggle } = useCardParts();
   const menu = useMenu();

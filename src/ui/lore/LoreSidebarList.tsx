@@ -2,6 +2,7 @@ import { Box, Typography } from '@mui/material';
 import { useEventCallback } from '@mui/material/utils';
 import { memo, useDeferredValue, useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { NothingFound } from '../kit/lists/NothingFound';
 import { SearchField } from '../kit/lists/SearchField';
@@ -62,7 +63,7 @@ const CodexBar = memo(function CodexBar({ search, onSearch, onCreate }: CodexBar
       <SearchField
         value={search}
         onChange={onSearch}
-        label={translate('lore.sidebar.searchPlaceholder', { context: 'action_behavior' })}
+        label={translate('lore.sidebar.searchPlaceholder_action_behavior')}
       />
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
         <NewEntryMenu onCreate={onCreate} />
@@ -76,8 +77,7 @@ const CodexBar = memo(function CodexBar({ search, onSearch, onCreate }: CodexBar
 const fieldWithRoom = { flex: '1 1 120px', width: 'auto' };
 
 function EmptyState() {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`lore.sidebar.emptyState.${key}`);
+  const text = useTexts('lore.sidebar.emptyState');
   return (
     <Box sx={{ textAlign: 'center', py: 4 }}>
       <Typography variant="subtitle2" sx={{ mb: 1 }}>

@@ -1,6 +1,6 @@
 import { Radio, RadioGroup } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import type { LoreAiVisibility } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { LabeledField } from '../kit/fields/LabeledField';
 import { DescribedOption } from './DescribedOption';
 import { useEntryField } from './entry-saving';
@@ -8,8 +8,7 @@ import { visibilities } from './entry-types';
 
 /** The setting that decides when an entry is sent to models. */
 export function LoreTrackingTab() {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`lore.entryDetail.tabTracking.${key}`);
+  const text = useTexts('lore.entryDetail.tabTracking');
   const visibility = useEntryField('aiVisibility');
   return (
     <LabeledField source="lore-visibility" staticLabel={text('visibility')}>

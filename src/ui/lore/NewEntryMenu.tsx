@@ -36,7 +36,7 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
         {...menu.button}
         sx={{ flexShrink: 0 }}
       >
-        {translate('lore.sidebar.buttons.new', { context: 'entry' })}
+        {translate('lore.sidebar.buttons.new_entry')}
       </Button>
       {menu.props.open && (
         // The focus goes to the new entry. Restoring it to the button first would cost another layout.

@@ -1,5 +1,6 @@
 import { useNotify, useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { readWholeList } from '../kit/records/whole-list';
@@ -13,7 +14,7 @@ export function useCodexExport() {
   const notify = useNotify();
   const { saveNow } = useSavingRegister();
   const novel = useOpenNovel();
-  const text = (name: string, options?: object) => translate(`novels.settings.export.${name}`, options);
+  const text = useTexts('novels.settings.export');
 
   return async (label: string, types: readonly LoreEntryType[]) => {
     if (!novel) return;

@@ -4,6 +4,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import type { DecoratedGrammarFinding } from '../editor/grammar-marks';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
@@ -122,14 +123,12 @@ function useChangeAll({ checker, item }: OpenFinding, settings: SpellcheckSettin
 }
 
 function useActions({ checker, item }: OpenFinding): WritingCheckPopoverAction[] {
-  const translate = useTranslate();
   const navigate = useNavigate();
   const notify = useNotify();
   const client = useQueryClient();
   const [isIgnoring, setIgnoring] = useState(false);
   const { novelId, surface } = checker.thing;
-  const text = (key: string, context?: string) =>
-    translate(`editor.writingChecks.popover.actions.${key}`, { context });
+  const text = useTexts('editor.writingChecks.popover.actions');
 
   const learn = () => {
     openCard.close();
@@ -160,14 +159,14 @@ function useActions({ checker, item }: OpenFinding): WritingCheckPopoverAction[]
   if (item.type === 'spelling')
     actions.push({
       ...typeAction,
-      label: text('addToVocabulary', 'action_command'),
+      label: text('addToVocabulary_action_command'),
       onClick: learn,
       disabled: !novelId,
     });
   else if (surface !== 'notes')
     actions.push({
       ...typeAction,
-      label: text('ignore', 'action_command'),
+      label: text('ignore_action_command'),
       onClick: () => ignore(item),
       disabled: isIgnoring,
     });

@@ -2,6 +2,7 @@ import { Box, Button, Chip, Paper, Typography } from '@mui/material';
 import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { Rect } from '../editor/popover-placement';
+import { useTexts } from '../i18n/use-texts';
 import { placeCard } from './card-placement';
 import { isTypographyFinding, type WritingCheckItem } from './writing-check-items';
 
@@ -107,8 +108,7 @@ function keepTabInside(event: KeyboardEvent<HTMLElement>) {
 type ContentProps = Omit<WritingCheckPopoverProps, 'card' | 'anchorRect'>;
 
 function Content({ finding, suggestions, onSuggestionClick, ...more }: ContentProps) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`editor.writingChecks.popover.${key}`);
+  const text = useTexts('editor.writingChecks.popover');
   const isSpelling = finding.type === 'spelling';
   const reason = isSpelling ? text('fallbackReasonSpelling') : finding.finding.explanation.trim();
   const nameOf = (suggestion: string, index: number) => {

@@ -18,6 +18,7 @@ import { useId, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { defaultSpellcheckLocales } from '#shared/textcheck/locales';
 import { defaultChecksFor } from '#shared/textcheck/novel-language';
+import { useTexts } from '../i18n/use-texts';
 import { RoundButton } from '../kit/bars/RoundButton';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
@@ -63,7 +64,7 @@ interface ChoicesProps extends ReturnType<typeof useCheckSettings> {
 function Choices({ settings, isLoading, error, change, locale, anchor, onClose }: ChoicesProps) {
   const translate = useTranslate();
   const titleId = useId();
-  const text = (key: string, context?: string) => translate(`editor.novelEditor.appBar.${key}`, { context });
+  const text = useTexts('editor.novelEditor.appBar');
   const isUnread = isLoading || error !== null;
   const isOn = settings.locales.length > 0;
   const ofNovel = defaultChecksFor(useNovelEditor().novelStructure?.language ?? '').locales;
@@ -103,7 +104,7 @@ function Choices({ settings, isLoading, error, change, locale, anchor, onClose }
               }}
             />
           }
-          label={text('spellcheckEnable', 'action_command')}
+          label={text('spellcheckEnable_action_command')}
         />
         <FormControlLabel
           control={
@@ -113,7 +114,7 @@ function Choices({ settings, isLoading, error, change, locale, anchor, onClose }
               onChange={(_, grammarCheckEnabled) => change({ grammarCheckEnabled })}
             />
           }
-          label={text('grammarCheckEnable', 'action_command')}
+          label={text('grammarCheckEnable_action_command')}
         />
         <FormControl fullWidth size="small" disabled={isUnread || !isOn || locale.isBusy}>
           <InputLabel id="context-bar-spellcheck-locales-label">{text('spellcheckLocalesLabel')}</InputLabel>
@@ -132,7 +133,7 @@ function Choices({ settings, isLoading, error, change, locale, anchor, onClose }
               </MenuItem>
             ))}
           </Select>
-          <FormHelperText>{text('spellcheckLocalesHelp', 'action_instruction')}</FormHelperText>
+          <FormHelperText>{text('spellcheckLocalesHelp_action_instruction')}</FormHelperText>
         </FormControl>
         <MissingData {...locale} />
         <Divider />

@@ -1,5 +1,6 @@
 import { useTranslate } from 'react-admin';
 import { offeredSpellcheckLocales } from '#shared/textcheck/locales';
+import { useTexts } from '../i18n/use-texts';
 import type { useCheckSettings } from './check-settings';
 import { useLanguageDownload } from './language-data/LanguageDownload';
 import { useLanguageAssetInfo } from './language-data/language-assets';
@@ -10,7 +11,7 @@ export function useLocaleChoice({
   change,
 }: Pick<ReturnType<typeof useCheckSettings>, 'settings' | 'change'>) {
   const translate = useTranslate();
-  const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);
+  const text = useTexts('novels.settings.spellcheck');
   const { ask, isBusyWith, dialog } = useLanguageDownload();
   const choose = (locale: string) => {
     if (locale !== 'uk-UA') return void change({ locales: [locale] });

@@ -1,5 +1,5 @@
 import type { ChainedCommands, Editor } from '@tiptap/core';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { Picker, type PickerRow } from '../Picker';
 
 type BlockStyle = 'paragraph' | 'heading1' | 'heading2' | 'heading3' | 'quote';
@@ -25,8 +25,7 @@ export function BlockStylePicker({
   editor: Editor | null;
   disabled?: boolean;
 }) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`notes.detail.toolbar.${key}`);
+  const text = useTexts('notes.detail.toolbar');
   const current = editor ? styleOf(editor) : 'paragraph';
   const row = (id: BlockStyle, apply: (chain: ChainedCommands) => ChainedCommands): PickerRow => ({
     id,

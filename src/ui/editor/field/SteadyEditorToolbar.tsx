@@ -31,7 +31,7 @@ export const SteadyEditorToolbar = memo(function SteadyEditorToolbar({
 }: SteadyEditorToolbarProps) {
   useEditorRerender(editor);
   const translate = useTranslate();
-  const clearFormatting = translate('editor.dragHandle.clearFormatting', { context: 'action_command' });
+  const clearFormatting = translate('editor.dragHandle.clearFormatting_action_command');
   const tools = { editor, disabled };
   return (
     <Box

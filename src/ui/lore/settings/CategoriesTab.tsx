@@ -1,12 +1,11 @@
 import Add from '@mui/icons-material/Add';
 import { Box, Button, TextField } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { NothingHere, SettingsColumns } from './SettingsColumns';
 
 /** The tab for categories, which do not exist yet. Its controls are disabled. */
 export function CategoriesTab() {
-  const translate = useTranslate();
-  const text = (key: string, context?: string) => translate(`lore.categoriesTab.${key}`, { context });
+  const text = useTexts('lore.categoriesTab');
   return (
     <SettingsColumns
       list={
@@ -17,11 +16,11 @@ export function CategoriesTab() {
               margin="none"
               fullWidth
               disabled
-              placeholder={text('searchPlaceholder', 'action_behavior')}
+              placeholder={text('searchPlaceholder_action_behavior')}
               slotProps={{ htmlInput: { 'aria-label': text('searchAriaLabel') } }}
             />
             <Button variant="outlined" startIcon={<Add />} disabled sx={{ flexShrink: 0 }}>
-              {text('newButton', 'category_action_command')}
+              {text('newButton_category_action_command')}
             </Button>
           </Box>
           <NothingHere title={text('emptyState.title')} texts={[text('emptyState.description')]} />

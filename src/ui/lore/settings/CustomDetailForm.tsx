@@ -23,6 +23,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import { loreFields } from '#shared/channels/lore';
 import { toCamelCase } from '#shared/prompts/input-keys';
 import { LoreAiContextMode, type LoreEntryType, type LoreField } from '#shared/records/lore';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { LabeledField } from '../../kit/fields/LabeledField';
@@ -48,8 +49,7 @@ interface CustomDetailFormProps {
 
 /** The settings of one detail, which are saved at once. Another detail needs a new `key`. */
 export function CustomDetailForm({ detail, isNew = false, onDeleteSuccess }: CustomDetailFormProps) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`lore.customDetailForm.${key}`);
+  const text = useTexts('lore.customDetailForm');
   const [tab, setTab] = useState('general');
   const form = useDetailSettings(detail);
   const tabs = ['general', 'ai', ...(form.value.type === 'dropdown' ? ['options'] : [])];
@@ -147,7 +147,7 @@ function NameField({ detail: { id, name }, isNew }: Pick<CustomDetailFormProps, 
 
 function DetailMenu({ detail, onDeleted }: { detail: LoreField; onDeleted: () => void }) {
   const translate = useTranslate();
-  const text = (key: string) => translate(`lore.customDetailForm.${key}`);
+  const text = useTexts('lore.customDetailForm');
   const notify = useNotify();
   const reportFailure = useFailure();
   const deleteDetail = useDeletion<LoreField[]>('loreFields', useOpenNovelId());
@@ -193,8 +193,7 @@ const collectedNames: Record<LoreEntryType, string> = {
 };
 
 function GeneralSettings({ value: { type, showInList, collects }, set }: Form) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`lore.customDetailForm.${key}`);
+  const text = useTexts('lore.customDetailForm');
   return (
     <Stack spacing={3}>
       <LabeledField
@@ -261,8 +260,7 @@ function GeneralSettings({ value: { type, showInList, collects }, set }: Form) {
 }
 
 function AiSettings({ value: { aiContext }, set, name }: Form & { name: string }) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`lore.customDetailForm.aiContext.${key}`);
+  const text = useTexts('lore.customDetailForm.aiContext');
   return (
     <>
       <RadioGroup

@@ -3,6 +3,7 @@ import { Alert, Box, Chip, ListItemButton, ListItemIcon, ListItemText, Typograph
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreField } from '#shared/records/lore';
+import { useTexts } from '../../i18n/use-texts';
 import { messageOf } from '../../kit/errors';
 import { type ListStop, useArrowKeyList } from '../../kit/lists/arrow-key-list';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
@@ -19,8 +20,7 @@ import { NothingHere, SettingsColumns } from './SettingsColumns';
 
 /** The tab with all custom details of the novel and the settings of the chosen one. */
 export function CustomDetailsTab({ initialDetailId }: { initialDetailId?: string }) {
-  const translate = useTranslate();
-  const text = (key: string, context?: string) => translate(`lore.customDetailsTab.${key}`, { context });
+  const text = useTexts('lore.customDetailsTab');
   const { novelStructure } = useNovelEditor();
   const { data: details, error } = useCustomDetails();
   const [chosenId, setChosenId] = useState(initialDetailId);
@@ -40,7 +40,7 @@ export function CustomDetailsTab({ initialDetailId }: { initialDetailId?: string
             <SearchField
               value={search}
               onChange={setSearch}
-              label={text('searchPlaceholder', 'action_behavior')}
+              label={text('searchPlaceholder_action_behavior')}
             />
             <NewDetailMenu
               onCreated={(id) => {
@@ -100,7 +100,7 @@ interface DetailItemProps {
 
 function DetailItem({ detail, isChosen, onChoose, stop }: DetailItemProps) {
   const translate = useTranslate();
-  const text = (key: string) => translate(`lore.customDetailsTab.${key}`);
+  const text = useTexts('lore.customDetailsTab');
   const Icon = detailTypeIcon(detail.type);
   const types = detail.collects
     .filter(isLoreEntryType)

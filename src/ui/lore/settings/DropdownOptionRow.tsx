@@ -1,10 +1,10 @@
 import Delete from '@mui/icons-material/DeleteOutline';
 import { Box, IconButton, InputBase, Tooltip } from '@mui/material';
 import type { MouseEvent } from 'react';
-import { useTranslate } from 'react-admin';
 import { loreFieldSelectOptions } from '#shared/channels/lore';
 import { isLabelColor } from '#shared/records/labels';
 import type { LoreFieldSelectOption, LoreFieldSelectOptionPatch } from '#shared/records/lore';
+import { useTexts } from '../../i18n/use-texts';
 import { useRequiredText } from '../../kit/fields/required-text';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { ColorPickerMenu } from '../../kit/look/ColorPickerMenu';
@@ -26,8 +26,7 @@ interface DropdownOptionRowProps {
 
 export function DropdownOptionRow({ option, isNew, onUpdate, onDelete }: DropdownOptionRowProps) {
   const { id, label, color } = option;
-  const translate = useTranslate();
-  const text = (key: string) => translate(`lore.dropdownOptionsManager.${key}`);
+  const text = useTexts('lore.dropdownOptionsManager');
   const name = useAutosave({
     statusKey: `lore-option-${id}`,
     stored: label,

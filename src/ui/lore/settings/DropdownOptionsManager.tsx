@@ -3,6 +3,7 @@ import SortByAlpha from '@mui/icons-material/SortByAlpha';
 import { Box, Button } from '@mui/material';
 import { useLocale, useTranslate } from 'react-admin';
 import type { LoreField } from '#shared/records/lore';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { useEditableList } from '../../kit/lists/editable-list';
 import { newRow } from '../../kit/records/pending-changes';
@@ -11,9 +12,7 @@ import { DropdownOptionRow, optionHandle, optionNameOf } from './DropdownOptionR
 
 /** The options of a dropdown, which the writer can sort. */
 export function DropdownOptionsManager({ detail }: { detail: LoreField }) {
-  const translate = useTranslate();
-  const text = (key: string, context?: string) =>
-    translate(`lore.dropdownOptionsManager.${key}`, { context });
+  const text = useTexts('lore.dropdownOptionsManager');
   const locale = useLocale();
   const { rows: options, newId, ...changes } = useOptions(detail);
   const { compare } = new Intl.Collator(locale);
@@ -21,7 +20,7 @@ export function DropdownOptionsManager({ detail }: { detail: LoreField }) {
     <>
       <Box sx={{ display: 'flex', gap: 1, my: 1 }}>
         <Button size="small" variant="outlined" startIcon={<Add />} onClick={changes.add}>
-          {text('addOption', 'action_command')}
+          {text('addOption_action_command')}
         </Button>
         <Button
           size="small"
@@ -29,7 +28,7 @@ export function DropdownOptionsManager({ detail }: { detail: LoreField }) {
           disabled={options.length < 2}
           onClick={() => changes.reorder(options.toSorted((one, other) => compare(one.label, other.label)))}
         >
-          {text('sortOptions', 'action_command')}
+          {text('sortOptions_action_command')}
         </Button>
       </Box>
       <SortableList

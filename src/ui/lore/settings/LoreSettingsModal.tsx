@@ -1,7 +1,7 @@
 import Close from '@mui/icons-material/Close';
 import { Box, Dialog, DialogTitle, IconButton, Tab, Tabs } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { CategoriesTab } from './CategoriesTab';
 import { CustomDetailsTab } from './CustomDetailsTab';
 
@@ -19,8 +19,7 @@ export function LoreSettingsModal({ open, ...dialog }: LoreSettingsModalProps) {
 }
 
 function OpenModal({ onClose, initialTab = 0, initialDetailId }: Omit<LoreSettingsModalProps, 'open'>) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`lore.settingsModal.${key}`);
+  const text = useTexts('lore.settingsModal');
   const [tab, setTab] = useState<number>(initialTab);
   return (
     <Dialog

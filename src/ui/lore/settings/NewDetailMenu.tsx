@@ -1,7 +1,8 @@
 import Add from '@mui/icons-material/Add';
 import { Button, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import type { LoreField, LoreFieldType } from '#shared/records/lore';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { useMenu } from '../../kit/lists/menu';
 import { useOpenNovelId } from '../../kit/open-novel-id';
@@ -21,8 +22,7 @@ const QUICK_CREATE: Record<string, LoreFieldType> = {
 };
 
 export function NewDetailMenu({ onCreated }: { onCreated: (id: string) => void }) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`lore.customDetailsTab.${key}`);
+  const text = useTexts('lore.customDetailsTab');
   const notify = useNotify();
   const novelId = useOpenNovelId();
   const menu = useMenu();

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useLocation } from 'react-router';
 import type { LanguageAssetInstallStatus } from '#shared/records/textcheck';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { formatBytes } from '../../kit/format-bytes';
 import { CornerNotice, ProgressNotice } from '../../kit/notices/CornerNotice';
@@ -16,7 +17,7 @@ export function LanguageAssetProgressPanel() {
   const isChatWindow = useLocation().pathname.startsWith('/chat-window');
   const { phase, progress } = status;
   const [dismissed, setDismissed] = useState<LanguageAssetInstallStatus | null>(null);
-  const text = (key: string, values?: object) => translate(`system.languageAssets.${key}`, values);
+  const text = useTexts('system.languageAssets');
   const dismiss = () => setDismissed(status);
   if (isChatWindow) return null;
   if (!isBusy)

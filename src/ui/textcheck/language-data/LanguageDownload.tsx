@@ -1,24 +1,22 @@
-import { Alert, Button, Dialog, DialogActions, DialogContent, DialogTitle, Typography } from '@mui/material';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useEffect, useRef, useState } from 'react';
+import { useNotify } from 'react-admin';
 import type { LanguageAssetInstallPlan, LanguageAssetLanguage } from '#shared/records/textcheck';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
-import { formatBytes } from '../../kit/format-bytes';
+import { LanguageQuestion, type LanguageQuestionProps } from './LanguageQuestion';
 import { isFailureShown, useLanguageAssets } from './language-assets';
 import { languageFileSentence } from './language-files';
 
 interface Wish {
   language: LanguageAssetLanguage;
   /** The question that the writer must confirm before the download. */
-  question: { title: string; body: string; action: string };
+  question: Pick<LanguageQuestionProps, 'title' | 'body' | 'action'>;
   /** Called when the data is available, unless the writer has left the page in the meantime. */
   onReady: (wasThere: boolean) => void;
 }
 
 /** Checks whether language data is installed, and offers to download it. The caller has to render `dialog`. */
 export function useLanguageDownload() {
-  const translate = useTranslate();
   const notify = useNotify();
   const { status, isInstalling } = useLanguageAssets();
   /** The language whose data is being looked for or downloaded. */
@@ -68,28 +66,18 @@ export function useLanguageDownload() {
   };
 
   const dialog = asked && (
-    <Dialog open onClose={() => setAsked(null)} fullWidth maxWidth="sm">
-      <DialogTitle>{asked.wish.question.title}</DialogTitle>
-      <DialogContent>
-        <Typography sx={{ mb: 2 }}>{asked.wish.question.body}</Typography>
-        <LanguageFacts facts={asked.plan} />
-        {asked.plan.message && (
-          <Alert severity={asked.plan.canInstall ? 'info' : 'warning'} variant="outlined" sx={{ mt: 2 }}>
-            {languageFileSentence(asked.plan.message, asked.plan.errorCode)}
-          </Alert>
-        )}
-      </DialogContent>
-      <DialogActions>
-        <Button onClick={() => setAsked(null)}>{translate('ra.action.cancel')}</Button>
-        <Button variant="contained" disabled={!asked.plan.canInstall} onClick={() => install(asked.wish)}>
-          {asked.wish.question.action}
-        </Button>
-      </DialogActions>
-    </Dialog>
+    <LanguageQuestion
+      {...asked.wish.question}
+      facts={asked.plan}
+      notice={asked.plan.message && languageFileSentence(asked.plan.message, asked.plan.errorCode)}
+      disabled={!asked.plan.canInstall}
+      onConfirm={() => install(asked.wish)}
+      onClose={() => setAsked(null)}
+    />
   );
   const isBusyWith = (language: LanguageAssetLanguage) =>
     wanted === language || (isInstalling && status.language === language);
-  return { ask, isBusyWith, isAtWork, dialog: dialog as ReactNode };
+  return { ask, isBusyWith, isAtWork, dialog };
 }
 
 function useIsHere() {
@@ -102,32 +90,3 @@ function useIsHere() {
   }, []);
   return isHere;
 }
-
-const sizes = {
-  installedSizeBytes: 'installedSize',
-  downloadSizeBytes: 'downloadSize',
-  expectedInstalledSizeBytes: 'expectedSize',
-  requiredFreeBytes: 'requiredFreeSpace',
-  availableFreeBytes: 'availableFreeSpace',
-} as const;
-
-type Facts = { languageDirectoryPath: string } & { [size in keyof typeof sizes]?: number | null };
-
-/** The folder and the size of language data. */
-export function LanguageFacts({ facts }: { facts: Facts }) {
-  const translate = useTranslate();
-  const text = (name: string, values: object) =>
-    translate(`system.settings.languageFiles.${name}`, { context: 'settings', ...values });
-  return (
-    <Typography variant="body2" color="text.secondary" component="div" sx={{ overflowWrap: 'anywhere' }}>
-      <div>{text('location', { path: facts.languageDirectoryPath })}</div>
-      {Object.entries(sizes).map(([name, key]) => {
-        const bytes = facts[name as keyof typeof sizes];
-        if (bytes === null || bytes === undefined) return null;
-        return <div key={name}>{text(key, { size: formatGigabytes(bytes), bytes: formatBytes(bytes) })}</div>;
-      })}
-    </Typography>
-  );
-}
-
-const formatGigabytes = (bytes: number) => `${(bytes / 1024 ** 3).toFixed(1)} GB`;

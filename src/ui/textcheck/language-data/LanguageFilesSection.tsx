@@ -1,37 +1,20 @@
-import {
-  Alert,
-  Box,
-  Button,
-  Card,
-  Chip,
-  CircularProgress,
-  Dialog,
-  DialogActions,
-  DialogContent,
-  DialogTitle,
-  Stack,
-  Typography,
-} from '@mui/material';
+import { Alert, Box, Button, Card, Chip, CircularProgress, Stack, Typography } from '@mui/material';
 import { useEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useSearchParams } from 'react-router';
-import type { LanguageAssetInfo, LanguageAssetLanguage, LanguageAssetState } from '#shared/records/textcheck';
+import type { LanguageAssetLanguage, LanguageAssetState } from '#shared/records/textcheck';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { SettingsSection } from '../../kit/look/SettingsSection';
-import { LanguageFacts, useLanguageDownload } from './LanguageDownload';
+import { useLanguageDownload } from './LanguageDownload';
+import { LanguageFacts, LanguageQuestion } from './LanguageQuestion';
 import { refreshLanguageData, useLanguageAssetInfo, useLanguageAssets } from './language-assets';
 import { formatLanguageFileMessage, languageFileSentence } from './language-files';
 
-const useTexts = () => {
-  const translate = useTranslate();
-  return (key: string, context?: string, values?: object) =>
-    translate(`system.settings.languageFiles.${key}`, { context, ...values });
-};
-
 /** The settings for language data, which is not part of the program and has to be downloaded. */
 export function LanguageFilesSection() {
-  const text = useTexts();
+  const text = useTexts('system.settings.languageFiles');
   const place = useRef<HTMLDivElement>(null);
   const [search, setSearch] = useSearchParams();
   const isSought = search.get('focus') === 'language-files';
@@ -47,7 +30,7 @@ export function LanguageFilesSection() {
   }, [isSought, search, setSearch]);
   return (
     <Box ref={place} sx={{ scrollMarginTop: 96 }}>
-      <SettingsSection title={text('title', 'title')} description={text('description', 'action_instruction')}>
+      <SettingsSection title={text('title_title')} description={text('description_action_instruction')}>
         <Stack spacing={2}>
           <LanguageCard language="en" {...cards} />
           <LanguageCard language="uk" {...cards} />
@@ -80,9 +63,9 @@ interface LanguageCardProps {
 function LanguageCard({ language, download, isHeld, setRemoving }: LanguageCardProps) {
   const translate = useTranslate();
   const notify = useNotify();
-  const text = useTexts();
+  const text = useTexts('system.settings.languageFiles');
   const { data: info, error, isLoading, refetch } = useLanguageAssetInfo(language);
-  const removal = useRemoval(info, setRemoving);
+  const [isAsking, setAsking] = useState(false);
   const name = names[language];
   const state = info?.state ?? 'not_installed';
   const titleId = `language-files-${language}`;
@@ -95,9 +78,9 @@ function LanguageCard({ language, download, isHeld, setRemoving }: LanguageCardP
     download.ask({
       language,
       question: {
-        title: text(`${name}.confirmTitle`, 'title'),
-        body: text(`${name}.confirmBody`, 'settings'),
-        action: text(`${name}.confirmAction`, 'action_command'),
+        title: text(`${name}.confirmTitle_title`),
+        body: text(`${name}.confirmBody_settings`),
+        action: text(`${name}.confirmAction_action_command`),
       },
       onReady: (wasThere) => {
         refreshLanguageData();
@@ -105,16 +88,31 @@ function LanguageCard({ language, download, isHeld, setRemoving }: LanguageCardP
       },
     });
 
+  const remove = async () => {
+    setAsking(false);
+    setRemoving(true);
+    try {
+      const { affectedNovelIds } = (await bridge.textCheck.removeLanguageAssets({ language })).data;
+      const count = affectedNovelIds.length;
+      if (count > 0) notify(text('english.removedWithAffectedNovels', { count }), { type: 'info' });
+    } catch (failure) {
+      notify(languageFileSentence(messageOf(failure)) || text('removeError'), { type: 'warning' });
+    } finally {
+      setRemoving(false);
+      refreshLanguageData();
+    }
+  };
+
   return (
     <Card component="section" variant="outlined" aria-labelledby={titleId} sx={{ p: 2 }}>
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5 }}>
         <Typography id={titleId} variant="subtitle1" component="h3">
-          {text(`${name}.title`, 'title')}
+          {text(`${name}.title_title`)}
         </Typography>
-        <Chip size="small" color={states[state].color} label={text(`state.${state}`, 'settings')} />
+        <Chip size="small" color={states[state].color} label={text(`state.${state}_settings`)} />
       </Box>
       <Typography variant="body2" sx={{ mb: 1.5 }}>
-        {text(`${name}.description`, 'settings')}
+        {text(`${name}.description_settings`)}
       </Typography>
       {isLoading && (
         // As high as the facts that follow, so that the settings below do not move.
@@ -135,69 +133,34 @@ function LanguageCard({ language, download, isHeld, setRemoving }: LanguageCardP
       )}
       <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1, mt: 1.5 }}>
         <Button size="small" disabled={isHeld || isLoading} onClick={() => refetch()}>
-          {text('actions.refresh', 'action_command')}
+          {text('actions.refresh_action_command')}
         </Button>
         {state !== 'installed' && (
           <Button size="small" variant="contained" disabled={isHeld || isLoading} onClick={install}>
-            {text('actions.install', 'action_command')}
+            {text('actions.install_action_command')}
           </Button>
         )}
         {(info?.canRemove || state === 'partial' || state === 'invalid') && (
-          <Button size="small" color="warning" disabled={isHeld || isLoading} onClick={removal.ask}>
-            {text('actions.remove', 'action_command')}
+          <Button size="small" color="warning" disabled={isHeld || isLoading} onClick={() => setAsking(true)}>
+            {text('actions.remove_action_command')}
           </Button>
         )}
       </Box>
-      {removal.dialog}
+      {info && isAsking && (
+        <LanguageQuestion
+          title={text(`${name}.removeTitle_settings_action_command`)}
+          body={text(`${name}.removeBody_settings`)}
+          action={text(`${name}.removeAction_action_command`)}
+          facts={{
+            languageDirectoryPath: info.languageDirectoryPath,
+            installedSizeBytes: info.installedSizeBytes,
+          }}
+          notice={text(`${name}.removeWarning_settings`)}
+          color="warning"
+          onConfirm={remove}
+          onClose={() => setAsking(false)}
+        />
+      )}
     </Card>
   );
-}
-
-function useRemoval(info: LanguageAssetInfo | undefined, setRemoving: (isRemoving: boolean) => void) {
-  const translate = useTranslate();
-  const notify = useNotify();
-  const text = useTexts();
-  const [isAsked, setAsked] = useState(false);
-  const close = () => setAsked(false);
-  const remove = async (language: LanguageAssetLanguage) => {
-    close();
-    setRemoving(true);
-    try {
-      const { affectedNovelIds } = (await bridge.textCheck.removeLanguageAssets({ language })).data;
-      const count = affectedNovelIds.length;
-      if (count > 0)
-        notify(text('english.removedWithAffectedNovels', undefined, { count }), { type: 'info' });
-    } catch (failure) {
-      notify(languageFileSentence(messageOf(failure)) || 'system.settings.languageFiles.removeError', {
-        type: 'warning',
-      });
-    } finally {
-      setRemoving(false);
-      refreshLanguageData();
-    }
-  };
-  if (!info) return { ask: () => {}, dialog: null };
-  const { language, languageDirectoryPath, installedSizeBytes } = info;
-  const name = names[language];
-  const dialog = (
-    <Dialog open={isAsked} onClose={close} fullWidth maxWidth="sm">
-      <DialogTitle>{text(`${name}.removeTitle`, 'settings_action_command')}</DialogTitle>
-      <DialogContent>
-        <Typography sx={{ mb: 2 }}>{text(`${name}.removeBody`, 'settings')}</Typography>
-        <LanguageFacts facts={{ languageDirectoryPath, installedSizeBytes }} />
-        <Alert severity="warning" variant="outlined" sx={{ mt: 2 }}>
-          {text(`${name}.removeWarning`, 'settings')}
-        </Alert>
-      </DialogContent>
-      <DialogActions>
-        <Button autoFocus onClick={close}>
-          {translate('ra.action.cancel')}
-        </Button>
-        <Button variant="contained" color="warning" onClick={() => remove(language)}>
-          {text(`${name}.removeAction`, 'action_command')}
-        </Button>
-      </DialogActions>
-    </Dialog>
-  );
-  return { ask: () => setAsked(true), dialog };
 }

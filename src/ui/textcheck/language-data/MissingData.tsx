@@ -1,11 +1,10 @@
 import { Alert, Button } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import type { useLocaleChoice } from '../locale-choice';
 
 /** The hint that a language is not checked until its data is installed. */
 export function MissingData({ isDataMissing, isBusy, value, choose }: ReturnType<typeof useLocaleChoice>) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);
+  const text = useTexts('novels.settings.spellcheck');
   if (!isDataMissing) return null;
   return (
     <Alert severity="info">
