@@ -63,6 +63,20 @@ export function findNodes(node: DocumentNode, type: string): DocumentNode[] {
   return childNodes(node).flatMap((child) => (child.type === type ? [child] : findNodes(child, type)));
 }
 
+/** Puts each run of neighbouring nodes that pass the test into a block of its own. */
+export function wrapRuns<Node>(
+  nodes: readonly Node[],
+  isInRun: (node: Node) => boolean,
+  wrap: (run: Node[]) => Node,
+): Node[] {
+  const blocks: Node[] = [];
+  for (let at = 0, end = 0; at < nodes.length; at = end) {
+    while (end < nodes.length && isInRun(nodes[end]!)) end += 1;
+    blocks.push(end > at ? wrap(nodes.slice(at, end)) : nodes[end++]!);
+  }
+  return blocks;
+}
+
 /** Copies nodes and adds a mark to every text node, after its other marks. */
 export function addMarkToNodes(nodes: DocumentNode[], mark: DocumentMark): DocumentNode[] {
   return nodes.map((node) => {

@@ -1,4 +1,11 @@
-import { childNodes, type DocumentNode, isDocumentNode, isLeftOut, type MarkdownOptions } from './document';
+import {
+  childNodes,
+  type DocumentNode,
+  isDocumentNode,
+  isLeftOut,
+  type MarkdownOptions,
+  wrapRuns,
+} from './document';
 
 /** Converts a document, a node or a list of nodes to simple Markdown. */
 export function docToMarkdown(value: unknown, options: MarkdownOptions = {}): string {
@@ -41,22 +48,13 @@ function blocksToMarkdown(nodes: DocumentNode[], options: MarkdownOptions): stri
   return joinBlocks(nodes.map((node) => nodeToMarkdown(node, options)));
 }
 
-/** Gathers text that stands directly between blocks into paragraphs. */
-function wrapInline(nodes: DocumentNode[]): DocumentNode[] {
-  const blocks: DocumentNode[] = [];
-  let run: DocumentNode[] | undefined;
-  for (const node of nodes) {
-    if (node.type !== 'text' && node.type !== 'hardBreak') {
-      run = undefined;
-      blocks.push(node);
-    } else if (run) run.push(node);
-    else {
-      run = [node];
-      blocks.push({ type: 'paragraph', content: run });
-    }
-  }
-  return blocks;
-}
+/** Puts text that stands directly between blocks into paragraphs. */
+const wrapInline = (nodes: DocumentNode[]): DocumentNode[] =>
+  wrapRuns(
+    nodes,
+    ({ type }) => type === 'text' || type === 'hardBreak',
+    (content) => ({ type: 'paragraph', content }),
+  );
 
 const EMPHASIS: Record<string, string> = { bold: '**', italic: '*' };
 
@@ -72,9 +70,7 @@ function inlineToMarkdown(node: DocumentNode, options: MarkdownOptions): string 
     .join('');
 }
 
-// These functions are also used to convert simple HTML.
-
-export function joinBlocks(texts: string[]): string {
+function joinBlocks(texts: string[]): string {
   return texts.filter((text) => text.trim()).join('\n\n');
 }
 
@@ -82,16 +78,16 @@ export function emphasize(text: string, marker = ''): string {
   return text && marker + text + marker;
 }
 
-export function writeHeading(level: number, text: string): string {
+function writeHeading(level: number, text: string): string {
   const marker = '#'.repeat(Math.min(3, Math.max(1, level || 1)));
   return text ? `${marker} ${text}` : marker;
 }
 
-export function writeQuote(text: string): string {
+function writeQuote(text: string): string {
   return mapLines(text, (line) => (line ? `> ${line}` : '>'));
 }
 
-export function writeItem(marker: string, text: string): string {
+function writeItem(marker: string, text: string): string {
   return mapLines(text, (line, index) => (index ? line && `  ${line}` : marker + line));
 }
 

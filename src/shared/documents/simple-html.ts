@@ -1,4 +1,5 @@
-import { emphasize, joinBlocks, writeHeading, writeItem, writeQuote } from './markdown-writer';
+import { type DocumentNode, wrapRuns } from './document';
+import { emphasize, nodeToMarkdown } from './markdown-writer';
 import { normalizeLineBreaks } from './plain-text';
 
 const TAGS = ['p', 'br', 'strong', 'b', 'em', 'i', 'ul', 'ol', 'li', 'blockquote', 'h1', 'h2', 'h3'] as const;
@@ -96,63 +97,39 @@ function withParagraphs(node: SimpleHtmlNode): SimpleHtmlNode {
   if (node.type === 'text') return node;
   const children = node.children.map(withParagraphs);
   const holdsBlocks = node.type === 'root' || node.tag === 'li' || node.tag === 'blockquote';
-  return { ...node, children: holdsBlocks ? gatherInline(children) : children };
+  return { ...node, children: holdsBlocks ? wrapRuns(children, isInline, toParagraph) : children };
 }
 
-function gatherInline(nodes: SimpleHtmlNode[]): SimpleHtmlNode[] {
-  const blocks: SimpleHtmlNode[] = [];
-  let run: SimpleHtmlNode[] | undefined;
-  for (const node of nodes) {
-    const isInline = node.type === 'text' || (node.type === 'element' && INLINE.has(node.tag));
-    if (!isInline) {
-      run = undefined;
-      blocks.push(node);
-    } else if (run) run.push(node);
-    else {
-      run = [node];
-      blocks.push({ type: 'element', tag: 'p', children: run });
-    }
-  }
-  return blocks;
-}
+const isInline = (node: SimpleHtmlNode) =>
+  node.type === 'text' || (node.type === 'element' && INLINE.has(node.tag));
+const toParagraph = (children: SimpleHtmlNode[]): SimpleHtmlNode => ({ type: 'element', tag: 'p', children });
 
 export function htmlNodeToMarkdown(node: SimpleHtmlNode, listIndex = 1): string {
   if (node.type === 'text') return normalizeLineBreaks(node.text);
-  const blocks = () => childrenToMarkdown(node);
-  if (node.type === 'root') return blocks();
-  const inline = () => inlineToMarkdown(node).trim();
-  const items = (marker: (index: number) => string) =>
-    node.children
-      .filter((child) => child.type === 'element' && child.tag === 'li')
-      .map((item, index) => writeItem(marker(index), childrenToMarkdown(item as SimpleHtmlElement)))
-      .join('\n');
-
-  switch (node.tag) {
-    case 'h1':
-    case 'h2':
-    case 'h3':
-      return writeHeading(Number(node.tag[1]), inline());
-    case 'blockquote':
-      return writeQuote(blocks());
-    case 'ul':
-      return items(() => '- ');
-    case 'ol':
-      return items((index) => `${index + 1}. `);
-    case 'li':
-      return writeItem(`${listIndex}. `, blocks());
-    default:
-      return inline();
-  }
+  return nodeToMarkdown(toBlock(node), {}, listIndex);
 }
 
-function childrenToMarkdown(node: { children: SimpleHtmlNode[] }): string {
-  return joinBlocks(node.children.map((child) => htmlNodeToMarkdown(child)));
+const HOLDERS: Partial<Record<SimpleHtmlTag, string>> = {
+  blockquote: 'blockquote',
+  ul: 'bulletList',
+  ol: 'orderedList',
+  li: 'listItem',
+};
+
+/** The block of a document for an HTML element. Its text is Markdown already. */
+function toBlock(node: SimpleHtmlNode): DocumentNode {
+  if (node.type === 'text') return { type: 'paragraph', content: [node] };
+  const holder = node.type === 'root' ? 'doc' : HOLDERS[node.tag];
+  if (holder) return { type: holder, content: node.children.map(toBlock) };
+  const content = [{ type: 'text', text: inlineToMarkdown(node).trim() }];
+  const level = TEXT_BLOCKS.indexOf((node as SimpleHtmlElement).tag);
+  return level > 0 ? { type: 'heading', attrs: { level }, content } : { type: 'paragraph', content };
 }
 
 const EMPHASIS: Partial<Record<SimpleHtmlTag, string>> = { strong: '**', b: '**', em: '*', i: '*' };
 
-function inlineToMarkdown(element: SimpleHtmlElement): string {
-  return element.children
+function inlineToMarkdown({ children }: { children: SimpleHtmlNode[] }): string {
+  return children
     .map((child) => {
       if (child.type !== 'element') return htmlNodeToMarkdown(child);
       return child.tag === 'br' ? '\n' : emphasize(inlineToMarkdown(child), EMPHASIS[child.tag]);
