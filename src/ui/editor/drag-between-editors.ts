@@ -1,9 +1,9 @@
-import { Extension } from '@tiptap/core';
 import { closeHistory, isHistoryTransaction, redo, undo } from '@tiptap/pm/history';
 import type { Node, Slice } from '@tiptap/pm/model';
 import type { Selection } from '@tiptap/pm/state';
-import { Plugin, PluginKey } from '@tiptap/pm/state';
+import { PluginKey } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
+import { pluginExtension } from './plugin-extension';
 
 /** The editor in which the current drag began. */
 let source: EditorView | null = null;
@@ -12,17 +12,15 @@ export function startDragFrom(view: EditorView) {
   source = view;
 }
 
-/** Text that was dragged from one editor to another, and both documents before and after. */
-interface Move {
-  text: Slice;
-  from: EditorView;
-  sourceBefore: Node;
-  sourceAfter: Node;
-  to: EditorView;
-  targetBefore: Node;
-  targetAfter: Node;
+/** One of the two editors of a move, with its document before and after. */
+interface Side {
+  view: EditorView;
+  before: Node;
+  after: Node;
 }
-let lastMove: Move | null = null;
+
+/** The last text that was dragged from one editor to another. */
+let lastMove: { text: Slice; from: Side; to: Side } | null = null;
 
 /** The position from which text was last dragged away, updated with every change. */
 const departureKey = new PluginKey<number>('departure');
@@ -31,44 +29,35 @@ const departureKey = new PluginKey<number>('departure');
  * Dragging text into another editor moves it there. With Ctrl or Alt it is copied. Each editor has its own undo
  * history, so an undo in one editor also undoes the other half of the move.
  */
-export const DragBetweenEditors = Extension.create({
-  name: 'dragBetweenEditors',
-
-  addProseMirrorPlugins() {
-    const { editor } = this;
-    return [
-      new Plugin<number>({
-        key: departureKey,
-        state: {
-          init: () => 0,
-          apply: (tr, place) => tr.getMeta(departureKey) ?? tr.mapping.map(place),
-        },
-        appendTransaction(transactions) {
-          if (lastMove && transactions.some(isHistoryTransaction))
-            queueMicrotask(() => !editor.isDestroyed && syncHistory(editor.view));
-          return null;
-        },
-        props: {
-          handleDOMEvents: { dragstart: startDragFrom },
-          handleDrop(target, event) {
-            const from = source;
-            source = null;
-            if (!from?.dragging || from === target || event.ctrlKey || event.altKey) return false;
-            const { node } = from.dragging as { node?: Selection };
-            const dragged = node ?? from.state.selection;
-            target.dispatch(closeHistory(target.state.tr));
-            const before = target.state.doc;
-            // The microtask runs after the drop, when the target has either taken the text or refused it.
-            queueMicrotask(() => {
-              if (target.state.doc !== before) removeFromSource(from, dragged, target, before);
-            });
-            return false;
-          },
-        },
-      }),
-    ];
+export const DragBetweenEditors = pluginExtension<number>('dragBetweenEditors', (editor) => ({
+  key: departureKey,
+  state: {
+    init: () => 0,
+    apply: (tr, place) => tr.getMeta(departureKey) ?? tr.mapping.map(place),
   },
-});
+  appendTransaction(transactions) {
+    if (lastMove && transactions.some(isHistoryTransaction))
+      queueMicrotask(() => !editor.isDestroyed && syncHistory(editor.view));
+    return null;
+  },
+  props: {
+    handleDOMEvents: { dragstart: startDragFrom },
+    handleDrop(target, event) {
+      const from = source;
+      source = null;
+      if (!from?.dragging || from === target || event.ctrlKey || event.altKey) return false;
+      const { node } = from.dragging as { node?: Selection };
+      const dragged = node ?? from.state.selection;
+      target.dispatch(closeHistory(target.state.tr));
+      const before = target.state.doc;
+      // The microtask runs after the drop, when the target has either taken the text or refused it.
+      queueMicrotask(() => {
+        if (target.state.doc !== before) removeFromSource(from, dragged, target, before);
+      });
+      return false;
+    },
+  },
+}));
 
 function removeFromSource(from: EditorView, dragged: Selection, to: EditorView, targetBefore: Node) {
   const sourceBefore = from.state.doc;
@@ -77,34 +66,24 @@ function removeFromSource(from: EditorView, dragged: Selection, to: EditorView, 
   from.dispatch(tr);
   lastMove = {
     text: dragged.content(),
-    from,
-    sourceBefore,
-    sourceAfter: from.state.doc,
-    to,
-    targetBefore,
-    targetAfter: to.state.doc,
+    from: { view: from, before: sourceBefore, after: from.state.doc },
+    to: { view: to, before: targetBefore, after: to.state.doc },
   };
 }
 
+/** Repeats an undo or redo of one half of the last move in the other editor. */
 function syncHistory(view: EditorView) {
-  const move = lastMove;
-  if (!move || move.from.isDestroyed || move.to.isDestroyed) return;
-  const { from, to } = move;
-  const shows = ({ state }: EditorView, document: Node) => state.doc.eq(document);
-  if (view === to && shows(to, move.targetBefore)) {
-    if (shows(from, move.sourceAfter)) undo(from.state, from.dispatch);
-    else if (!shows(from, move.sourceBefore)) putBack(move);
-  } else if (view === to && shows(to, move.targetAfter) && shows(from, move.sourceBefore))
-    redo(from.state, from.dispatch);
-  else if (view === from && shows(from, move.sourceBefore) && shows(to, move.targetAfter))
-    undo(to.state, to.dispatch);
-  else if (view === from && shows(from, move.sourceAfter) && shows(to, move.targetBefore))
-    redo(to.state, to.dispatch);
-}
-
-/** Puts the text back when the first editor was changed after the move and cannot simply undo it. */
-function putBack({ from, text }: Move) {
-  lastMove = null;
-  const place = departureKey.getState(from.state)!;
-  from.dispatch(from.state.tr.replaceRange(place, place, text));
+  if (!lastMove || lastMove.from.view.isDestroyed || lastMove.to.view.isDestroyed) return;
+  const { text, from, to } = lastMove;
+  const [own, other] = view === to.view ? [to, from] : [from, to];
+  const shows = (side: Side, document: Node) => side.view.state.doc.eq(document);
+  const { state, dispatch } = other.view;
+  if (shows(own, own.before) && shows(other, other.after)) undo(state, dispatch);
+  else if (shows(own, own.after) && shows(other, other.before)) redo(state, dispatch);
+  else if (own === to && shows(to, to.before) && !shows(from, from.before)) {
+    // The first editor was changed after the move and cannot simply undo it.
+    lastMove = null;
+    const place = departureKey.getState(state)!;
+    dispatch(state.tr.replaceRange(place, place, text));
+  }
 }

@@ -16,15 +16,15 @@ import { EnterKey } from './enter-key';
 import { ExitLastBlock } from './exit-last-block';
 import { GrammarCheck } from './grammar-marks';
 import { LoreAddition } from './lore-addition';
-import { LoreHighlight } from './lore-highlight';
+import { loreHighlight } from './lore-highlight';
 import { PastedHtml } from './pasted-html';
 import { PendingTexts } from './pending-text-plugin';
-import { Placeholder } from './placeholder';
+import { placeholder } from './placeholder';
 import { SearchHighlight } from './search-highlight';
 import { SelectAllCycle } from './select-all-cycle';
 import { SlashCommand } from './slash-command';
 import { Spellcheck } from './spelling-marks';
-import { StyleAutocorrect } from './style-autocorrect';
+import { styleAutocorrect } from './style-autocorrect';
 import { TabKey } from './tab-key';
 import { TransactionTrace } from './transaction-trace';
 import { TypedLetters } from './typed-letters';
@@ -121,9 +121,9 @@ export function buildEditorExtensions({
     ViewportText,
     Spellcheck,
     GrammarCheck,
-    LoreHighlight.configure({ getEntries: getLoreEntries }),
+    loreHighlight(getLoreEntries),
     SearchHighlight,
-    StyleAutocorrect.configure({
+    styleAutocorrect({
       getSettings: getSpellcheckSettings,
       disabledInNodeTypes: enableSceneBeats ? ['beat'] : [],
       enablePasteAutocorrect,
@@ -135,7 +135,7 @@ export function buildEditorExtensions({
     UnfoldOnDelete,
     DragBetweenEditors,
     PastedHtml,
-    Placeholder.configure({ text: ui?.placeholder ?? defaultPlaceholder }),
+    placeholder(ui?.placeholder ?? defaultPlaceholder),
     ExitLastBlock,
     SlashCommand,
     Collapsible,

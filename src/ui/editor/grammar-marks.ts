@@ -1,4 +1,3 @@
-import { Extension } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { type EditorState, PluginKey } from '@tiptap/pm/state';
 import type { Mappable } from '@tiptap/pm/transform';
@@ -24,17 +23,11 @@ export const grammarCheckKey = new PluginKey<ViewportMarks<readonly DecoratedGra
 );
 
 /** Underlines the findings of the grammar check while their words are unchanged. */
-export const GrammarCheck = Extension.create({
-  name: 'grammarCheck',
-
-  addProseMirrorPlugins: () => [
-    markViewportText(grammarCheckKey, {
-      start: (): readonly DecoratedGrammarFinding[] => [],
-      find: (_, findings, { from, to }) =>
-        findings.filter((finding) => finding.isCurrent && finding.to >= from && finding.from <= to).map(mark),
-      follow,
-    }),
-  ],
+export const GrammarCheck = markViewportText('grammarCheck', grammarCheckKey, {
+  start: (): readonly DecoratedGrammarFinding[] => [],
+  find: (_, findings, { from, to }) =>
+    findings.filter((finding) => finding.isCurrent && finding.to >= from && finding.from <= to).map(mark),
+  follow,
 });
 
 const mark = ({ from, to, ...finding }: DecoratedGrammarFinding) =>
@@ -81,16 +74,17 @@ const isLeftOut = (doc: Node, ruleId: string, { from, to }: DocumentRange) =>
   });
 
 /** Moves findings to their places in a changed document, and hides those whose words have changed. */
-export const follow = (
+export function follow(
   findings: readonly DecoratedGrammarFinding[],
   { mapping, doc }: DocumentChange,
   changed: readonly DocumentRange[] = changedRanges({ mapping, doc }),
-) =>
-  findings.map((finding) => {
+) {
+  return findings.map((finding) => {
     const moved = move(finding, mapping);
     const isTouched = changed.some(({ from, to }) => from <= moved.to && to >= moved.from);
     return isTouched ? recheck(doc, moved) : moved;
   });
+}
 
 /**
  * Moves the place of a finding. Letters typed at its edges stay outside. Once its words have changed, typed letters are

@@ -1,4 +1,3 @@
-import { Extension } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { PluginKey } from '@tiptap/pm/state';
 import { Decoration } from '@tiptap/pm/view';
@@ -14,16 +13,8 @@ import { markViewportText, type ViewportMarks } from './viewport-marks';
 export const loreHighlightKey = new PluginKey<ViewportMarks<readonly NamedEntry[]>>('loreHighlight');
 
 /** Highlights the names of lore entries. `getEntries` returns those that are known from the start. */
-export const LoreHighlight = Extension.create<{ getEntries: () => readonly NamedEntry[] }>({
-  name: 'loreHighlight',
-
-  addOptions: () => ({ getEntries: () => [] }),
-
-  addProseMirrorPlugins() {
-    const { getEntries } = this.options;
-    return [markViewportText(loreHighlightKey, { start: getEntries, find: findMatches })];
-  },
-});
+export const loreHighlight = (getEntries: () => readonly NamedEntry[]) =>
+  markViewportText('loreHighlight', loreHighlightKey, { start: getEntries, find: findMatches });
 
 /** The matchers by list of entries. All scenes of a manuscript share one list. */
 const matchers = new WeakMap<readonly NamedEntry[], LoreMentionMatcher>();

@@ -1,14 +1,9 @@
-import { Extension } from '@tiptap/core';
-import { Plugin, PluginKey } from '@tiptap/pm/state';
+import { pluginExtension } from './plugin-extension';
 
 /** Cleans HTML from word processors and web pages: lists stay lists, and styles and scripts go away. */
-export const PastedHtml = Extension.create({
-  name: 'pastedHtml',
-
-  addProseMirrorPlugins: () => [
-    new Plugin({ key: new PluginKey('pastedHtml'), props: { transformPastedHTML: cleanPastedHtml } }),
-  ],
-});
+export const PastedHtml = pluginExtension('pastedHtml', () => ({
+  props: { transformPastedHTML: cleanPastedHtml },
+}));
 
 /** The limit for quotes in quotes, lists in lists and sections in sections. Deeper ones are unwrapped. */
 const MAX_DEPTH = 20;

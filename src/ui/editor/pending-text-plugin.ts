@@ -1,14 +1,7 @@
-import { type Editor, Extension } from '@tiptap/core';
+import type { Editor } from '@tiptap/core';
 import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history';
 import { Fragment, type Mark, type Node, type Schema, Slice } from '@tiptap/pm/model';
-import {
-  type EditorState,
-  Plugin,
-  PluginKey,
-  Selection,
-  TextSelection,
-  type Transaction,
-} from '@tiptap/pm/state';
+import { type EditorState, PluginKey, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
@@ -26,6 +19,7 @@ import {
   restoreOriginal,
   withoutPending,
 } from './pending-text';
+import { pluginExtension } from './plugin-extension';
 import { type DocumentRange, markPassiveUiSync, readCaret } from './transactions';
 
 /** A place where a model's text will appear. */
@@ -57,36 +51,30 @@ const pendingIn = (state: EditorState): PendingState => pendingTexts.getState(st
 const isOfModel = ({ type }: Mark) => type.name === 'aiInteraction';
 const withoutModelMarks = (marks: readonly Mark[]) => marks.filter((mark) => !isOfModel(mark));
 
-export const PendingTexts = Extension.create({
-  name: 'pendingTexts',
-
-  addProseMirrorPlugins: () => [
-    new Plugin<PendingState>({
-      key: pendingTexts,
-      state: {
-        init: () => nothingPending,
-        apply(tr, work) {
-          const next: PendingState = { ...work, ...tr.getMeta(pendingTexts) };
-          if (!tr.docChanged || !next.waiting.length) return tr.getMeta(pendingTexts) ? next : work;
-          return { ...next, waiting: next.waiting.flatMap((each) => mapPlace(each, tr)) };
-        },
-      },
-      appendTransaction: (transactions, _, state) => markTypedText(transactions, state),
-      props: {
-        decorations(state) {
-          const { waiting } = pendingIn(state);
-          return waiting.length
-            ? DecorationSet.create(
-                state.doc,
-                waiting.map((each) => decorationFor(each, state.doc)),
-              )
-            : null;
-        },
-        transformPasted: (slice, view) => (view.dragging?.move ? slice : asOwnWords(slice)),
-      },
-    }),
-  ],
-});
+export const PendingTexts = pluginExtension<PendingState>('pendingTexts', () => ({
+  key: pendingTexts,
+  state: {
+    init: () => nothingPending,
+    apply(tr, work) {
+      const next: PendingState = { ...work, ...tr.getMeta(pendingTexts) };
+      if (!tr.docChanged || !next.waiting.length) return tr.getMeta(pendingTexts) ? next : work;
+      return { ...next, waiting: next.waiting.flatMap((each) => mapPlace(each, tr)) };
+    },
+  },
+  appendTransaction: (transactions, _, state) => markTypedText(transactions, state),
+  props: {
+    decorations(state) {
+      const { waiting } = pendingIn(state);
+      return waiting.length
+        ? DecorationSet.create(
+            state.doc,
+            waiting.map((each) => decorationFor(each, state.doc)),
+          )
+        : null;
+    },
+    transformPasted: (slice, view) => (view.dragging?.move ? slice : asOwnWords(slice)),
+  },
+}));
 
 /**
  * Moves a waiting place with the text. A deleted passage removes it. A place for new text stays behind the text before

@@ -1,4 +1,3 @@
-import { Extension } from '@tiptap/core';
 import { PluginKey } from '@tiptap/pm/state';
 import { Decoration } from '@tiptap/pm/view';
 import { markViewportText, type ViewportMarks } from './viewport-marks';
@@ -19,22 +18,14 @@ const decorate = ({ id, from, to, isActive }: SearchMatch) =>
   });
 
 /** Highlights the matches of a search in the manuscript, which arrive as transaction metadata. */
-export const SearchHighlight = Extension.create({
-  name: 'searchHighlight',
-
-  addProseMirrorPlugins: () => [
-    markViewportText(searchHighlightKey, {
-      start: (): readonly SearchMatch[] => [],
-      find: (_, matches, { from, to }) =>
-        matches
-          .filter((match) => match.to > match.from && match.to >= from && match.from <= to)
-          .map(decorate),
-      follow: (matches, { mapping }) =>
-        matches.map((match) => ({
-          ...match,
-          from: mapping.map(match.from, 1),
-          to: mapping.map(match.to, -1),
-        })),
-    }),
-  ],
+export const SearchHighlight = markViewportText('searchHighlight', searchHighlightKey, {
+  start: (): readonly SearchMatch[] => [],
+  find: (_, matches, { from, to }) =>
+    matches.filter((match) => match.to > match.from && match.to >= from && match.from <= to).map(decorate),
+  follow: (matches, { mapping }) =>
+    matches.map((match) => ({
+      ...match,
+      from: mapping.map(match.from, 1),
+      to: mapping.map(match.to, -1),
+    })),
 });

@@ -1,4 +1,3 @@
-import { Extension } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { type EditorState, PluginKey } from '@tiptap/pm/state';
 import { Decoration } from '@tiptap/pm/view';
@@ -20,15 +19,9 @@ export interface SpellcheckFinding extends DocumentRange {
 export const spellcheckKey = new PluginKey<ViewportMarks<MisspeltWords>>('spellcheck');
 
 /** Underlines every occurrence of the misspelt words, also those typed after the check. */
-export const Spellcheck = Extension.create({
-  name: 'spellcheck',
-
-  addProseMirrorPlugins: () => [
-    markViewportText(spellcheckKey, {
-      start: (): MisspeltWords => ({}),
-      find: (doc, words, range) => findMisspelt(doc, words, range).map(mark),
-    }),
-  ],
+export const Spellcheck = markViewportText('spellcheck', spellcheckKey, {
+  start: (): MisspeltWords => ({}),
+  find: (doc, words, range) => findMisspelt(doc, words, range).map(mark),
 });
 
 const mark = ({ from, to, word }: SpellcheckFinding) =>

@@ -1,7 +1,7 @@
-import { Extension } from '@tiptap/core';
 import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model';
-import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state';
+import type { EditorState, Transaction } from '@tiptap/pm/state';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
+import { pluginExtension } from './plugin-extension';
 import {
   applySmartPunctuation,
   buildTypographyConfig,
@@ -12,45 +12,38 @@ import {
 interface StyleAutocorrectOptions {
   /** Called for every typed character and every paste, so that changed settings apply at once. */
   getSettings: () => SpellcheckSettings | null;
-  disabledInNodeTypes: string[];
+  disabledInNodeTypes?: string[];
   enablePasteAutocorrect: boolean;
 }
 
 /** Adapts typed and pasted punctuation to the typography of the novel. */
-export const StyleAutocorrect = Extension.create<StyleAutocorrectOptions>({
-  name: 'styleAutocorrect',
-
-  addOptions: () => ({ getSettings: () => null, disabledInNodeTypes: [], enablePasteAutocorrect: false }),
-
-  addProseMirrorPlugins() {
-    const { getSettings, disabledInNodeTypes, enablePasteAutocorrect } = this.options;
-    const isDisabledAt = (position: ResolvedPos) =>
-      Array.from({ length: position.depth + 1 }, (_, depth) => position.node(depth).type.name).some((name) =>
-        disabledInNodeTypes.includes(name),
-      );
-    return [
-      new Plugin({
-        key: new PluginKey('styleAutocorrect'),
-        props: {
-          handleTextInput(view, from, to, text) {
-            const settings = getSettings();
-            const correct =
-              settings &&
-              correctionOf(view.state, from, to, text, buildTypographyConfig(settings, 'typedInput'));
-            if (!correct || isDisabledAt(view.state.doc.resolve(from))) return false;
-            view.dispatch(correct.scrollIntoView());
-            return true;
-          },
-          transformPasted(slice, view) {
-            const settings = enablePasteAutocorrect ? getSettings() : null;
-            if (!settings || isDisabledAt(view.state.selection.$from)) return slice;
-            return smartenPastedContent(slice, buildTypographyConfig(settings, 'pastedText'));
-          },
-        },
-      }),
-    ];
-  },
-});
+export function styleAutocorrect({
+  getSettings,
+  disabledInNodeTypes = [],
+  enablePasteAutocorrect,
+}: StyleAutocorrectOptions) {
+  const isDisabledAt = (position: ResolvedPos) =>
+    Array.from({ length: position.depth + 1 }, (_, depth) => position.node(depth).type.name).some((name) =>
+      disabledInNodeTypes.includes(name),
+    );
+  return pluginExtension('styleAutocorrect', () => ({
+    props: {
+      handleTextInput(view, from, to, text) {
+        const settings = getSettings();
+        const correct =
+          settings && correctionOf(view.state, from, to, text, buildTypographyConfig(settings, 'typedInput'));
+        if (!correct || isDisabledAt(view.state.doc.resolve(from))) return false;
+        view.dispatch(correct.scrollIntoView());
+        return true;
+      },
+      transformPasted(slice, view) {
+        const settings = enablePasteAutocorrect ? getSettings() : null;
+        if (!settings || isDisabledAt(view.state.selection.$from)) return slice;
+        return smartenPastedContent(slice, buildTypographyConfig(settings, 'pastedText'));
+      },
+    },
+  }));
+}
 
 function correctionOf(
   state: EditorState,

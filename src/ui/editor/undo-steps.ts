@@ -1,6 +1,6 @@
-import { Extension } from '@tiptap/core';
 import { closeHistory } from '@tiptap/pm/history';
-import { type EditorState, Plugin, PluginKey } from '@tiptap/pm/state';
+import { type EditorState, PluginKey } from '@tiptap/pm/state';
+import { pluginExtension } from './plugin-extension';
 
 /** The end of a sentence with the space after it. */
 const sentenceEnd = /[.!?…]["'”’»)]*\s$/;
@@ -20,37 +20,31 @@ const typingKey = new PluginKey<Typing>('undoSteps');
  * Makes undo take back one sentence at most, however fast the writer types. Deleting text and replacing a selection are
  * steps of their own, so that the words before them stay.
  */
-export const UndoSteps = Extension.create({
-  name: 'undoSteps',
-
-  addProseMirrorPlugins: () => [
-    new Plugin<Typing>({
-      key: typingKey,
-      state: {
-        init: () => ({ isDeleting: false, length: 0, time: 0 }),
-        apply(change, last) {
-          const { docChanged, selectionSet, doc, before, time } = change;
-          if (!docChanged) return selectionSet ? { ...last, length: 0 } : last;
-          if (change.getMeta('addToHistory') === false) return last;
-          const grown = doc.content.size - before.content.size;
-          return {
-            isDeleting: grown < 0,
-            length: time - last.time < PAUSE_MS ? last.length + grown : grown,
-            time,
-          };
-        },
-      },
-      props: {
-        handleKeyDown(view, { key }) {
-          if (beginsStep(view.state, key)) view.dispatch(closeHistory(view.state.tr));
-          return false;
-        },
-      },
-      appendTransaction: (_, before, { selection, tr }) =>
-        before.selection.empty && !selection.empty ? closeHistory(tr) : null,
-    }),
-  ],
-});
+export const UndoSteps = pluginExtension<Typing>('undoSteps', () => ({
+  key: typingKey,
+  state: {
+    init: () => ({ isDeleting: false, length: 0, time: 0 }),
+    apply(change, last) {
+      const { docChanged, selectionSet, doc, before, time } = change;
+      if (!docChanged) return selectionSet ? { ...last, length: 0 } : last;
+      if (change.getMeta('addToHistory') === false) return last;
+      const grown = doc.content.size - before.content.size;
+      return {
+        isDeleting: grown < 0,
+        length: time - last.time < PAUSE_MS ? last.length + grown : grown,
+        time,
+      };
+    },
+  },
+  props: {
+    handleKeyDown(view, { key }) {
+      if (beginsStep(view.state, key)) view.dispatch(closeHistory(view.state.tr));
+      return false;
+    },
+  },
+  appendTransaction: (_, before, { selection, tr }) =>
+    before.selection.empty && !selection.empty ? closeHistory(tr) : null,
+}));
 
 function beginsStep(state: EditorState, key: string): boolean {
   const { isDeleting, length } = typingKey.getState(state)!;

@@ -1,6 +1,7 @@
 import type { Node } from '@tiptap/pm/model';
-import { Plugin, type PluginKey, type Transaction } from '@tiptap/pm/state';
+import type { PluginKey, Transaction } from '@tiptap/pm/state';
 import { type Decoration, DecorationSet } from '@tiptap/pm/view';
+import { pluginExtension } from './plugin-extension';
 import { changedRanges, type DocumentRange } from './transactions';
 import { isViewportChange, viewportTextRange } from './viewport-text';
 
@@ -18,12 +19,13 @@ interface Marking<Source> {
   follow?: (source: Source, transaction: Transaction, changed: readonly DocumentRange[]) => Source;
 }
 
-/** Marks the text near the screen. After a change, only the text around it is searched again. */
-export function markViewportText<Source>(
+/** An extension that marks the text near the screen. After a change, only the text around it is searched again. */
+export const markViewportText = <Source>(
+  name: string,
   key: PluginKey<ViewportMarks<Source>>,
   { start, find, follow }: Marking<Source>,
-): Plugin<ViewportMarks<Source>> {
-  return new Plugin<ViewportMarks<Source>>({
+) =>
+  pluginExtension<ViewportMarks<Source>>(name, () => ({
     key,
     state: {
       init: () => ({ source: start(), decorations: DecorationSet.empty }),
@@ -52,8 +54,7 @@ export function markViewportText<Source>(
     props: {
       decorations: (state) => key.getState(state)?.decorations,
     },
-  });
-}
+  }));
 
 function withoutThoseIn({ from, to }: DocumentRange, decorations: DecorationSet, doc: Node): DecorationSet {
   const outdated = decorations.find(from, to);

@@ -1,7 +1,7 @@
-import { Extension } from '@tiptap/core';
-import { type EditorState, Plugin, PluginKey, type PluginView, type Transaction } from '@tiptap/pm/state';
+import { type EditorState, PluginKey, type PluginView, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { binarySearch } from './binary-search';
+import { pluginExtension } from './plugin-extension';
 import { type DocumentRange, markPassiveUiSync, readCaret } from './transactions';
 
 const viewportTextKey = new PluginKey<DocumentRange>('viewportText');
@@ -10,27 +10,24 @@ const viewportTextKey = new PluginKey<DocumentRange>('viewportText');
  * Tracks the part of an editor's text that is on the screen or within a screen's height of it. Only this part is
  * highlighted, because every highlight slows down each key, and a manuscript has a hundred scenes.
  */
-export const ViewportText = Extension.create({
-  name: 'viewportText',
-  // This plugin comes first, because those that mark the text read its state in the same transaction.
-  priority: 1000,
-
-  addProseMirrorPlugins: () => [
-    new Plugin<DocumentRange>({
-      key: viewportTextKey,
-      state: {
-        init: () => ({ from: 0, to: 0 }),
-        apply(transaction, near) {
-          const told: DocumentRange | undefined = transaction.getMeta(viewportTextKey);
-          if (told || !transaction.docChanged) return told ?? near;
-          const { mapping } = transaction;
-          return { from: mapping.map(near.from, -1), to: mapping.map(near.to, 1) };
-        },
+export const ViewportText = pluginExtension<DocumentRange>(
+  'viewportText',
+  () => ({
+    key: viewportTextKey,
+    state: {
+      init: () => ({ from: 0, to: 0 }),
+      apply(transaction, near) {
+        const told: DocumentRange | undefined = transaction.getMeta(viewportTextKey);
+        if (told || !transaction.docChanged) return told ?? near;
+        const { mapping } = transaction;
+        return { from: mapping.map(near.from, -1), to: mapping.map(near.to, 1) };
       },
-      view: watchViewport,
-    }),
-  ],
-});
+    },
+    view: watchViewport,
+  }),
+  // This plugin comes first, because those that mark the text read its state in the same transaction.
+  1000,
+);
 
 /** The range of text near the screen. It is the whole text in an editor without the plugin. */
 export const viewportTextRange = (state: EditorState): DocumentRange =>

@@ -5,11 +5,11 @@ import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { forgetHistory } from '../editor/editor-value';
 import { GrammarCheck } from '../editor/grammar-marks';
 import { historyStep, readPendingInput } from '../editor/library-internals';
-import { Placeholder } from '../editor/placeholder';
+import { placeholder } from '../editor/placeholder';
 import { usePluginData } from '../editor/plugin-data';
 import { SearchHighlight, type SearchMatch, searchHighlightKey } from '../editor/search-highlight';
 import { Spellcheck } from '../editor/spelling-marks';
-import { StyleAutocorrect } from '../editor/style-autocorrect';
+import { styleAutocorrect } from '../editor/style-autocorrect';
 import { UndoSteps } from '../editor/undo-steps';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
 import { type CheckedThing, clearMarks, useTextChecker } from './text-checker';
@@ -129,11 +129,11 @@ function createEditor(latest: { current: Latest }): Editor {
       Spellcheck,
       GrammarCheck,
       SearchHighlight,
-      StyleAutocorrect.configure({
+      styleAutocorrect({
         getSettings: () => latest.current.settings ?? null,
         enablePasteAutocorrect: true,
       }),
-      Placeholder.configure({ text: latest.current.placeholder ?? '' }),
+      placeholder(latest.current.placeholder ?? ''),
     ],
     coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
     enableInputRules: false,
