@@ -1,59 +1,40 @@
+import MoreVert from '@mui/icons-material/MoreVert';
 import Box from '@mui/material/Box';
 import Divider from '@mui/material/Divider';
+import IconButton from '@mui/material/IconButton';
 import ListItemIcon from '@mui/material/ListItemIcon';
 import ListItemText from '@mui/material/ListItemText';
 import MenuItem from '@mui/material/MenuItem';
 import MenuList from '@mui/material/MenuList';
 import Popover from '@mui/material/Popover';
-import { cloneElement, type MouseEvent, type ReactElement, type ReactNode, useState } from 'react';
-import { flushSync } from 'react-dom';
+import type { ReactNode } from 'react';
+import { useMenu } from '../kit/lists/menu';
 
 export type BlockOption =
   | { id: string; type: 'divider' }
   | { id: string; type?: undefined; label: string; icon?: ReactNode; color?: string; action: () => void };
 
 interface BlockOptionsMenuProps {
-  /** The button that opens the menu. */
-  trigger: ReactElement<{ onClick?: (event: MouseEvent<HTMLElement>) => void }>;
+  label: string;
   items: BlockOption[];
   header?: ReactNode;
 }
 
-export function BlockOptionsMenu({ trigger, items, header }: BlockOptionsMenuProps) {
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const open = (event: MouseEvent<HTMLElement>) => {
-    event.stopPropagation();
-    setAnchor(event.currentTarget);
-  };
-  const close = () => setAnchor(null);
+export function BlockOptionsMenu({ label, items, header }: BlockOptionsMenuProps) {
+  const menu = useMenu();
   return (
     <>
-      {cloneElement(trigger, { onClick: open })}
-      <Popover
-        anchorEl={anchor}
-        open={!!anchor}
-        onClose={close}
-        anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}
-      >
-        {header && (
-          <Box onClick={(event) => event.stopPropagation()} sx={{ px: 2, pt: 1.5 }}>
-            {header}
-          </Box>
-        )}
+      <IconButton size="small" title={label} aria-label={label} {...menu.button}>
+        <MoreVert fontSize="small" />
+      </IconButton>
+      <Popover {...menu.props} anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}>
+        {header && <Box sx={{ px: 2, pt: 1.5 }}>{header}</Box>}
         <MenuList autoFocusItem>
           {items.map((item) =>
             item.type === 'divider' ? (
               <Divider key={item.id} sx={{ my: 0.5 }} />
             ) : (
-              <MenuItem
-                key={item.id}
-                dense
-                onClick={() => {
-                  // The menu closes first. An open menu would take the focus back after the action has moved it.
-                  flushSync(close);
-                  item.action();
-                }}
-              >
+              <MenuItem key={item.id} dense onClick={menu.choose(item.action)}>
                 {item.icon && <ListItemIcon>{item.icon}</ListItemIcon>}
                 <ListItemText sx={{ color: item.color }}>{item.label}</ListItemText>
               </MenuItem>

@@ -1,6 +1,5 @@
 import ExpandLess from '@mui/icons-material/ExpandLess';
 import ExpandMore from '@mui/icons-material/ExpandMore';
-import MoreVert from '@mui/icons-material/MoreVert';
 import Visibility from '@mui/icons-material/Visibility';
 import VisibilityOff from '@mui/icons-material/VisibilityOff';
 import Box from '@mui/material/Box';
@@ -99,13 +98,9 @@ export function CollapsibleSectionView({ editor, node, getPos, updateAttributes 
             {isCollapsed ? <ExpandMore fontSize="small" /> : <ExpandLess fontSize="small" />}
           </IconButton>
           <BlockOptionsMenu
+            label={text('sectionOptions')}
             items={options}
             header={<WordCountOption editor={editor} getPos={getPos} updateAttributes={updateAttributes} />}
-            trigger={
-              <IconButton size="small" title={text('sectionOptions')} aria-label={text('sectionOptions')}>
-                <MoreVert fontSize="small" />
-              </IconButton>
-            }
           />
         </Box>
       </BlockHeader>

@@ -13,9 +13,9 @@ import MenuItem from '@mui/material/MenuItem';
 import type { Editor } from '@tiptap/core';
 import { NodeSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
-import { type DragEvent, useState } from 'react';
-import { flushSync } from 'react-dom';
+import type { DragEvent } from 'react';
 import { useTexts } from '../i18n/use-texts';
+import { useMenu } from '../kit/lists/menu';
 import {
   addBlockBelow,
   clearBlockFormatting,
@@ -36,8 +36,8 @@ const actions = [
 /** Two small buttons beside the block under the pointer: one adds a block, one moves the block or opens its menu. */
 export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
   const text = useTexts('editor.dragHandle');
-  const [menuAnchor, setMenuAnchor] = useState<HTMLElement | null>(null);
-  const { place, position, showAtCaret, hide } = useBlockUnderPointer(editor, !!menuAnchor);
+  const menu = useMenu();
+  const { place, position, showAtCaret, hide } = useBlockUnderPointer(editor, menu.props.open);
   return (
     <>
       <Box
@@ -74,8 +74,7 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
           draggable
           aria-label={text('dragOrOpen_action_command')}
           title={text('dragOrOpen_action_command')}
-          aria-haspopup="menu"
-          onClick={(event) => setMenuAnchor(event.currentTarget)}
+          {...menu.button}
           onDragStart={(event) => startDrag(event, editor.view, position())}
           onDragEnd={() => {
             editor.view.dragging = null;
@@ -86,26 +85,17 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
           <DragIndicator fontSize="small" />
         </IconButton>
       </Box>
-      <Menu
-        data-editor-tools
-        anchorEl={menuAnchor}
-        open={!!menuAnchor}
-        onClose={() => setMenuAnchor(null)}
-        slotProps={{ paper: { sx: { maxWidth: 360 } } }}
-      >
+      <Menu {...menu.props} data-editor-tools slotProps={{ paper: { sx: { maxWidth: 360 } } }}>
         {actions.flatMap(({ name, icon: Icon, run }) => [
           name === 'delete' && <Divider key="divider" />,
           <MenuItem
             key={name}
             dense
-            onClick={(event) => {
-              event.preventDefault();
-              // The menu closes first. An open menu would take the focus back.
-              flushSync(() => setMenuAnchor(null));
+            onClick={menu.choose(() => {
               run(editor, position());
               hide();
               editor.view.focus();
-            }}
+            })}
           >
             <ListItemIcon>
               <Icon fontSize="small" />

@@ -18,20 +18,13 @@ import { type EditorValue, readDocument, ValueSync } from './editor-value';
 import { buildEditorExtensions, defaultPlaceholder } from './extensions';
 import { BubbleMenu, useFocusWithin } from './FloatingTools';
 import { type LoreEntryOfMatch, LorePopover, useLorePopover } from './LoreMatchPopover';
-import { type BlockViewHost, type BlockViews, readPendingInput } from './library-internals';
+import type { BlockViewHost, BlockViews } from './library-internals';
 import { loreHighlightKey } from './lore-highlight';
 import { usePluginData } from './plugin-data';
 import type { SelectionBubbleMenuProps } from './SelectionBubbleMenu';
 import { SlashMenu } from './SlashMenu';
 import { type SearchMatch, searchHighlightKey } from './search-highlight';
-import { useEditorReadyCallback } from './transactions';
-
-declare module '@tiptap/core' {
-  interface EditorEvents {
-    /** Sent before the editor is removed from the page. Its text can still be read and changed. */
-    leave: { editor: Editor };
-  }
-}
+import { useEditorReadyCallback, useMountedEditor } from './transactions';
 
 export interface EditorUiOptions {
   /** The name of the text for a screen reader; its placeholder unless given. */
@@ -107,18 +100,7 @@ export function FancyEditor(props: FancyEditorProps) {
   const latest = useRef(props);
   latest.current = props;
   const [{ editor, document, blockViews }] = useState(() => createEditor(latest));
-  const place = useRef<HTMLDivElement>(null);
-
-  useLayoutEffect(() => {
-    editor.mount(place.current!);
-    return () => {
-      readPendingInput(editor.view);
-      editor.emit('leave', { editor });
-      editor.unmount();
-      // React may mount the same component again at once. `isDestroyed` tells that the editor is still unmounted.
-      queueMicrotask(() => editor.isDestroyed && editor.destroy());
-    };
-  }, [editor]);
+  const place = useMountedEditor(editor);
   useLayoutEffect(() => document.accept(value), [document, value]);
   usePluginData(editor, loreHighlightKey, 'source', loreEntries, loreFields, loreEntries);
   usePluginData(editor, searchHighlightKey, 'source', searchHighlights, searchFields);

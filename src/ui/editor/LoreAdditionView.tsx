@@ -1,12 +1,11 @@
 import ExpandLess from '@mui/icons-material/ExpandLess';
 import ExpandMore from '@mui/icons-material/ExpandMore';
-import MoreVert from '@mui/icons-material/MoreVert';
 import Box from '@mui/material/Box';
 import IconButton from '@mui/material/IconButton';
 import { useTheme } from '@mui/material/styles';
 import Typography from '@mui/material/Typography';
 import type { ReactNodeViewProps } from '@tiptap/react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { keepFocus } from '../kit/bars/keep-focus';
 import { BlockContent, BlockDragHandle, BlockFrame, BlockHeader, useBlockCollapse } from './BlockFrame';
 import { BlockOptionsMenu } from './BlockOptionsMenu';
@@ -14,7 +13,7 @@ import { deleteBlock } from './block-actions';
 import { LoreIcon } from './icons';
 
 export function LoreAdditionView({ editor, node, getPos, updateAttributes }: ReactNodeViewProps) {
-  const translate = useTranslate();
+  const text = useTexts('fancyEditor.loreAddition');
   const { main, light, lighter } = useTheme().palette.custom.loreBlockBackground;
   const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, getPos, updateAttributes });
   return (
@@ -25,37 +24,28 @@ export function LoreAdditionView({ editor, node, getPos, updateAttributes }: Rea
       >
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, flex: 1 }}>
           {editor.isEditable && <BlockDragHandle />}
-          <IconButton
-            size="small"
-            aria-expanded={!isCollapsed}
-            aria-label={translate('fancyEditor.loreAddition.addTo')}
-            {...foldButton}
-          >
+          <IconButton size="small" aria-expanded={!isCollapsed} aria-label={text('addTo')} {...foldButton}>
             {isCollapsed ? <ExpandMore fontSize="small" /> : <ExpandLess fontSize="small" />}
           </IconButton>
           <LoreIcon fontSize="small" />
           <Typography variant="button" component="strong" sx={{ fontWeight: 'bold' }}>
-            {translate('fancyEditor.loreAddition.addTo')} {node.attrs.field || 'DESCRIPTION'}
+            {text('addTo')} {node.attrs.field || 'DESCRIPTION'}
           </Typography>
         </Box>
         <Box onMouseDown={keepFocus} sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
           <Typography variant="caption" color="text.secondary">
-            {translate('fancyEditor.loreAddition.noEntrySelected')}
+            {text('noEntrySelected')}
           </Typography>
           <BlockOptionsMenu
+            label={text('delete')}
             items={[
               {
                 id: 'delete',
-                label: translate('fancyEditor.loreAddition.delete'),
+                label: text('delete'),
                 color: 'error.main',
                 action: () => deleteBlock(editor, getPos()),
               },
             ]}
-            trigger={
-              <IconButton size="small" aria-label={translate('fancyEditor.loreAddition.delete')}>
-                <MoreVert fontSize="small" />
-              </IconButton>
-            }
           />
         </Box>
       </BlockHeader>

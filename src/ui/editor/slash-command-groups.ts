@@ -6,7 +6,7 @@ import LooksThree from '@mui/icons-material/Looks3Outlined';
 import LooksOne from '@mui/icons-material/LooksOneOutlined';
 import LooksTwo from '@mui/icons-material/LooksTwoOutlined';
 import type SvgIcon from '@mui/material/SvgIcon';
-import type { Editor } from '@tiptap/core';
+import type { ChainedCommands, Editor } from '@tiptap/core';
 import { BeatIcon } from './icons';
 
 export interface SlashCommandItem {
@@ -27,81 +27,42 @@ export interface SlashCommandGroup {
   commands: SlashCommandItem[];
 }
 
+const command = (
+  name: string,
+  icon: typeof SvgIcon,
+  apply: (chain: ChainedCommands) => ChainedCommands,
+  more?: Partial<SlashCommandItem>,
+): SlashCommandItem => ({
+  name,
+  label: `editor.slashMenu.${name}`,
+  icon,
+  description: `editor.slashMenu.${name}Description`,
+  action: (editor) => apply(editor.chain().focus()).run(),
+  ...more,
+});
+
 /** The commands of the slash menu, in their order. */
 export const slashCommandGroups: SlashCommandGroup[] = [
   {
     name: 'format',
     title: 'editor.slashMenu.format',
     commands: [
-      {
-        name: 'heading1',
-        label: 'editor.slashMenu.heading1',
-        icon: LooksOne,
-        description: 'editor.slashMenu.heading1Description',
-        aliases: ['h1'],
-        action: (editor) => editor.chain().focus().setHeading({ level: 1 }).run(),
-      },
-      {
-        name: 'heading2',
-        label: 'editor.slashMenu.heading2',
-        icon: LooksTwo,
-        description: 'editor.slashMenu.heading2Description',
-        aliases: ['h2'],
-        action: (editor) => editor.chain().focus().setHeading({ level: 2 }).run(),
-      },
-      {
-        name: 'heading3',
-        label: 'editor.slashMenu.heading3',
-        icon: LooksThree,
-        description: 'editor.slashMenu.heading3Description',
-        aliases: ['h3'],
-        action: (editor) => editor.chain().focus().setHeading({ level: 3 }).run(),
-      },
-      {
-        name: 'bulletList',
-        label: 'editor.slashMenu.bulletList',
-        icon: FormatListBulleted,
-        description: 'editor.slashMenu.bulletListDescription',
-        aliases: ['ul'],
-        action: (editor) => editor.chain().focus().toggleBulletList().run(),
-      },
-      {
-        name: 'numberedList',
-        label: 'editor.slashMenu.numberedList',
-        icon: FormatListNumbered,
-        description: 'editor.slashMenu.numberedListDescription',
-        aliases: ['ol'],
-        action: (editor) => editor.chain().focus().toggleOrderedList().run(),
-      },
-      {
-        name: 'blockquote',
-        label: 'editor.slashMenu.blockquote',
-        icon: FormatQuote,
-        description: 'editor.slashMenu.blockquoteDescription',
-        action: (editor) => editor.chain().focus().setBlockquote().run(),
-      },
-      {
-        name: 'beat',
-        label: 'editor.slashMenu.beat',
-        icon: BeatIcon,
-        description: 'editor.slashMenu.beatDescription',
+      command('heading1', LooksOne, (chain) => chain.setHeading({ level: 1 }), { aliases: ['h1'] }),
+      command('heading2', LooksTwo, (chain) => chain.setHeading({ level: 2 }), { aliases: ['h2'] }),
+      command('heading3', LooksThree, (chain) => chain.setHeading({ level: 3 }), { aliases: ['h3'] }),
+      command('bulletList', FormatListBulleted, (chain) => chain.toggleBulletList(), { aliases: ['ul'] }),
+      command('numberedList', FormatListNumbered, (chain) => chain.toggleOrderedList(), { aliases: ['ol'] }),
+      command('blockquote', FormatQuote, (chain) => chain.setBlockquote()),
+      command('beat', BeatIcon, (chain) => chain.setStoryBeat(), {
         shouldBeHidden: (editor) => !editor.schema.nodes.beat,
-        action: (editor) => editor.chain().focus().setStoryBeat().run(),
-      },
+      }),
     ],
   },
   {
     name: 'insert',
     title: 'editor.slashMenu.insert',
     commands: [
-      {
-        name: 'horizontalRule',
-        label: 'editor.slashMenu.horizontalRule',
-        icon: HorizontalRule,
-        description: 'editor.slashMenu.horizontalRuleDescription',
-        aliases: ['hr'],
-        action: (editor) => editor.chain().focus().setHorizontalRule().run(),
-      },
+      command('horizontalRule', HorizontalRule, (chain) => chain.setHorizontalRule(), { aliases: ['hr'] }),
     ],
   },
 ];

@@ -4,7 +4,14 @@ import type { Node } from '@tiptap/pm/model';
 import type { EditorState, Selection, Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { useEffect, useLayoutEffect, useReducer, useRef } from 'react';
-import { historyStep } from './library-internals';
+import { historyStep, readPendingInput } from './library-internals';
+
+declare module '@tiptap/core' {
+  interface EditorEvents {
+    /** Sent before the editor is removed from the page. Its text can still be read and changed. */
+    leave: { editor: Editor };
+  }
+}
 
 export interface DocumentRange {
   from: number;
@@ -129,6 +136,22 @@ function formatAtCaret(state: EditorState): string {
   ]);
   const marks = state.storedMarks ?? $from.marks();
   return JSON.stringify([blocks, marks, undoDepth(state) > 0, redoDepth(state) > 0]);
+}
+
+/** Mounts an editor in the element of the returned ref, and destroys it when the component is removed. */
+export function useMountedEditor(editor: Editor) {
+  const place = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    editor.mount(place.current!);
+    return () => {
+      readPendingInput(editor.view);
+      editor.emit('leave', { editor });
+      editor.unmount();
+      // React may mount the same component again at once. `isDestroyed` tells that the editor is still unmounted.
+      queueMicrotask(() => editor.isDestroyed && editor.destroy());
+    };
+  }, [editor]);
+  return place;
 }
 
 /** Passes the editor to its host, and null when the component is removed. */

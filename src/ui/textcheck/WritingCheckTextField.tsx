@@ -4,12 +4,13 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { forgetHistory } from '../editor/editor-value';
 import { GrammarCheck } from '../editor/grammar-marks';
-import { historyStep, readPendingInput } from '../editor/library-internals';
+import { historyStep } from '../editor/library-internals';
 import { placeholder } from '../editor/placeholder';
 import { usePluginData } from '../editor/plugin-data';
 import { SearchHighlight, type SearchMatch, searchHighlightKey } from '../editor/search-highlight';
 import { Spellcheck } from '../editor/spelling-marks';
 import { styleAutocorrect } from '../editor/style-autocorrect';
+import { useEditorReadyCallback, useMountedEditor } from '../editor/transactions';
 import { UndoSteps } from '../editor/undo-steps';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
 import { type CheckedThing, clearMarks, useTextChecker } from './text-checker';
@@ -64,23 +65,9 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
   const { preferences } = useNovelPreferences(novelId);
   const latest = useRef({ ...props, settings: preferences?.spellcheckSettings });
   latest.current = { ...props, settings: preferences?.spellcheckSettings };
-  const place = useRef<HTMLDivElement>(null);
   const [editor] = useState(() => createEditor(latest));
-
-  useLayoutEffect(() => {
-    editor.mount(place.current!);
-    return () => {
-      // The last letters may not have reached the editor yet.
-      readPendingInput(editor.view);
-      editor.unmount();
-      // React may mount the editor again at once. Only one that stays unmounted is destroyed.
-      queueMicrotask(() => editor.isDestroyed && editor.destroy());
-    };
-  }, [editor]);
-  useLayoutEffect(() => {
-    onEditorReady?.(editor);
-    return () => onEditorReady?.(null);
-  }, [editor, onEditorReady]);
+  const place = useMountedEditor(editor);
+  useEditorReadyCallback(editor, onEditorReady);
   useLayoutEffect(() => {
     editor.setOptions({
       editorProps: {
