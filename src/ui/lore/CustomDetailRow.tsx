@@ -74,10 +74,7 @@ type ValueProps = Pick<CustomDetailRowProps, 'detail' | 'content'>;
 
 function Line({ detail, content }: ValueProps) {
   const translate = useTranslate();
-  const line = useDetailField(detail.id, {
-    stored: lineIn(content),
-    contentOf: (contents: string) => ({ textarea: { contents } }),
-  });
+  const line = useDetailField(detail.id, lineIn(content), (contents) => ({ textarea: { contents } }));
   return (
     <TextField
       id={`lore-detail-${detail.id}`}
@@ -100,10 +97,9 @@ const manage = 'manage options';
 
 function Choice({ detail, content, onEdit }: ValueProps & Pick<CustomDetailRowProps, 'onEdit'>) {
   const translate = useTranslate();
-  const choice = useDetailField(detail.id, {
-    stored: choiceIn(content),
-    contentOf: (optionId: string) => ({ select: { values: [optionId] } }),
-  });
+  const choice = useDetailField(detail.id, choiceIn(content), (optionId) => ({
+    select: { values: [optionId] },
+  }));
   const { selectOptions: options = [] } = detail;
   return (
     <TextField
@@ -146,10 +142,9 @@ function References({ detail, content }: ValueProps) {
   const translate = useTranslate();
   const { entry } = useOpenEntry();
   const entries = useLoreByName(useOpenNovelId())?.filter(({ id }) => id !== entry.id) ?? [];
-  const references = useDetailField(detail.id, {
-    stored: entriesIn(content),
-    contentOf: (entryIds: string[]) => ({ reference: { entryIds } }),
-  });
+  const references = useDetailField(detail.id, entriesIn(content), (entryIds) => ({
+    reference: { entryIds },
+  }));
   const nameOf = ({ name }: LoreEntryOutline) => name || translate('lore.unnamedEntry');
   // The list must stay the same object. For a new one, the field clears what the writer types for the next choice.
   const chosen = useSameValue(

@@ -62,7 +62,6 @@ export function LoreCustomDetails() {
       />
       {managed !== null && (
         <LoreSettingsModal
-          open
           initialTab={1}
           initialDetailId={managed || undefined}
           onClose={() => setManaged(null)}

@@ -11,9 +11,9 @@ interface LoreEntryCardProps {
   onSelect: (id: string) => void;
   /** Whether the Tab key reaches this card. The arrow keys reach every card. */
   isTabStop: boolean;
-  showFloaterPin?: boolean;
-  onPinEntry?: (entry: LoreEntryOutline) => void;
-  isFloaterPinned?: boolean;
+  showFloaterPin: boolean;
+  onPinEntry: (entry: LoreEntryOutline) => void;
+  isFloaterPinned: boolean;
 }
 
 const PREVIEW_CHARACTERS = 80;
@@ -26,9 +26,9 @@ export const LoreEntryCard = memo(function LoreEntryCard({
   isActive,
   onSelect,
   isTabStop,
-  showFloaterPin = false,
+  showFloaterPin,
   onPinEntry,
-  isFloaterPinned = false,
+  isFloaterPinned,
 }: LoreEntryCardProps) {
   const translate = useTranslate();
   const { id, name, type, color, description, tags, shownDetails } = entry;
@@ -36,7 +36,6 @@ export const LoreEntryCard = memo(function LoreEntryCard({
   const tabIndex = isTabStop ? 0 : -1;
   const visibility = visibilityOf(entry);
   const pin = isFloaterPinned ? 'unpin' : 'pin';
-  const canPin = showFloaterPin && onPinEntry;
   return (
     <div className="lore-card">
       <button
@@ -46,7 +45,7 @@ export const LoreEntryCard = memo(function LoreEntryCard({
         aria-label={translate('lore.sidebar.cardAria', { name: shownName })}
         aria-current={isActive || undefined}
         onClick={() => onSelect(id)}
-        className={canPin ? 'with-pin' : undefined}
+        className={showFloaterPin ? 'with-pin' : undefined}
         data-color={color ?? undefined}
       >
         <span className="lore-card-name">
@@ -78,7 +77,7 @@ export const LoreEntryCard = memo(function LoreEntryCard({
           </span>
         )}
       </button>
-      {canPin && (
+      {showFloaterPin && (
         <IconButton
           size="small"
           tabIndex={tabIndex}

@@ -11,17 +11,14 @@ import { iconStyles } from './card-icons';
 import { useCardParts } from './card-parts';
 import { loreEntryTypes, typeOf } from './entry-types';
 import { LoreEntryCard } from './LoreEntryCard';
+import { usePinnedEntries } from './pinned-entries';
 
 interface LoreEntryGroupedListProps {
   entries: readonly LoreEntryOutline[];
   activeEntryId: string | null;
   onSelectEntry: (id: string) => void;
-  showFloaterPin?: boolean;
-  onPinEntry?: (entry: LoreEntryOutline) => void;
-  pinnedEntryIds?: readonly string[];
 }
 
-const nobody: readonly string[] = [];
 /** The estimated height of a card that has not been drawn yet, in pixels. */
 const ESTIMATED_CARD_HEIGHT = 76;
 /** The height of a card that shows only a name, in pixels. */
@@ -32,16 +29,10 @@ const LONGEST_WAIT = 200;
 const groups = [...loreEntryTypes, 'archived'] as const;
 
 /** The entries grouped by type, each group with its title. Archived entries come last. */
-export function LoreEntryGroupedList({
-  entries,
-  activeEntryId,
-  onSelectEntry,
-  showFloaterPin = false,
-  onPinEntry,
-  pinnedEntryIds = nobody,
-}: LoreEntryGroupedListProps) {
+export function LoreEntryGroupedList({ entries, activeEntryId, onSelectEntry }: LoreEntryGroupedListProps) {
   const translate = useTranslate();
   const { hidden } = useCardParts();
+  const { showFloaterPin, pinnedEntryIds, onPinEntry } = usePinnedEntries();
   const grouped = useMemo(() => {
     const groupOf = (entry: LoreEntryOutline) => (entry.state === 'archived' ? 'archived' : typeOf(entry));
     return groups
@@ -60,7 +51,7 @@ export function LoreEntryGroupedList({
   }, [drawn, ids.length]);
   const isDrawn = useMemo(() => new Set(ids.slice(0, drawn)), [ids, drawn]);
   const select = useEventCallback(onSelectEntry);
-  const pin = useEventCallback((entry: LoreEntryOutline) => onPinEntry?.(entry));
+  const pin = useEventCallback(onPinEntry);
   return (
     <Box {...list} data-hidden={hidden.join(' ')} sx={look}>
       {grouped.map(({ group, members }) => (
@@ -86,7 +77,7 @@ export function LoreEntryGroupedList({
                   onSelect={select}
                   isTabStop={stopOf(entry.id).tabIndex === 0}
                   showFloaterPin={showFloaterPin}
-                  onPinEntry={onPinEntry && pin}
+                  onPinEntry={pin}
                   isFloaterPinned={pinnedEntryIds.includes(entry.id)}
                 />
               ))}

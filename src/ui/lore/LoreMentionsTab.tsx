@@ -1,4 +1,4 @@
-import { Alert, Box, Tab, Tabs, Typography } from '@mui/material';
+import { Alert, Box, Tab, Tabs } from '@mui/material';
 import { useQuery } from '@tanstack/react-query';
 import { useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
@@ -10,6 +10,7 @@ import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { useGrowingList } from '../kit/lists/growing-list';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
+import { NothingHere } from '../kit/lists/NothingHere';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { chaptersOf } from '../novel/novel-structure';
 import { usePartName } from '../novel/part-names';
@@ -64,14 +65,12 @@ export function LoreMentionsTab() {
 }
 
 function LoreMentionsEmpty({ type }: { type: string }) {
-  const translate = useTranslate();
+  const text = useTexts('lore.tabMentions');
   return (
-    <Box sx={{ textAlign: 'center', py: 4 }}>
-      <Typography variant="subtitle1">{translate('lore.tabMentions.noMentionsFoundTitle')}</Typography>
-      <Typography variant="body2" color="text.secondary">
-        {translate('lore.tabMentions.noMentionsFoundDescription', { type })}
-      </Typography>
-    </Box>
+    <NothingHere
+      title={text('noMentionsFoundTitle')}
+      texts={[text('noMentionsFoundDescription', { type })]}
+    />
   );
 }
 

@@ -2,6 +2,8 @@ import { Box, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
+import { NothingHere } from '../kit/lists/NothingHere';
 import { focusList } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
 import { LoreSidebarList } from './LoreSidebarList';
@@ -45,13 +47,10 @@ const scrolled = { overflowY: 'auto', scrollbarGutter: 'stable' };
 const oneColumn = '@container (max-width: 600px)';
 
 function NothingChosen() {
-  const translate = useTranslate();
+  const text = useTexts('lore.loreView');
   return (
-    <Box sx={{ textAlign: 'center', pt: '20vh', px: 2 }}>
-      <Typography variant="h6" component="p">
-        {translate('lore.loreView.selectEntry')}
-      </Typography>
-      <Typography color="text.secondary">{translate('lore.loreView.createEntry')}</Typography>
+    <Box sx={{ pt: '20vh' }}>
+      <NothingHere title={text('selectEntry')} texts={[text('createEntry')]} />
     </Box>
   );
 }

@@ -72,7 +72,7 @@ export function LoreSettingsMenu() {
         {/* Categories do not exist yet. */}
         <MenuItem disabled>{text('byCategory')}</MenuItem>
       </Menu>
-      {tab !== null && <LoreSettingsModal open initialTab={tab} onClose={() => setTab(null)} />}
+      {tab !== null && <LoreSettingsModal initialTab={tab} onClose={() => setTab(null)} />}
     </>
   );
 }

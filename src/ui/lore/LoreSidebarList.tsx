@@ -1,10 +1,11 @@
-import { Box, Typography } from '@mui/material';
+import { Box } from '@mui/material';
 import { useEventCallback } from '@mui/material/utils';
 import { memo, useDeferredValue, useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useTexts } from '../i18n/use-texts';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { NothingFound } from '../kit/lists/NothingFound';
+import { NothingHere } from '../kit/lists/NothingHere';
 import { SearchField } from '../kit/lists/SearchField';
 import { isSearchMatch } from '../kit/lists/search-match';
 import { useOpenNovelId } from '../kit/open-novel-id';
@@ -12,7 +13,6 @@ import { useLoreByName, useLoreOfNovel } from '../novel/lore-of-novel';
 import { LoreEntryGroupedList } from './LoreEntryGroupedList';
 import { LoreSettingsMenu } from './LoreSettingsMenu';
 import { NewEntryMenu } from './NewEntryMenu';
-import { usePinnedEntries } from './pinned-entries';
 
 interface LoreSidebarListProps {
   activeEntryId: string | null;
@@ -30,7 +30,6 @@ export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarLis
     () => entries?.filter(({ name, aliases, tags }) => isSearchMatch(sought, name, ...aliases, ...tags)),
     [entries, sought],
   );
-  const pins = usePinnedEntries();
   return (
     <>
       <CodexBar search={search} onSearch={setSearch} onCreate={useEventCallback(onSelectEntry)} />
@@ -38,12 +37,7 @@ export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarLis
       {!isLoading && !entries?.length && <EmptyState />}
       {Boolean(entries?.length) && <NothingFound search={sought} found={found} />}
       {found && (
-        <LoreEntryGroupedList
-          entries={found}
-          activeEntryId={activeEntryId}
-          onSelectEntry={onSelectEntry}
-          {...pins}
-        />
+        <LoreEntryGroupedList entries={found} activeEntryId={activeEntryId} onSelectEntry={onSelectEntry} />
       )}
     </>
   );
@@ -78,17 +72,5 @@ const fieldWithRoom = { flex: '1 1 120px', width: 'auto' };
 
 function EmptyState() {
   const text = useTexts('lore.sidebar.emptyState');
-  return (
-    <Box sx={{ textAlign: 'center', py: 4 }}>
-      <Typography variant="subtitle2" sx={{ mb: 1 }}>
-        {text('title')}
-      </Typography>
-      <Typography variant="body2" color="text.secondary" sx={{ mb: 1 }}>
-        {text('description')}
-      </Typography>
-      <Typography variant="body2" color="text.secondary">
-        {text('actionHint')}
-      </Typography>
-    </Box>
-  );
+  return <NothingHere title={text('title')} texts={[text('description'), text('actionHint')]} />;
 }

@@ -1,10 +1,11 @@
 import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
-import { Button, ListItemIcon, Menu, MenuItem } from '@mui/material';
+import { Button, Menu } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
 import { useMenu } from '../kit/lists/menu';
 import { loreEntryTypeIcon } from './entry-type-icon';
-import { isLoreEntryType, loreEntryTypes, typeNames } from './entry-types';
+import { useEntryTypes } from './entry-type-items';
+import { isLoreEntryType } from './entry-types';
 
 interface LoreTypeSelectorProps {
   value: string | null | undefined;
@@ -13,10 +14,11 @@ interface LoreTypeSelectorProps {
 
 export function LoreTypeSelector({ value, onChange }: LoreTypeSelectorProps) {
   const translate = useTranslate();
+  const { nameOf, itemsFor } = useEntryTypes();
   const menu = useMenu('lore-type-selector-menu');
   const current = isLoreEntryType(value) ? value : 'other';
   const Icon = loreEntryTypeIcon(current);
-  const name = translate(typeNames[current]);
+  const name = nameOf(current);
   return (
     <>
       <Button
@@ -31,19 +33,7 @@ export function LoreTypeSelector({ value, onChange }: LoreTypeSelectorProps) {
         {name}
       </Button>
       {menu.props.open && (
-        <Menu {...menu.props}>
-          {loreEntryTypes.map((type) => {
-            const TypeIcon = loreEntryTypeIcon(type);
-            return (
-              <MenuItem key={type} selected={type === current} onClick={menu.choose(() => onChange(type))}>
-                <ListItemIcon>
-                  <TypeIcon fontSize="small" />
-                </ListItemIcon>
-                {translate(typeNames[type])}
-              </MenuItem>
-            );
-          })}
-        </Menu>
+        <Menu {...menu.props}>{itemsFor((type) => menu.choose(() => onChange(type)), current)}</Menu>
       )}
     </>
   );

@@ -1,5 +1,5 @@
 import Add from '@mui/icons-material/Add';
-import { Button, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
+import { Button, Divider, ListSubheader, Menu, MenuItem } from '@mui/material';
 import { useNotify, useTranslate } from 'react-admin';
 import type { LoreEntry, LoreEntryType } from '#shared/records/lore';
 import { bridge } from '../kit/bridge';
@@ -8,8 +8,7 @@ import { useMenu } from '../kit/lists/menu';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { useCreation, withNew } from '../kit/records/pending-changes';
 import { createDraft, nameFieldOf, newEntry } from './entry-saving';
-import { loreEntryTypeIcon } from './entry-type-icon';
-import { loreEntryTypes, typeNames } from './entry-types';
+import { useEntryTypes } from './entry-type-items';
 
 /** Entries that many novels have. They concern the whole story, so they are always sent to models. */
 const QUICK_CREATE = ['globalEntry', 'styleGuide', 'storyGenre'];
@@ -17,6 +16,7 @@ const QUICK_CREATE = ['globalEntry', 'styleGuide', 'storyGenre'];
 /** The menu for new entries. An entry is stored when the writer fills in its first field. */
 export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
   const translate = useTranslate();
+  const { itemsFor } = useEntryTypes();
   const menu = useMenu();
   const createCommon = useCommonEntry();
   const open = (id: string) => {
@@ -41,17 +41,7 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
       {menu.props.open && (
         // The focus goes to the new entry. Restoring it to the button first would cost another layout.
         <Menu {...menu.props} disableRestoreFocus onClose={menu.choose(() => menu.props.anchorEl?.focus())}>
-          {loreEntryTypes.map((type) => {
-            const Icon = loreEntryTypeIcon(type);
-            return (
-              <MenuItem key={type} onClick={() => begin(type)}>
-                <ListItemIcon>
-                  <Icon fontSize="small" />
-                </ListItemIcon>
-                {translate(typeNames[type])}
-              </MenuItem>
-            );
-          })}
+          {itemsFor((type) => () => begin(type))}
           <Divider />
           <ListSubheader sx={{ lineHeight: 2.5 }}>{translate('lore.sidebar.quickCreateLabel')}</ListSubheader>
           {QUICK_CREATE.map((key) => {

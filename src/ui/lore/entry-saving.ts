@@ -15,7 +15,7 @@ import { bridge } from '../kit/bridge';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { newRow, useChange, withFields, withNew } from '../kit/records/pending-changes';
 import { isSameValue, useSameValue } from '../kit/records/same-value';
-import { type AutosaveOptions, useAutosave } from '../kit/saving/autosave';
+import { useAutosave } from '../kit/saving/autosave';
 import { requestOf } from '../kit/saving/unsent-requests';
 
 export type EntryChange = Omit<LoreEntryPatch, 'fields' | keyof TextSave>;
@@ -139,32 +139,24 @@ export const entryUndoScope = { 'data-undo-scope': 'lore' };
 
 type Field = keyof LoreEntry & keyof LoreEntryPatch;
 
-/** One field of the open entry. Every field is saved separately, so that none waits for another or overwrites it. */
-export function useEntryField<Name extends Field>(name: Name) {
+function useSavedValue<Value>(name: string, stored: Value, changeTo: (value: Value) => EntryChange) {
   const { entry, save, unsent } = useOpenEntry();
-  return useAutosave<LoreEntry[Name]>({
-    statusKey: `lore-entry-${entry.id}-${name}`,
-    stored: entry[name],
-    save: (value, __undoGroupId) => save({ [name]: value }, { __undoGroupId }),
-    asRequest: (value, __undoGroupId) => unsent({ [name]: value }, { __undoGroupId }),
-    onFailure: useEntryFailure(),
-    isSame: isSameValue,
-  });
-}
-
-/** One custom detail of the open entry, saved in the same way. */
-export function useDetailField<Value>(
-  fieldId: string,
-  options: Pick<AutosaveOptions<Value>, 'stored'> & { contentOf: (value: Value) => unknown },
-) {
-  const { entry, save, unsent } = useOpenEntry();
-  const changeTo = (value: Value) => ({ changedFields: { [fieldId]: options.contentOf(value) } });
   return useAutosave<Value>({
-    statusKey: `lore-entry-${entry.id}-detail-${fieldId}`,
-    stored: useSameValue(options.stored),
+    statusKey: `lore-entry-${entry.id}-${name}`,
+    stored,
     save: (value, __undoGroupId) => save(changeTo(value), { __undoGroupId }),
     asRequest: (value, __undoGroupId) => unsent(changeTo(value), { __undoGroupId }),
     onFailure: useEntryFailure(),
     isSame: isSameValue,
   });
 }
+
+/** One field of the open entry. Every field is saved separately, so that none waits for another or overwrites it. */
+export const useEntryField = <Name extends Field>(name: Name) =>
+  useSavedValue<LoreEntry[Name]>(name, useOpenEntry().entry[name], (value) => ({ [name]: value }));
+
+/** One custom detail of the open entry, saved in the same way. */
+export const useDetailField = <Value>(id: string, stored: Value, contentOf: (value: Value) => unknown) =>
+  useSavedValue(`detail-${id}`, useSameValue(stored), (value) => ({
+    changedFields: { [id]: contentOf(value) },
+  }));

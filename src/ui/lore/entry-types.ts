@@ -10,16 +10,6 @@ export const loreEntryTypes: readonly LoreEntryType[] = [
   'other',
 ];
 
-/** The translation keys of the types' names. */
-export const typeNames: Record<LoreEntryType, string> = {
-  character: 'lore.sidebar.entryTypes.character',
-  location: 'lore.sidebar.entryTypes.location',
-  object: 'lore.sidebar.entryTypes.object',
-  lore: 'lore.sidebar.entryTypes.world',
-  subplot: 'lore.sidebar.entryTypes.subplot',
-  other: 'lore.sidebar.entryTypes.other',
-};
-
 export const isLoreEntryType = (type: string | null | undefined): type is LoreEntryType =>
   loreEntryTypes.some((known) => known === type);
 

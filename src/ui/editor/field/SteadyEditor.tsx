@@ -31,7 +31,6 @@ interface SteadyEditorProps {
   isActive?: boolean;
   onEditorReady?: (editor: Editor | null) => void;
   onFocus?: (editor: Editor) => void;
-  onBlur?: (editor: Editor) => void;
   /** The value of `data-lore-rich-text-field-key` on the field. */
   fieldKey?: string;
 }
@@ -51,7 +50,6 @@ export function SteadyEditor({
   onToolbarKey,
   onEditorReady,
   onFocus,
-  onBlur,
   ...text
 }: SteadyEditorProps) {
   const [editor, setEditor] = useState<Editor | null>(null);
@@ -92,10 +90,7 @@ export function SteadyEditor({
           undoActions?.setActiveEditor(focused);
           onFocus?.(focused);
         }}
-        onBlur={(left) => {
-          setFocused(false);
-          onBlur?.(left);
-        }}
+        onBlur={() => setFocused(false)}
       />
       {editor && showToolbar && <SteadyEditorToolbar editor={editor} toolbarSlot={toolbarSlot} />}
     </Box>

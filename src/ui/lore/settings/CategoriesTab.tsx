@@ -1,7 +1,8 @@
 import Add from '@mui/icons-material/Add';
 import { Box, Button, TextField } from '@mui/material';
 import { useTexts } from '../../i18n/use-texts';
-import { NothingHere, SettingsColumns } from './SettingsColumns';
+import { NothingHere } from '../../kit/lists/NothingHere';
+import { SettingsColumns } from './SettingsColumns';
 
 /** The tab for categories, which do not exist yet. Its controls are disabled. */
 export function CategoriesTab() {

@@ -8,6 +8,7 @@ import { messageOf } from '../../kit/errors';
 import { type ListStop, useArrowKeyList } from '../../kit/lists/arrow-key-list';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { NothingFound } from '../../kit/lists/NothingFound';
+import { NothingHere } from '../../kit/lists/NothingHere';
 import { SearchField } from '../../kit/lists/SearchField';
 import { isSearchMatch } from '../../kit/lists/search-match';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
@@ -16,7 +17,7 @@ import { useCustomDetails } from '../custom-details';
 import { isLoreEntryType } from '../entry-types';
 import { CustomDetailForm } from './CustomDetailForm';
 import { NewDetailMenu } from './NewDetailMenu';
-import { NothingHere, SettingsColumns } from './SettingsColumns';
+import { SettingsColumns } from './SettingsColumns';
 
 /** The tab with all custom details of the novel and the settings of the chosen one. */
 export function CustomDetailsTab({ initialDetailId }: { initialDetailId?: string }) {

@@ -6,19 +6,14 @@ import { CategoriesTab } from './CategoriesTab';
 import { CustomDetailsTab } from './CustomDetailsTab';
 
 interface LoreSettingsModalProps {
-  open: boolean;
   onClose: () => void;
   /** 0: categories, 1: custom details. */
-  initialTab?: 0 | 1;
+  initialTab: 0 | 1;
   initialDetailId?: string;
 }
 
-/** The settings of the codex. They begin in their initial state whenever they open. */
-export function LoreSettingsModal({ open, ...dialog }: LoreSettingsModalProps) {
-  return open && <OpenModal {...dialog} />;
-}
-
-function OpenModal({ onClose, initialTab = 0, initialDetailId }: Omit<LoreSettingsModalProps, 'open'>) {
+/** The settings of the codex. */
+export function LoreSettingsModal({ onClose, initialTab, initialDetailId }: LoreSettingsModalProps) {
   const text = useTexts('lore.settingsModal');
   const [tab, setTab] = useState<number>(initialTab);
   return (

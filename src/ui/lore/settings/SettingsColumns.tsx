@@ -1,4 +1,4 @@
-import { Box, Typography } from '@mui/material';
+import { Box } from '@mui/material';
 import type { ReactNode } from 'react';
 
 /** A list in the left third, and the chosen item beside it. */
@@ -11,23 +11,4 @@ export const SettingsColumns = ({ list, children }: { list: ReactNode; children:
     </Box>
     <Box sx={{ flex: '2 1 67%', minWidth: 0, p: 3, overflowY: 'auto' }}>{children}</Box>
   </>
-);
-
-interface NothingHereProps {
-  title: string;
-  /** Each text is a paragraph. */
-  texts: string[];
-}
-
-export const NothingHere = ({ title, texts }: NothingHereProps) => (
-  <Box sx={{ textAlign: 'center', py: 4 }}>
-    <Typography variant="subtitle2" sx={{ mb: 1 }}>
-      {title}
-    </Typography>
-    {texts.map((text) => (
-      <Typography key={text} variant="body2" color="text.secondary" sx={{ mb: 1 }}>
-        {text}
-      </Typography>
-    ))}
-  </Box>
 );

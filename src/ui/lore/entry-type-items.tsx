@@ -1,0 +1,25 @@
+import { ListItemIcon, MenuItem } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import type { LoreEntryType } from '#shared/records/lore';
+import { loreEntryTypeIcon } from './entry-type-icon';
+import { loreEntryTypes } from './entry-types';
+
+/** Returns the name of a type, and the items of a menu with all types. */
+export function useEntryTypes() {
+  const translate = useTranslate();
+  const nameOf = (type: LoreEntryType) =>
+    translate(`lore.sidebar.entryTypes.${type === 'lore' ? 'world' : type}`);
+  const itemsFor = (choose: (type: LoreEntryType) => () => void, current?: LoreEntryType) =>
+    loreEntryTypes.map((type) => {
+      const Icon = loreEntryTypeIcon(type);
+      return (
+        <MenuItem key={type} selected={type === current} onClick={choose(type)}>
+          <ListItemIcon>
+            <Icon fontSize="small" />
+          </ListItemIcon>
+          {nameOf(type)}
+        </MenuItem>
+      );
+    });
+  return { nameOf, itemsFor };
+}
