@@ -23,10 +23,7 @@ function readStorage(): string | null {
   }
 }
 
-/**
- * The cached switch, since it is read for every transaction. It is cleared when the switch changes, here or in another
- * window.
- */
+/** The cached switch, which is read for every transaction. It is cleared when the switch changes. */
 let known: TraceState | undefined;
 const readTraceState = (): TraceState => (known ??= readSwitches());
 

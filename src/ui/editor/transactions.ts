@@ -52,10 +52,7 @@ export function mergeRanges(ranges: DocumentRange[]): DocumentRange[] {
 /** A change of a document by one or several transactions. */
 export type DocumentChange = Pick<Transaction, 'mapping' | 'doc'>;
 
-/**
- * The changed ranges, as positions in the resulting document. A deletion gives a range of one position, so that the
- * text around it is checked again.
- */
+/** The changed ranges in the new document. A deletion gives one position, so that the text around it is checked. */
 export function changedRanges({ mapping, doc }: DocumentChange): DocumentRange[] {
   const ranges: DocumentRange[] = [];
   mapping.maps.forEach((map, step) => {
@@ -92,10 +89,7 @@ export function useEditorTransactionListener(
   }, [editor]);
 }
 
-/**
- * Returns a function that tells whether the change being reported is an undo or redo in the editor. It answers once for
- * each change.
- */
+/** Returns a function that tells, once for each change, whether it is an undo or redo in the editor. */
 export function useHistorySteps(editor: Editor | null): () => 'undo' | 'redo' | undefined {
   const step = useRef<'undo' | 'redo'>(undefined);
   useEditorTransactionListener(editor, ({ transaction }) => {

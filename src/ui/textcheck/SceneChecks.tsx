@@ -17,10 +17,7 @@ export function SceneChecks({ scene: { id }, editor }: ScenePartProps) {
 const sceneIdOf = ({ thing: { surface, targetRef } }: TextChecker) =>
   surface === 'default' ? targetRef?.targetId : undefined;
 
-/**
- * Receives the findings of scenes that the program has checked again, after a save, a learnt word or a change of the
- * settings.
- */
+/** Receives the findings of scenes that the program has checked again, for example after a save. */
 export function SceneCheckUpdates() {
   useEffect(
     () =>
@@ -43,10 +40,7 @@ function wait(checker: TextChecker) {
   if (!isReading) requestIdleCallback(readStored);
 }
 
-/**
- * Reads the stored findings one scene at a time, the nearest first. A novel that was never checked keeps the program
- * busy for a while.
- */
+/** Reads the stored findings one scene at a time, the nearest first, because an unchecked novel takes long. */
 async function readStored() {
   if (isReading) return;
   isReading = true;

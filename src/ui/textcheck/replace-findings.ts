@@ -8,10 +8,7 @@ import { textAfter, textBefore } from './writing-check-items';
 const opensText = /[([{<«‹“‘"']/;
 const closesText = /[.,!?;:%)\]}>»›”’"']/;
 
-/**
- * The range and the text for a replacement. Removing a text also removes the spaces around it, but leaves one between
- * two words.
- */
+/** The range and the text for a replacement. With a removed text, the spaces around it become one or none. */
 export function widenGrammarReplacementRange(
   doc: Node,
   from: number,

@@ -86,9 +86,7 @@ export class TextChecker {
     else this.timer ??= setTimeout(this.checkAfterPause, CHECK_DELAY_MS);
   };
 
-  /**
-   * Shows the program's findings for the stored text, if the editor has the same text. Otherwise the text is checked.
-   */
+  /** Shows the program's findings for the stored text, or checks the text if the editor has another one. */
   async showStored(result: SceneTextCheckResult) {
     const reading = this.read();
     const isPresent = (await hashOf(reading.text)) === result.contentHash;
@@ -97,10 +95,7 @@ export class TextChecker {
     reading.end(isPresent ? result : undefined);
   }
 
-  /**
-   * Hides an ignored finding or learnt words at once. Running checks are ignored, because they do not know of the
-   * change yet.
-   */
+  /** Hides an ignored finding or learnt words at once. Running checks do not know of them and are ignored. */
   forget({ words = [], finding }: { words?: readonly string[]; finding?: GrammarFinding }) {
     this.answers += 1;
     if (this.isChecking) this.isDue = true;
