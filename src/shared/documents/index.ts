@@ -17,15 +17,4 @@ export { hasTextContent, type InsertionKind, markdownToNodes, textToMarkedConten
 export { isTooDeep, parseEditorDocument, refuseTooDeep } from './nesting-limit';
 export { docToPlainText, inOneLine, plainTextToDoc, plainTextToDocJson } from './plain-text';
 export { lineToPlainText, richTextToMarkdown, richTextToPlainText, toEditorDocument } from './rich-text';
-export {
-  buildSimpleHtmlTree,
-  decodeHtmlEntities,
-  htmlNodeToMarkdown,
-  looksLikeSimpleHtml,
-  parseSimpleHtml,
-  type SimpleHtmlNode,
-  type SimpleHtmlToken,
-  simpleHtmlToMarkdown,
-  simpleHtmlToPlainText,
-} from './simple-html';
 export { countWhitespaceWords, countWords } from './words';

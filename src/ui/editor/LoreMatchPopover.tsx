@@ -150,26 +150,21 @@ const lastPass = 8;
 
 /** Places the card again after a click, scroll or resize, until it and the other popover have settled. */
 function usePlacementPasses(place: () => void) {
-  const latest = useRef(place);
-  latest.current = place;
+  const frame = useRef(0);
+  const run = (pass: number) => {
+    frame.current = 0;
+    place();
+    const isWaiting = !visibleElementRect(findObstacle()) || !visibleElementRect(findCard());
+    if (pass < (isWaiting ? 3 : lastPass)) frame.current = requestAnimationFrame(() => run(pass + 1));
+  };
+  const trigger = () => {
+    frame.current ||= requestAnimationFrame(() => run(0));
+  };
+  useWindowListeners({ resize: trigger, scroll: trigger, click: trigger }, { capture: true });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the card opens
   useEffect(() => {
-    let frame = 0;
-    const run = (pass: number) => {
-      frame = 0;
-      latest.current();
-      const isWaiting = !visibleElementRect(findObstacle()) || !visibleElementRect(findCard());
-      if (pass < (isWaiting ? 3 : lastPass)) frame = requestAnimationFrame(() => run(pass + 1));
-    };
-    const trigger = () => {
-      frame ||= requestAnimationFrame(() => run(0));
-    };
     trigger();
-    const causes = ['resize', 'scroll', 'click'];
-    for (const cause of causes) window.addEventListener(cause, trigger, true);
-    return () => {
-      cancelAnimationFrame(frame);
-      for (const cause of causes) window.removeEventListener(cause, trigger, true);
-    };
+    return () => cancelAnimationFrame(frame.current);
   }, []);
 }
 

@@ -15,7 +15,7 @@ import { SectionIcon } from './icons';
 import { ListPicker } from './ListPicker';
 import { toggleSection } from './section-wrapping';
 import { selectionTools } from './selection-tools';
-import { useEditorRerender } from './transactions';
+import { isWithin, useEditorRerender } from './transactions';
 
 export interface SelectionBubbleMenuProps {
   editor: Editor;
@@ -136,9 +136,5 @@ function touchesBeat({ state: { doc, selection } }: Editor): boolean {
     touches ||= node.type.name === 'beat';
     return !touches && !node.isTextblock;
   });
-  const isAround = (position: typeof $from) =>
-    Array.from({ length: position.depth }, (_, depth) => position.node(depth + 1)).some(
-      (node) => node.type.name === 'beat',
-    );
-  return touches || isAround($from) || isAround($to);
+  return touches || isWithin($from, 'beat') || isWithin($to, 'beat');
 }

@@ -1,4 +1,4 @@
-import { InputRule, mergeAttributes, Node } from '@tiptap/core';
+import { findParentNodeClosestToPos, InputRule, mergeAttributes, Node } from '@tiptap/core';
 import { Fragment, type Node as ProseMirrorNode, type Schema, Slice } from '@tiptap/pm/model';
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state';
 import { findWrapping } from '@tiptap/pm/transform';
@@ -8,6 +8,7 @@ import { BeatView } from './BeatView';
 import { flagAttribute, jsonAttribute, textAttribute } from './block-attributes';
 import { blockView } from './block-view';
 import { generateId } from './generate-id';
+import { isWithin } from './transactions';
 
 interface BeatOptions {
   /** The scene that the editor shows; the view finds it in `extension.options`. */
@@ -62,11 +63,11 @@ export const Beat = Node.create<BeatOptions>({
       setStoryBeat:
         () =>
         ({ commands, state }) =>
-          !isInside(state, this.name) && commands.wrapIn(this.name, { id: generateId() }),
+          !isWithin(state.selection.$from, this.name) && commands.wrapIn(this.name, { id: generateId() }),
       toggleStoryBeat:
         () =>
         ({ commands, state }) =>
-          isInside(state, this.name) ? commands.unsetStoryBeat() : commands.setStoryBeat(),
+          isWithin(state.selection.$from, this.name) ? commands.unsetStoryBeat() : commands.setStoryBeat(),
       unsetStoryBeat:
         () =>
         ({ commands }) =>
@@ -102,7 +103,7 @@ export const Beat = Node.create<BeatOptions>({
       new InputRule({
         find: /^\s*\|\s$/,
         handler: ({ state, range }) => {
-          if (isInside(state, this.name)) return null;
+          if (isWithin(state.selection.$from, this.name)) return null;
           const { tr } = state;
           const start = tr.delete(range.from, range.to).doc.resolve(range.from);
           const block = start.blockRange();
@@ -120,7 +121,7 @@ export const Beat = Node.create<BeatOptions>({
         key: new PluginKey('beat:paste'),
         props: {
           transformPasted: (slice, { state }) =>
-            isInside(state, this.name) ? slice : markedLinesToBeats(slice, state.schema),
+            isWithin(state.selection.$from, this.name) ? slice : markedLinesToBeats(slice, state.schema),
         },
       }),
     ];
@@ -140,20 +141,11 @@ function textWrittenFrom(beat: ProseMirrorNode, doc: ProseMirrorNode) {
 /** Deletes an empty paragraph above a beat, for Backspace at the start of a text block in the beat. */
 function deleteEmptyParagraphAbove({ selection, tr }: EditorState): Transaction | undefined {
   const { $from, empty } = selection;
-  if (!empty || $from.parentOffset > 0 || !$from.parent.isTextblock) return;
-  for (let depth = $from.depth; depth > 0; depth--) {
-    if ($from.node(depth).type.name !== 'beat') continue;
-    const position = $from.before(depth);
-    const above = tr.doc.resolve(position).nodeBefore;
-    if (above?.type.name !== 'paragraph' || above.textContent.trim()) return;
-    return tr.delete(position - above.nodeSize, position);
-  }
-}
-
-function isInside({ selection: { $from } }: EditorState, name: string): boolean {
-  return Array.from({ length: $from.depth }, (_, depth) => $from.node(depth + 1)).some(
-    (node) => node.type.name === name,
-  );
+  const beat = findParentNodeClosestToPos($from, ({ type }) => type.name === 'beat');
+  if (!beat || !empty || $from.parentOffset > 0 || !$from.parent.isTextblock) return;
+  const above = tr.doc.resolve(beat.pos).nodeBefore;
+  if (above?.type.name !== 'paragraph' || above.textContent.trim()) return;
+  return tr.delete(beat.pos - above.nodeSize, beat.pos);
 }
 
 /** Converts pasted lines that begin with "| " to beats. */

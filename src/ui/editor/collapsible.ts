@@ -1,10 +1,11 @@
 import { mergeAttributes, Node } from '@tiptap/core';
 import { Fragment, type Node as ProseMirrorNode, Slice } from '@tiptap/pm/model';
-import { type EditorState, Plugin, PluginKey } from '@tiptap/pm/state';
+import { Plugin, PluginKey } from '@tiptap/pm/state';
 import { DEFAULT_LABEL_COLOR } from '#shared/records/labels';
 import { flagAttribute, textAttribute } from './block-attributes';
 import { blockView } from './block-view';
 import { CollapsibleSectionView } from './CollapsibleSectionView';
+import { isWithin } from './transactions';
 
 /** A named, coloured section that the writer can fold away, hide from the AI or leave out of the word count. */
 export const Collapsible = Node.create({
@@ -37,7 +38,8 @@ export const Collapsible = Node.create({
       new Plugin({
         key: new PluginKey('collapsible:paste'),
         props: {
-          transformPasted: (slice, { state }) => (isInSection(state) ? withoutSections(slice) : slice),
+          transformPasted: (slice, { state }) =>
+            isWithin(state.selection.$from, 'collapsible') ? withoutSections(slice) : slice,
         },
       }),
     ];
@@ -45,11 +47,6 @@ export const Collapsible = Node.create({
 });
 
 const isSection = (node: ProseMirrorNode) => node.type.name === 'collapsible';
-
-function isInSection({ selection: { $from } }: EditorState): boolean {
-  for (let depth = $from.depth; depth > 0; depth--) if (isSection($from.node(depth))) return true;
-  return false;
-}
 
 /** Replaces pasted sections with their blocks, since a section must not contain another one. */
 function withoutSections(slice: Slice): Slice {

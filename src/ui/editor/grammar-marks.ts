@@ -5,7 +5,7 @@ import { Decoration } from '@tiptap/pm/view';
 import type { GrammarFinding } from '#shared/records/textcheck';
 import { punctuationRuleIds } from '#shared/textcheck/rules';
 import { type CheckedText, placeInDocument } from './checked-text';
-import { changedRanges, type DocumentChange, type DocumentRange } from './transactions';
+import { changedRanges, type DocumentChange, type DocumentRange, isWithin } from './transactions';
 import { markViewportText, type ViewportMarks } from './viewport-marks';
 
 /** A finding of the grammar check with its place in the document. */
@@ -64,12 +64,7 @@ export function placeFindings(
 /** Whether a finding is left out: the punctuation in beats is not checked, because they are notes to the AI. */
 const isLeftOut = (doc: Node, ruleId: string, { from, to }: DocumentRange) =>
   punctuationRuleIds.includes(ruleId.trim().toUpperCase()) &&
-  [from, to].some((position) => {
-    const place = doc.resolve(position);
-    return Array.from({ length: place.depth }, (_, depth) => place.node(depth + 1)).some(
-      ({ type }) => type.name === 'beat',
-    );
-  });
+  [from, to].some((position) => isWithin(doc.resolve(position), 'beat'));
 
 /** Moves findings to their places in a changed document, and hides those whose words have changed. */
 export function follow(

@@ -1,4 +1,4 @@
-import { Extension } from '@tiptap/core';
+import { Extension, findParentNodeClosestToPos } from '@tiptap/core';
 import type { Node, ResolvedPos } from '@tiptap/pm/model';
 import { AllSelection, Plugin, PluginKey, Selection, TextSelection } from '@tiptap/pm/state';
 import { announce, listen } from '../kit/window-events';
@@ -59,11 +59,8 @@ export const SelectAllCycle = Extension.create<SelectAllCycleOptions>({
 
 /** The range from the first to the last text of the beat around a position. */
 function beatTextAround(position: ResolvedPos): DocumentRange | undefined {
-  for (let depth = position.depth; depth > 0; depth--) {
-    if (position.node(depth).type.name === 'beat') {
-      return textRange(position.node(depth), position.start(depth));
-    }
-  }
+  const beat = findParentNodeClosestToPos(position, ({ type }) => type.name === 'beat');
+  return beat && textRange(beat.node, beat.start);
 }
 
 function textRange(block: Node, start: number): DocumentRange | undefined {

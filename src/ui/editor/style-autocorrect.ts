@@ -1,4 +1,4 @@
-import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model';
+import { Fragment, type Node, Slice } from '@tiptap/pm/model';
 import type { EditorState, Transaction } from '@tiptap/pm/state';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { pluginExtension } from './plugin-extension';
@@ -8,6 +8,7 @@ import {
   smartPunctuationForTypedChar,
   type TypographyConfig,
 } from './smart-punctuation';
+import { isWithin } from './transactions';
 
 interface StyleAutocorrectOptions {
   /** Called for every typed character and every paste, so that changed settings apply at once. */
@@ -22,23 +23,19 @@ export function styleAutocorrect({
   disabledInNodeTypes = [],
   enablePasteAutocorrect,
 }: StyleAutocorrectOptions) {
-  const isDisabledAt = (position: ResolvedPos) =>
-    Array.from({ length: position.depth + 1 }, (_, depth) => position.node(depth).type.name).some((name) =>
-      disabledInNodeTypes.includes(name),
-    );
   return pluginExtension('styleAutocorrect', () => ({
     props: {
       handleTextInput(view, from, to, text) {
         const settings = getSettings();
         const correct =
           settings && correctionOf(view.state, from, to, text, buildTypographyConfig(settings, 'typedInput'));
-        if (!correct || isDisabledAt(view.state.doc.resolve(from))) return false;
+        if (!correct || isWithin(view.state.doc.resolve(from), ...disabledInNodeTypes)) return false;
         view.dispatch(correct.scrollIntoView());
         return true;
       },
       transformPasted(slice, view) {
         const settings = enablePasteAutocorrect ? getSettings() : null;
-        if (!settings || isDisabledAt(view.state.selection.$from)) return slice;
+        if (!settings || isWithin(view.state.selection.$from, ...disabledInNodeTypes)) return slice;
         return smartenPastedContent(slice, buildTypographyConfig(settings, 'pastedText'));
       },
     },

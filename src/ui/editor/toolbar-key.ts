@@ -1,16 +1,21 @@
 import type { Editor } from '@tiptap/core';
-import { type RefObject, useEffect } from 'react';
+import type { RefObject } from 'react';
+import { useWindowListeners } from '../kit/window-events';
 
-/** Alt+F10 leads from a text to the toolbar that floats over it. */
-export function useToolbarKey(editor: Editor, toolbar: RefObject<HTMLElement | null>) {
-  useEffect(() => {
-    const { dom } = editor.view;
-    const enter = (event: KeyboardEvent) => {
-      if (event.key !== 'F10' || !event.altKey) return;
-      event.preventDefault();
-      toolbar.current?.querySelector<HTMLElement>('button:not(:disabled)')?.focus();
-    };
-    dom.addEventListener('keydown', enter);
-    return () => dom.removeEventListener('keydown', enter);
-  }, [editor, toolbar]);
-}
+/** Alt+F10 leads from a text to its toolbar. */
+export const isToolbarKey = ({ key, altKey }: Pick<KeyboardEvent, 'key' | 'altKey'>) =>
+  key === 'F10' && altKey;
+
+/** Focuses the first button of the toolbar within an element. */
+export const enterToolbar = (within: HTMLElement | null) =>
+  within?.querySelector<HTMLElement>('[role=toolbar] button:not(:disabled)')?.focus();
+
+/** Leads to a toolbar that floats over the text of an editor. */
+export const useToolbarKey = (editor: Editor, toolbar: RefObject<HTMLElement | null>) =>
+  useWindowListeners({
+    keydown(event) {
+      if (!isToolbarKey(event) || !editor.isFocused) return false;
+      enterToolbar(toolbar.current);
+      return true;
+    },
+  });

@@ -1,6 +1,6 @@
-import type { Editor, EditorEvents } from '@tiptap/core';
+import { type Editor, type EditorEvents, findParentNodeClosestToPos } from '@tiptap/core';
 import { redoDepth, undoDepth } from '@tiptap/pm/history';
-import type { Node } from '@tiptap/pm/model';
+import type { Node, ResolvedPos } from '@tiptap/pm/model';
 import type { EditorState, Selection, Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { useEffect, useLayoutEffect, useReducer, useRef } from 'react';
@@ -37,6 +37,10 @@ export function markQuietSelection(transaction: Transaction): Transaction {
 }
 
 export const isQuietSelection = (selection: Selection): boolean => quietSelections.has(selection);
+
+/** Whether a position is inside a block of one of these types. */
+export const isWithin = (position: ResolvedPos, ...types: string[]): boolean =>
+  Boolean(findParentNodeClosestToPos(position, ({ type }) => types.includes(type.name)));
 
 /** Sorts the ranges and joins those that overlap or touch. */
 export function mergeRanges(ranges: DocumentRange[]): DocumentRange[] {

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import { createContext, useContext, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { enterToolbar } from '../editor/field/SteadyEditor';
+import { enterToolbar } from '../editor/toolbar-key';
 import { type RewriteTarget, useWindowListeners } from '../kit/window-events';
 
 /** A text of the details tab, as the shared toolbar needs it. */

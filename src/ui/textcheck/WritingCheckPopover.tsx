@@ -3,6 +3,7 @@ import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState }
 import { useTranslate } from 'react-admin';
 import type { Rect } from '../editor/popover-placement';
 import { useTexts } from '../i18n/use-texts';
+import { useWindowListeners } from '../kit/window-events';
 import { placeCard } from './card-placement';
 import { isTypographyFinding, type WritingCheckItem } from './writing-check-items';
 
@@ -68,30 +69,28 @@ export function WritingCheckPopover({ card, anchorRect, ...content }: WritingChe
 
 function usePlace(card: RefObject<HTMLDivElement | null>, anchorRect: () => Rect): Rect | null {
   const [place, setPlace] = useState<Rect | null>(null);
-  const latest = useRef(anchorRect);
-  latest.current = anchorRect;
+  const frame = useRef(0);
+  const update = () => {
+    frame.current = 0;
+    const { offsetWidth, offsetHeight, clientHeight, scrollHeight } = card.current!;
+    const height = offsetHeight - clientHeight + scrollHeight;
+    const viewport = { width: window.innerWidth, height: window.innerHeight };
+    setPlace(placeCard(anchorRect(), { width: offsetWidth, height }, viewport));
+  };
+  const updateSoon = () => {
+    frame.current ||= requestAnimationFrame(update);
+  };
+  useWindowListeners({ resize: updateSoon, scroll: updateSoon }, { capture: true });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each card is placed for the finding with which it opens
   useLayoutEffect(() => {
-    let frame = 0;
-    const update = () => {
-      frame = 0;
-      const { offsetWidth, offsetHeight, clientHeight, scrollHeight } = card.current!;
-      const height = offsetHeight - clientHeight + scrollHeight;
-      const viewport = { width: window.innerWidth, height: window.innerHeight };
-      setPlace(placeCard(latest.current(), { width: offsetWidth, height }, viewport));
-    };
-    const updateSoon = () => {
-      frame ||= requestAnimationFrame(update);
-    };
     update();
     const size = new ResizeObserver(updateSoon);
     size.observe(card.current!.firstElementChild!);
-    for (const cause of ['resize', 'scroll']) window.addEventListener(cause, updateSoon, true);
     return () => {
-      cancelAnimationFrame(frame);
+      cancelAnimationFrame(frame.current);
       size.disconnect();
-      for (const cause of ['resize', 'scroll']) window.removeEventListener(cause, updateSoon, true);
     };
-  }, [card]);
+  }, []);
   return place;
 }
 

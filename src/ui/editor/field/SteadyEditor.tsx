@@ -8,6 +8,7 @@ import { useTextChecker } from '../../textcheck/text-checker';
 import type { EditorValue } from '../editor-value';
 import { FancyEditor } from '../FancyEditor';
 import type { LoreEntryOfMatch } from '../LoreMatchPopover';
+import { enterToolbar, isToolbarKey } from '../toolbar-key';
 import { SteadyEditorToolbar } from './SteadyEditorToolbar';
 
 interface SteadyEditorProps {
@@ -61,7 +62,7 @@ export function SteadyEditor({
       data-steady-rich-text-editor-root="true"
       data-lore-rich-text-field-key={fieldKey}
       onKeyDown={(event) => {
-        if (event.key !== 'F10' || !event.altKey) return;
+        if (!isToolbarKey(event)) return;
         event.preventDefault();
         if (onToolbarKey) onToolbarKey();
         else enterToolbar(event.currentTarget);
@@ -96,7 +97,3 @@ export function SteadyEditor({
     </Box>
   );
 }
-
-/** Focuses the first button of the toolbar within an element. */
-export const enterToolbar = (within: HTMLElement | null) =>
-  within?.querySelector<HTMLElement>('[role=toolbar] button:not(:disabled)')?.focus();

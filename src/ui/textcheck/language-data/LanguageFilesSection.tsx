@@ -78,9 +78,9 @@ function LanguageCard({ language, download, isHeld, setRemoving }: LanguageCardP
     download.ask({
       language,
       question: {
-        title: text(`${name}.confirmTitle_title`),
-        body: text(`${name}.confirmBody_settings`),
-        action: text(`${name}.confirmAction_action_command`),
+        title: text(`${name}.confirmTitle`, { context: 'title' }),
+        body: text(`${name}.confirmBody`, { context: 'settings' }),
+        action: text(`${name}.confirmAction`, { context: 'action_command' }),
       },
       onReady: (wasThere) => {
         refreshLanguageData();
@@ -148,14 +148,14 @@ function LanguageCard({ language, download, isHeld, setRemoving }: LanguageCardP
       </Box>
       {info && isAsking && (
         <LanguageQuestion
-          title={text(`${name}.removeTitle_settings_action_command`)}
-          body={text(`${name}.removeBody_settings`)}
-          action={text(`${name}.removeAction_action_command`)}
+          title={text(`${name}.removeTitle`, { context: 'settings_action_command' })}
+          body={text(`${name}.removeBody`, { context: 'settings' })}
+          action={text(`${name}.removeAction`, { context: 'action_command' })}
           facts={{
             languageDirectoryPath: info.languageDirectoryPath,
             installedSizeBytes: info.installedSizeBytes,
           }}
-          notice={text(`${name}.removeWarning_settings`)}
+          notice={text(`${name}.removeWarning`, { context: 'settings' })}
           color="warning"
           onConfirm={remove}
           onClose={() => setAsking(false)}

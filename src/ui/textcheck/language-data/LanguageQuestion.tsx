@@ -54,6 +54,8 @@ const sizes = {
 
 type Facts = { languageDirectoryPath: string } & { [size in keyof typeof sizes]?: number | null };
 
+const formatGigabytes = (bytes: number) => `${(bytes / 1024 ** 3).toFixed(1)} GB`;
+
 /** The folder and the size of language data. */
 export function LanguageFacts({ facts }: { facts: Facts }) {
   const text = useTexts('system.settings.languageFiles');
@@ -63,8 +65,8 @@ export function LanguageFacts({ facts }: { facts: Facts }) {
       {Object.entries(sizes).map(([name, key]) => {
         const bytes = facts[name as keyof typeof sizes];
         if (bytes === null || bytes === undefined) return null;
-        const size = `${(bytes / 1024 ** 3).toFixed(1)} GB`;
-        return <div key={name}>{text(`${key}_settings`, { size, bytes: formatBytes(bytes) })}</div>;
+        const values = { size: formatGigabytes(bytes), bytes: formatBytes(bytes) };
+        return <div key={name}>{text(`${key}_settings`, values)}</div>;
       })}
     </Typography>
   );
