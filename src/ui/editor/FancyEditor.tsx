@@ -102,8 +102,8 @@ export function FancyEditor(props: FancyEditorProps) {
   const [{ editor, document, blockViews }] = useState(() => createEditor(latest));
   const place = useMountedEditor(editor);
   useLayoutEffect(() => document.accept(value), [document, value]);
-  usePluginData(editor, loreHighlightKey, 'source', loreEntries, loreFields, loreEntries);
-  usePluginData(editor, searchHighlightKey, 'source', searchHighlights, searchFields);
+  usePluginData(editor, loreHighlightKey, loreEntries, loreFields, loreEntries);
+  usePluginData(editor, searchHighlightKey, searchHighlights, searchFields);
   useEditorReadyCallback(editor, onEditorReady);
   const name = nameOf(props);
   useEffect(() => {

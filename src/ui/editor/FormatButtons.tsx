@@ -7,7 +7,7 @@ import Undo from '@mui/icons-material/Undo';
 import IconButton from '@mui/material/IconButton';
 import ToggleButton from '@mui/material/ToggleButton';
 import Tooltip from '@mui/material/Tooltip';
-import type { ChainedCommands, Editor } from '@tiptap/core';
+import type { Editor } from '@tiptap/core';
 import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 
@@ -40,14 +40,6 @@ export const EditorToggle = ({ editor, name, label, disabled, onPress, children 
   </Tooltip>
 );
 
-interface FormatToggleProps extends Omit<EditorToggleProps, 'onPress'> {
-  toggle: (chain: ChainedCommands) => ChainedCommands;
-}
-
-export const FormatToggle = ({ toggle, ...button }: FormatToggleProps) => (
-  <EditorToggle {...button} onPress={(editor) => toggle(editor.chain().focus()).run()} />
-);
-
 const marks = {
   bold: { label: 'bold', icon: FormatBold },
   italic: { label: 'italic', icon: FormatItalic },
@@ -55,20 +47,20 @@ const marks = {
   strike: { label: 'strikethrough', icon: StrikethroughS },
 };
 
-type MarkToggleProps = Pick<FormatToggleProps, 'editor' | 'disabled'> & { name: keyof typeof marks };
+type MarkToggleProps = Pick<EditorToggleProps, 'editor' | 'disabled'> & { name: keyof typeof marks };
 
 export function MarkToggle({ name, ...button }: MarkToggleProps) {
   const translate = useTranslate();
   const { label, icon: Icon } = marks[name];
   return (
-    <FormatToggle
+    <EditorToggle
       {...button}
       name={name}
       label={translate(`editor.bubbleMenu.${label}`)}
-      toggle={(chain) => chain.toggleMark(name)}
+      onPress={(editor) => editor.chain().focus().toggleMark(name).run()}
     >
       <Icon fontSize="small" />
-    </FormatToggle>
+    </EditorToggle>
   );
 }
 

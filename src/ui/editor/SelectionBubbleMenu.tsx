@@ -8,7 +8,7 @@ import { useTranslate } from 'react-admin';
 import { countWords } from '#shared/documents/index';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import type { RewriteTarget } from '../kit/window-events';
-import { EditorToggle, FormatToggle, HistoryButtons, MarkToggle } from './FormatButtons';
+import { EditorToggle, HistoryButtons, MarkToggle } from './FormatButtons';
 import { HeadingPicker } from './HeadingPicker';
 import { HighlightColorPicker } from './HighlightColorPicker';
 import { SectionIcon } from './icons';
@@ -73,14 +73,14 @@ export function SelectionBubbleMenu({
           <MarkToggle editor={editor} name="underline" />
           <MarkToggle editor={editor} name="strike" />
           <HighlightColorPicker editor={editor} />
-          <FormatToggle
+          <EditorToggle
             editor={editor}
             name="blockquote"
             label={translate('editor.bubbleMenu.blockquote')}
-            toggle={(chain) => chain.toggleBlockquote()}
+            onPress={(editor) => editor.chain().focus().toggleBlockquote().run()}
           >
             <FormatQuote fontSize="small" />
-          </FormatToggle>
+          </EditorToggle>
           <HeadingPicker editor={editor} />
           <ListPicker editor={editor} />
         </Card>

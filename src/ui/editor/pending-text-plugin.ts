@@ -174,8 +174,10 @@ export const asOwnWords = ({ content, openStart, openEnd }: Slice): Slice =>
 const asModelChange = (tr: Transaction, work: Partial<PendingState>) =>
   markPassiveUiSync(tr.setMeta(pendingTexts, work)).setMeta('addToHistory', false);
 
-const withoutCall = <Of extends { callId: string }>(all: readonly Of[], callId: string) =>
-  all.filter((each) => each.callId !== callId);
+function withoutCall({ waiting, texts }: PendingState, callId: string) {
+  const isOther = (each: { callId: string }) => each.callId !== callId;
+  return { waiting: waiting.filter(isOther), texts: texts.filter(isOther) };
+}
 
 /** Shows the place where a text will appear. */
 export function awaitText({ state, view }: Editor, waiting: AwaitedText) {
@@ -193,7 +195,8 @@ export function showText({ view }: Editor, callId: string, blocks: DocumentNode[
   if (known ? !piecesOf(state.doc, callId).length : !place) return false;
   const written = readWritten(state.schema, callId, blocks);
   const text = known ? continueText(tr, known, written) : beginText(tr, place!, { callId, written });
-  const work = { waiting: withoutCall(waiting, callId), texts: [...withoutCall(texts, callId), text] };
+  const others = withoutCall(pendingIn(state), callId);
+  const work = { ...others, texts: [...others.texts, text] };
   view.dispatch(asModelChange(tr, work).setMeta('preventUpdate', !isSaved));
   return true;
 }
@@ -246,9 +249,7 @@ export function removeText({ view }: Editor, callId: string): DocumentRange | nu
     : waiting.find((each) => each.callId === callId)?.place;
   if (text) restoreOriginal(tr, text);
   keepCaret(tr, state);
-  view.dispatch(
-    asModelChange(tr, { waiting: withoutCall(waiting, callId), texts: withoutCall(texts, callId) }),
-  );
+  view.dispatch(asModelChange(tr, withoutCall(pendingIn(state), callId)));
   return place ? { from: tr.mapping.map(place.from, -1), to: tr.mapping.map(place.to) } : null;
 }
 
@@ -262,12 +263,11 @@ function keepCaret(tr: Transaction, { selection }: EditorState) {
 /** Accepts a text. Returns the document without it. */
 export function acceptText(editor: Editor, callId: string, { isOwnStep = false, isPart = false } = {}): Node {
   const { state, view } = editor;
-  const { waiting, texts, parts } = pendingIn(state);
+  const { texts, parts } = pendingIn(state);
   const before = writersDocument(state);
   const { tr } = state;
   const work = {
-    waiting: withoutCall(waiting, callId),
-    texts: withoutCall(texts, callId),
+    ...withoutCall(pendingIn(state), callId),
     parts: isPart ? [...parts, ...texts.filter((text) => text.callId === callId)] : [],
   };
   removeStrayMarks(tr, [...work.texts, ...work.parts]);

@@ -10,7 +10,6 @@ import { markPassiveUiSync, readCaret } from './transactions';
 export function usePluginData<Item extends object>(
   editor: Editor,
   plugin: PluginKey,
-  member: string,
   list: readonly Item[],
   fields: readonly (keyof Item)[],
   /** The data that the plugin has from the start. */
@@ -23,7 +22,7 @@ export function usePluginData<Item extends object>(
     if (key === pushed.current || !editor.isEditable) return;
     pushed.current = key;
     readCaret(editor.view);
-    editor.view.dispatch(markPassiveUiSync(editor.state.tr.setMeta(plugin, { [member]: list })));
+    editor.view.dispatch(markPassiveUiSync(editor.state.tr.setMeta(plugin, { source: list })));
   });
 }
 

@@ -1,27 +1,15 @@
 import type {
   ApostrophePolicy,
   AutocorrectContext,
-  DashPunctuationPolicy,
   QuoteStyle,
   SpellcheckSettings,
 } from '#shared/records/textcheck';
 
-export interface TypographyConfig {
-  quoteStyle: QuoteStyle;
-  apostrophePolicy: ApostrophePolicy;
-  dashPunctuationPolicy: DashPunctuationPolicy;
+export interface TypographyConfig extends Pick<SpellcheckSettings, 'quoteStyle' | 'apostrophePolicy'> {
   applyQuotes: boolean;
   applyApostrophes: boolean;
   applyDashes: boolean;
 }
-
-interface TypographySwitches {
-  quotes?: boolean;
-  apostrophes?: boolean;
-  dashes?: boolean;
-}
-
-type Policies = Pick<TypographyConfig, 'quoteStyle' | 'apostrophePolicy' | 'dashPunctuationPolicy'>;
 
 type Pair = readonly [opening: string, closing: string];
 
@@ -51,23 +39,14 @@ function quoteAfter(text: string, style: QuoteStyle, opens: boolean): string {
   return opens ? opening : closing;
 }
 
-const policiesOf = ({
-  quoteStyle,
-  apostrophePolicy,
-  dashPunctuationPolicy,
-}: SpellcheckSettings): Policies => ({
-  quoteStyle,
-  apostrophePolicy,
-  dashPunctuationPolicy,
-});
-
 export function buildTypographyConfig(
   settings: SpellcheckSettings,
   context: AutocorrectContext,
 ): TypographyConfig {
-  const { autocorrect, dashAutocorrect, apostrophePolicy, dashPunctuationPolicy } = settings;
+  const { autocorrect, dashAutocorrect, quoteStyle, apostrophePolicy, dashPunctuationPolicy } = settings;
   return {
-    ...policiesOf(settings),
+    quoteStyle,
+    apostrophePolicy,
     applyQuotes: !!autocorrect?.quotes?.[context],
     applyApostrophes: !!autocorrect?.apostrophes?.[context] && apostrophePolicy in apostrophes,
     applyDashes:
@@ -76,14 +55,15 @@ export function buildTypographyConfig(
 }
 
 /** The settings for text that is always corrected: the novel's style counts, its on/off switches do not. */
-export const typographyConfigWithOverrides = (
-  settings: SpellcheckSettings,
-  { quotes = true, apostrophes: withApostrophes = true, dashes = false }: TypographySwitches = {},
-): TypographyConfig => ({
-  ...policiesOf(settings),
-  applyQuotes: quotes,
-  applyApostrophes: withApostrophes && settings.apostrophePolicy in apostrophes,
-  applyDashes: dashes,
+export const typographyConfigWithOverrides = ({
+  quoteStyle,
+  apostrophePolicy,
+}: SpellcheckSettings): TypographyConfig => ({
+  quoteStyle,
+  apostrophePolicy,
+  applyQuotes: true,
+  applyApostrophes: apostrophePolicy in apostrophes,
+  applyDashes: false,
 });
 
 /** Whether a double quote between these characters opens a quotation. */
@@ -131,10 +111,8 @@ export function applySmartPunctuation(
 export const smartenText = (
   text: string,
   settings: SpellcheckSettings | null | undefined,
-  switches?: TypographySwitches,
   around?: Surroundings,
-): string =>
-  settings ? applySmartPunctuation(text, typographyConfigWithOverrides(settings, switches), around) : text;
+): string => (settings ? applySmartPunctuation(text, typographyConfigWithOverrides(settings), around) : text);
 
 interface TypedCharacter {
   typedText: string;

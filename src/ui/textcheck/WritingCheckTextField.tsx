@@ -94,7 +94,7 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
     editor.commands.setContent(toDocument(value), { emitUpdate: false });
     forgetHistory(editor);
   }, [editor, value]);
-  usePluginData(editor, searchHighlightKey, 'source', searchHighlights, searchFields);
+  usePluginData(editor, searchHighlightKey, searchHighlights, searchFields);
   return <div ref={place} />;
 }
 

@@ -1,4 +1,5 @@
 import type { EditorEvents } from '@tiptap/core';
+import { Signal } from '#shared/signal';
 import { isPassiveUiSync } from '../editor/transactions';
 import type { TextChecker } from './text-checker';
 import { isSameItem, type WritingCheckItem, writingCheckItems } from './writing-check-items';
@@ -13,14 +14,8 @@ export interface OpenFinding {
 /** The card that is open on the page. It closes when the text of its editor changes. */
 class OpenCard {
   finding: OpenFinding | null = null;
-  private readonly listeners = new Set<() => void>();
-
-  readonly subscribe = (listener: () => void) => {
-    this.listeners.add(listener);
-    return () => {
-      this.listeners.delete(listener);
-    };
-  };
+  private readonly changed = new Signal();
+  readonly subscribe = this.changed.subscribe;
 
   readonly show = (finding: OpenFinding) => {
     this.set(finding);
@@ -42,7 +37,7 @@ class OpenCard {
     this.finding?.checker.editor.off('transaction', this.follow);
     this.finding?.checker.editor.off('destroy', this.close);
     this.finding = finding;
-    for (const listener of this.listeners) listener();
+    this.changed.emit();
   }
 }
 

@@ -96,7 +96,7 @@ export function suggestionsInPlace(
   const [before, after] = [textBefore(doc, from), textAfter(doc, to)];
   const around = { before: before.at(-1), after: after[0] };
   const smarten = (suggestion: string) =>
-    smartenText(withUsualApostrophes(suggestion, doc), settings, {}, around);
+    smartenText(withUsualApostrophes(suggestion, doc), settings, around);
   return unique(suggestions.map(smarten));
 }
 

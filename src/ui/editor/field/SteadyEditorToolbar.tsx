@@ -5,7 +5,7 @@ import { Box, IconButton, Tooltip, Typography } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import { memo, type ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
-import { FormatToggle, HistoryButtons, MarkToggle } from '../FormatButtons';
+import { EditorToggle, HistoryButtons, MarkToggle } from '../FormatButtons';
 import { HighlightColorPicker } from '../HighlightColorPicker';
 import { useEditorRerender } from '../transactions';
 import { asParagraphs, BlockStylePicker } from './BlockStylePicker';
@@ -70,22 +70,22 @@ export const SteadyEditorToolbar = memo(function SteadyEditorToolbar({
       <BlockStylePicker {...tools} />
       <MarkToggle {...tools} name="bold" />
       <MarkToggle {...tools} name="italic" />
-      <FormatToggle
+      <EditorToggle
         {...tools}
         name="bulletList"
         label={translate('editor.listPicker.bulletedList')}
-        toggle={(chain) => chain.toggleBulletList()}
+        onPress={(editor) => editor.chain().focus().toggleBulletList().run()}
       >
         <FormatListBulleted fontSize="small" />
-      </FormatToggle>
-      <FormatToggle
+      </EditorToggle>
+      <EditorToggle
         {...tools}
         name="orderedList"
         label={translate('editor.listPicker.numberedList')}
-        toggle={(chain) => chain.toggleOrderedList()}
+        onPress={(editor) => editor.chain().focus().toggleOrderedList().run()}
       >
         <FormatListNumbered fontSize="small" />
-      </FormatToggle>
+      </EditorToggle>
       <HighlightColorPicker {...tools} />
       <Tooltip title={clearFormatting} disableInteractive>
         <span>
