@@ -33,7 +33,7 @@ export function LanguageQuestion(props: LanguageQuestionProps) {
         )}
       </DialogContent>
       <DialogActions>
-        <Button autoFocus onClick={onClose}>
+        <Button autoFocus={color !== undefined} onClick={onClose}>
           {translate('ra.action.cancel')}
         </Button>
         <Button variant="contained" color={color} disabled={disabled} onClick={onConfirm}>
