@@ -1,13 +1,15 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { type RefObject, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import type { DecoratedGrammarFinding } from '../editor/grammar-marks';
+import { isPassiveUiSync, useEditorTransactionListener } from '../editor/transactions';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
+import { useStore } from '../kit/store';
 import { useWindowListeners } from '../kit/window-events';
 import { changeAll, findAlike } from './change-all';
 import { checkerAround, goToFinding, goToNextFinding, isOnlyFinding, rectOf } from './finding-navigation';
@@ -17,11 +19,17 @@ import { hasSpellcheckSettingsAnchor, spellcheckSettingsPath } from './spellchec
 import type { CheckedThing } from './text-checker';
 import { learnWord } from './vocabulary';
 import { WritingCheckPopover, type WritingCheckPopoverAction } from './WritingCheckPopover';
-import { type GrammarItem, itemAt, suggestionsInPlace } from './writing-check-items';
+import {
+  type GrammarItem,
+  isSameItem,
+  itemAt,
+  suggestionsInPlace,
+  writingCheckItems,
+} from './writing-check-items';
 
 /** The card of the open finding, for all texts of the page. */
 export function WritingCheckCard() {
-  const open = useSyncExternalStore(openCard.subscribe, () => openCard.finding);
+  const open = useStore(openCard);
   useOpeningCard();
   return open && <Card open={open} />;
 }
@@ -38,7 +46,7 @@ function useOpeningCard() {
       if (!checker || getSelection()?.isCollapsed === false) return;
       const place = checker.editor.view.posAtDOM(mark, 0);
       const item = itemAt(checker.editor.state, place, place + 1);
-      if (item) openCard.show({ checker, item, isChosen: false });
+      if (item) openCard.set({ checker, item, isChosen: false });
     },
     keydown(event: KeyboardEvent) {
       if (event.key !== 'F7' || event.ctrlKey || event.metaKey || event.altKey) return;
@@ -78,21 +86,21 @@ function Card({ open }: { open: OpenFinding }) {
 /** Closes the card after a click elsewhere or Escape. If it was opened by keyboard, Enter applies a suggestion. */
 function useClosingCard(
   card: RefObject<HTMLDivElement | null>,
-  { checker, isChosen }: OpenFinding,
+  { checker: { editor }, item, isChosen }: OpenFinding,
   applyFirst: () => void,
 ) {
-  const { view } = checker.editor;
+  const { view } = editor;
   const listeners = {
     mousedown({ target }: MouseEvent) {
       const isInside = target instanceof Element && (card.current?.contains(target) || target.closest(marks));
-      if (!isInside) openCard.close();
+      if (!isInside) openCard.set(null);
     },
     focusin({ target }: FocusEvent) {
-      if (![card.current, view.dom].some((element) => element?.contains(target as Node))) openCard.close();
+      if (![card.current, view.dom].some((element) => element?.contains(target as Node))) openCard.set(null);
     },
     keydown({ key }: KeyboardEvent) {
       const isInText = view.dom.contains(document.activeElement);
-      if (key === 'Escape') openCard.close();
+      if (key === 'Escape') openCard.set(null);
       else if (key === 'Tab' && isInText) card.current?.querySelector('button')?.focus();
       else if (key === 'Enter' && isInText && isChosen) applyFirst();
       else return false;
@@ -100,6 +108,16 @@ function useClosingCard(
     },
   };
   useWindowListeners(listeners, { capture: true });
+  useEditorTransactionListener(editor, ({ transaction }) => {
+    // A new check may no longer have the finding.
+    const stands = () => writingCheckItems(editor.state).some((other) => isSameItem(other, item));
+    if (transaction.docChanged || (isPassiveUiSync(transaction) && !stands())) openCard.set(null);
+  });
+  useEffect(() => {
+    const close = () => openCard.set(null);
+    editor.on('destroy', close);
+    return () => void editor.off('destroy', close);
+  }, [editor]);
   useLayoutEffect(() => {
     const element = card.current;
     return () => {
@@ -128,7 +146,7 @@ function useActions({ checker, item }: OpenFinding): WritingCheckPopoverAction[]
   const text = useTexts('editor.writingChecks.popover.actions');
 
   const learn = () => {
-    openCard.close();
+    openCard.set(null);
     learnWord(client, novelId!, item.text).catch((error) =>
       notify(messageOf(error) || 'novels.settings.spellcheck.saveError', { type: 'warning' }),
     );
@@ -138,7 +156,7 @@ function useActions({ checker, item }: OpenFinding): WritingCheckPopoverAction[]
     try {
       await keepIgnored(checker.thing, finding);
       checker.forget({ finding });
-      openCard.close();
+      openCard.set(null);
     } catch (error) {
       const failure = 'novels.settings.spellcheck.ignoredOccurrences.saveError';
       notify(messageOf(error) || failure, { type: 'warning' });
@@ -147,7 +165,7 @@ function useActions({ checker, item }: OpenFinding): WritingCheckPopoverAction[]
     }
   };
   const openSettings = () => {
-    openCard.close();
+    openCard.set(null);
     navigate(spellcheckSettingsPath(novelId!, item.type === 'spelling' ? null : item.finding.ruleId));
   };
 

@@ -34,7 +34,7 @@ const width = 380;
 /** The card with the explanation of a finding and its suggestions, beside the words and never over them. */
 export function WritingCheckPopover({ card, anchorRect, ...content }: WritingCheckPopoverProps) {
   const translate = useTranslate();
-  const place = usePlace(card, anchorRect);
+  const place = usePlace(card, content.finding, anchorRect);
   return (
     <Paper
       ref={card}
@@ -67,7 +67,11 @@ export function WritingCheckPopover({ card, anchorRect, ...content }: WritingChe
   );
 }
 
-function usePlace(card: RefObject<HTMLDivElement | null>, anchorRect: () => Rect): Rect | null {
+function usePlace(
+  card: RefObject<HTMLDivElement | null>,
+  finding: WritingCheckItem,
+  anchorRect: () => Rect,
+): Rect | null {
   const [place, setPlace] = useState<Rect | null>(null);
   const frame = useRef(0);
   const update = () => {
@@ -81,7 +85,7 @@ function usePlace(card: RefObject<HTMLDivElement | null>, anchorRect: () => Rect
     frame.current ||= requestAnimationFrame(update);
   };
   useWindowListeners({ resize: updateSoon, scroll: updateSoon }, { capture: true });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each card is placed for the finding with which it opens
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each finding
   useLayoutEffect(() => {
     update();
     const size = new ResizeObserver(updateSoon);
@@ -90,7 +94,7 @@ function usePlace(card: RefObject<HTMLDivElement | null>, anchorRect: () => Rect
       cancelAnimationFrame(frame.current);
       size.disconnect();
     };
-  }, []);
+  }, [finding]);
   return place;
 }
 

@@ -56,12 +56,12 @@ export const isOnlyFinding = ({ checker, item }: Place): boolean => {
 function openFinding({ checker, item }: Place) {
   const { view } = checker.editor;
   const { tr, doc } = view.state;
-  openCard.close();
+  openCard.set(null);
   view.dispatch(markQuietSelection(tr.setSelection(TextSelection.create(doc, item.from, item.to))));
   view.focus();
   const rect = () => rectOf(view, item);
   if (!isInSight(rect())) scrollToMiddle(rect);
-  openCard.show({ checker, item, isChosen: true });
+  openCard.set({ checker, item, isChosen: true });
 }
 
 /** Opens the finding at the caret, or else the next one. */
@@ -83,7 +83,7 @@ export const checkerAround = (element: Element | null): TextChecker | undefined 
 
 /** Goes to the next or previous finding, from the open card, the caret or the first visible scene, if there is one. */
 export function goToFinding(step: Step): boolean {
-  const { finding } = openCard;
+  const finding = openCard.read();
   const checker = checkerAround(document.activeElement) ?? firstInSight();
   if (finding) goToNextFinding(finding, step);
   else if (checker) goFromCaret(checker, step);

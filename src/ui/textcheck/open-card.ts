@@ -1,8 +1,6 @@
-import type { EditorEvents } from '@tiptap/core';
-import { Signal } from '#shared/signal';
-import { isPassiveUiSync } from '../editor/transactions';
+import { Store } from '../kit/store';
 import type { TextChecker } from './text-checker';
-import { isSameItem, type WritingCheckItem, writingCheckItems } from './writing-check-items';
+import type { WritingCheckItem } from './writing-check-items';
 
 export interface OpenFinding {
   checker: TextChecker;
@@ -11,34 +9,5 @@ export interface OpenFinding {
   isChosen: boolean;
 }
 
-/** The card that is open on the page. It closes when the text of its editor changes. */
-class OpenCard {
-  finding: OpenFinding | null = null;
-  private readonly changed = new Signal();
-  readonly subscribe = this.changed.subscribe;
-
-  readonly show = (finding: OpenFinding) => {
-    this.set(finding);
-    finding.checker.editor.on('transaction', this.follow);
-    finding.checker.editor.on('destroy', this.close);
-  };
-
-  readonly close = () => this.set(null);
-
-  /** Closes the card when the text changes, or when a new check no longer has its finding. */
-  private readonly follow = ({ editor, transaction }: EditorEvents['transaction']) => {
-    const { finding } = this;
-    if (!finding) return;
-    const stands = () => writingCheckItems(editor.state).some((item) => isSameItem(item, finding.item));
-    if (transaction.docChanged || (isPassiveUiSync(transaction) && !stands())) this.close();
-  };
-
-  private set(finding: OpenFinding | null) {
-    this.finding?.checker.editor.off('transaction', this.follow);
-    this.finding?.checker.editor.off('destroy', this.close);
-    this.finding = finding;
-    this.changed.emit();
-  }
-}
-
-export const openCard = new OpenCard();
+/** The finding whose card is open on the page. */
+export const openCard = new Store<OpenFinding | null>(null);

@@ -1,10 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
-import { useSyncExternalStore } from 'react';
 import { idleInstallStatus } from '#shared/records/idle-install-status';
 import type { LanguageAssetInstallStatus, LanguageAssetLanguage } from '#shared/records/textcheck';
-import { Signal } from '#shared/signal';
 import { bridge } from '../../kit/bridge';
 import { queryClient } from '../../kit/frame/PageProviders';
+import { Store, useStore } from '../../kit/store';
 
 const installingPhases = ['downloading', 'verifying', 'extracting', 'validating'];
 
@@ -15,8 +14,7 @@ function describe(status: LanguageAssetInstallStatus) {
 }
 
 /** The present state of installing and removing language data. */
-let current = describe(idleInstallStatus);
-const changed = new Signal();
+const assets = new Store(describe(idleInstallStatus));
 let isListening = false;
 
 /** Reads again what is installed, and whether the open novel can use it. */
@@ -26,10 +24,9 @@ export function refreshLanguageData() {
 }
 
 function take(status: LanguageAssetInstallStatus) {
-  const { isBusy } = current;
-  current = describe(status);
-  changed.emit();
-  if (!isBusy || !current.isBusy) refreshLanguageData();
+  const { isBusy } = assets.read();
+  assets.set(describe(status));
+  if (!isBusy || !assets.read().isBusy) refreshLanguageData();
 }
 
 function listen() {
@@ -49,13 +46,13 @@ function listen() {
 
 function subscribe(listener: () => void) {
   if (!isListening) listen();
-  return changed.subscribe(listener);
+  return assets.subscribe(listener);
 }
 
 /** Whether every page already shows the failure of an installation. */
-export const isFailureShown = () => current.status.phase === 'error';
+export const isFailureShown = () => assets.read().status.phase === 'error';
 
-export const useLanguageAssets = () => useSyncExternalStore(subscribe, () => current);
+export const useLanguageAssets = () => useStore({ subscribe, read: assets.read });
 
 /** The installed data of a language. */
 export const useLanguageAssetInfo = (language: LanguageAssetLanguage, enabled = true) =>
