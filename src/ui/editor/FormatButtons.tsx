@@ -47,17 +47,17 @@ const marks = {
   strike: { label: 'strikethrough', icon: StrikethroughS },
 };
 
-type MarkToggleProps = Pick<EditorToggleProps, 'editor' | 'disabled'> & { name: keyof typeof marks };
+type MarkToggleProps = Pick<EditorToggleProps, 'editor'> & { name: keyof typeof marks };
 
-export function MarkToggle({ name, ...button }: MarkToggleProps) {
+export function MarkToggle({ editor, name }: MarkToggleProps) {
   const translate = useTranslate();
   const { label, icon: Icon } = marks[name];
   return (
     <EditorToggle
-      {...button}
+      editor={editor}
       name={name}
       label={translate(`editor.bubbleMenu.${label}`)}
-      onPress={(editor) => editor.chain().focus().toggleMark(name).run()}
+      onPress={(focused) => focused.chain().focus().toggleMark(name).run()}
     >
       <Icon fontSize="small" />
     </EditorToggle>
@@ -66,11 +66,10 @@ export function MarkToggle({ name, ...button }: MarkToggleProps) {
 
 interface HistoryButtonsProps {
   editor: Editor | null;
-  disabled?: boolean;
   onStep: (step: 'undo' | 'redo') => void;
 }
 
-export function HistoryButtons({ editor, disabled = false, onStep }: HistoryButtonsProps) {
+export function HistoryButtons({ editor, onStep }: HistoryButtonsProps) {
   const translate = useTranslate();
   return (['undo', 'redo'] as const).map((step) => {
     const label = translate(`history.${step}_action_command_undo_redo`);
@@ -81,7 +80,7 @@ export function HistoryButtons({ editor, disabled = false, onStep }: HistoryButt
         size="small"
         aria-label={label}
         title={label}
-        disabled={disabled || !editor?.can()[step]()}
+        disabled={!editor?.can()[step]()}
         onClick={() => onStep(step)}
       >
         <Icon fontSize="small" />

@@ -13,13 +13,7 @@ export const highlightColors = [
   { name: 'Green', color: '#4ade80' },
 ];
 
-export function HighlightColorPicker({
-  editor,
-  disabled = false,
-}: {
-  editor: Editor | null;
-  disabled?: boolean;
-}) {
+export function HighlightColorPicker({ editor }: { editor: Editor | null }) {
   const text = useTexts('editor.highlightColorPicker');
   const active = highlightColors.find(({ name }) =>
     editor?.isActive('highlight', { color: name.toLowerCase() }),
@@ -52,7 +46,6 @@ export function HighlightColorPicker({
       label={text(active ? active.name.toLowerCase() : 'highlight')}
       caption={<BorderColor fontSize="small" sx={{ color: active?.color }} />}
       isSelected={!!active}
-      disabled={disabled || !editor}
       placement="top"
       rows={rows}
     />

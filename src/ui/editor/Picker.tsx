@@ -45,7 +45,7 @@ export function Picker({
   label,
   caption,
   isSelected,
-  disabled = false,
+  disabled = !editor,
   hint = label,
   placement = 'bottom-start',
   rows,

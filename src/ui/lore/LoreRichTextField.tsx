@@ -86,7 +86,6 @@ export function LoreRichTextField({
         loreEntries={loreEntries}
         placeholder={placeholder}
         minHeight={minHeight}
-        showToolbar={false}
         onToolbarKey={toolbar.showAndFocus}
         isActive={isActive}
         onFocus={(focused) => toolbar.enter({ key, label: fieldLabel, target, editor: focused })}

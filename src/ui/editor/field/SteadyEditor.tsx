@@ -24,9 +24,7 @@ interface SteadyEditorProps {
   /** The minimum height of the text, in pixels. */
   minHeight?: number;
   toolbarSlot?: ReactNode;
-  /** False when several fields share one toolbar. */
-  showToolbar?: boolean;
-  /** Called for Alt+F10 when the toolbar is outside this field. */
+  /** Given when several fields share one toolbar, which is outside of them. Called for Alt+F10. */
   onToolbarKey?: () => void;
   /** Draws the field as if it had the focus. */
   isActive?: boolean;
@@ -45,7 +43,6 @@ export function SteadyEditor({
   placeholder = '',
   minHeight = 420,
   toolbarSlot,
-  showToolbar = true,
   isActive = false,
   fieldKey,
   onToolbarKey,
@@ -93,7 +90,7 @@ export function SteadyEditor({
         }}
         onBlur={() => setFocused(false)}
       />
-      {editor && showToolbar && <SteadyEditorToolbar editor={editor} toolbarSlot={toolbarSlot} />}
+      {editor && !onToolbarKey && <SteadyEditorToolbar editor={editor} toolbarSlot={toolbarSlot} />}
     </Box>
   );
 }

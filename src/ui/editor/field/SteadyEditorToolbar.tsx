@@ -14,7 +14,6 @@ interface SteadyEditorToolbarProps {
   editor: Editor | null;
   /** More controls, at the end. */
   toolbarSlot?: ReactNode;
-  disabled?: boolean;
   /** The name of the text, shown before the controls. */
   label?: string;
   /** Keeps the toolbar visible while the text scrolls. */
@@ -25,14 +24,12 @@ interface SteadyEditorToolbarProps {
 export const SteadyEditorToolbar = memo(function SteadyEditorToolbar({
   editor,
   toolbarSlot,
-  disabled = false,
   label,
   sticky = true,
 }: SteadyEditorToolbarProps) {
   useEditorRerender(editor);
   const translate = useTranslate();
   const clearFormatting = translate('editor.dragHandle.clearFormatting_action_command');
-  const tools = { editor, disabled };
   return (
     <Box
       role="toolbar"
@@ -66,12 +63,12 @@ export const SteadyEditorToolbar = memo(function SteadyEditorToolbar({
           {label}
         </Typography>
       )}
-      <HistoryButtons {...tools} onStep={(step) => editor?.chain().focus()[step]().run()} />
-      <BlockStylePicker {...tools} />
-      <MarkToggle {...tools} name="bold" />
-      <MarkToggle {...tools} name="italic" />
+      <HistoryButtons editor={editor} onStep={(step) => editor?.chain().focus()[step]().run()} />
+      <BlockStylePicker editor={editor} />
+      <MarkToggle editor={editor} name="bold" />
+      <MarkToggle editor={editor} name="italic" />
       <EditorToggle
-        {...tools}
+        editor={editor}
         name="bulletList"
         label={translate('editor.listPicker.bulletedList')}
         onPress={(editor) => editor.chain().focus().toggleBulletList().run()}
@@ -79,20 +76,20 @@ export const SteadyEditorToolbar = memo(function SteadyEditorToolbar({
         <FormatListBulleted fontSize="small" />
       </EditorToggle>
       <EditorToggle
-        {...tools}
+        editor={editor}
         name="orderedList"
         label={translate('editor.listPicker.numberedList')}
         onPress={(editor) => editor.chain().focus().toggleOrderedList().run()}
       >
         <FormatListNumbered fontSize="small" />
       </EditorToggle>
-      <HighlightColorPicker {...tools} />
+      <HighlightColorPicker editor={editor} />
       <Tooltip title={clearFormatting} disableInteractive>
         <span>
           <IconButton
             size="small"
             aria-label={clearFormatting}
-            disabled={disabled || !editor}
+            disabled={!editor}
             onClick={() => editor && asParagraphs(editor.chain().focus().unsetAllMarks()).run()}
           >
             <FormatClear fontSize="small" />
