@@ -1,23 +1,17 @@
 import Popper, { type PopperProps } from '@mui/material/Popper';
 import { type Editor, posToDOMRect } from '@tiptap/core';
 import { AllSelection, TextSelection } from '@tiptap/pm/state';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { heightOfBars } from '../kit/bars/keep-focus';
 import { useWindowListeners } from '../kit/window-events';
 import { SelectionBubbleMenu, type SelectionBubbleMenuProps } from './SelectionBubbleMenu';
 import { useToolbarKey } from './toolbar-key';
-import { isQuietSelection, useEditorTransactionListener } from './transactions';
+import { isQuietSelection, useEditorEvent, useEditorTransactionListener } from './transactions';
 
 /** Whether the writer is in this editor or in one of the tools that float around it. */
 export function useFocusWithin(editor: Editor): boolean {
   const [hasFocusWithin, setFocusWithin] = useState(false);
-  useEffect(() => {
-    const enter = () => setFocusWithin(true);
-    editor.on('focus', enter);
-    return () => {
-      editor.off('focus', enter);
-    };
-  }, [editor]);
+  useEditorEvent(editor, 'focus', () => setFocusWithin(true));
   const leave = ({ target, defaultPrevented }: Event) => {
     // A prevented mouse press leaves the focus in the text.
     if (defaultPrevented) return;
@@ -49,13 +43,10 @@ export function BubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
     const mayHaveChanged = transaction.selectionSet || transaction.docChanged;
     if (mayHaveChanged) setHasText(hasSelectedText(editor));
   });
-  useEffect(() => {
-    const { dom } = editor.view;
-    const press = () => setSelecting(true);
-    dom.addEventListener('mousedown', press);
-    return () => dom.removeEventListener('mousedown', press);
-  }, [editor]);
-  useWindowListeners({ mouseup: () => setSelecting(false) });
+  useWindowListeners({
+    mousedown: ({ target }) => setSelecting(editor.view.dom.contains(target as Node)),
+    mouseup: () => setSelecting(false),
+  });
   return hasText && !isSelecting ? <OpenBubbleMenu editor={editor} {...menu} /> : null;
 }
 

@@ -75,23 +75,25 @@ function clampRange({ from, to }: DocumentRange, { content: { size } }: Node): D
   return { from: start, to: Math.min(Math.max(to, start + 1), size) };
 }
 
-type TransactionEvent = EditorEvents['transaction'];
-
-export function useEditorTransactionListener(
+export function useEditorEvent<Name extends keyof EditorEvents>(
   editor: Editor | null | undefined,
-  callback: (event: TransactionEvent) => void,
+  name: Name,
+  callback: (event: EditorEvents[Name]) => void,
 ) {
   const latest = useRef(callback);
   latest.current = callback;
   useEffect(() => {
     if (!editor) return;
-    const listener = (event: TransactionEvent) => latest.current(event);
-    editor.on('transaction', listener);
-    return () => {
-      editor.off('transaction', listener);
-    };
-  }, [editor]);
+    const listener = (event: EditorEvents[Name]) => latest.current(event);
+    editor.on(name, listener as never);
+    return () => void editor.off(name, listener as never);
+  }, [editor, name]);
 }
+
+export const useEditorTransactionListener = (
+  editor: Editor | null | undefined,
+  callback: (event: EditorEvents['transaction']) => void,
+) => useEditorEvent(editor, 'transaction', callback);
 
 /** Returns a function that tells, once for each change, whether it is an undo or redo in the editor. */
 export function useHistorySteps(editor: Editor | null): () => 'undo' | 'redo' | undefined {

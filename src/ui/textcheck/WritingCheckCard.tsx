@@ -1,10 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import type { DecoratedGrammarFinding } from '../editor/grammar-marks';
-import { isPassiveUiSync, useEditorTransactionListener } from '../editor/transactions';
+import { isPassiveUiSync, useEditorEvent, useEditorTransactionListener } from '../editor/transactions';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
@@ -113,11 +113,7 @@ function useClosingCard(
     const stands = () => writingCheckItems(editor.state).some((other) => isSameItem(other, item));
     if (transaction.docChanged || (isPassiveUiSync(transaction) && !stands())) openCard.set(null);
   });
-  useEffect(() => {
-    const close = () => openCard.set(null);
-    editor.on('destroy', close);
-    return () => void editor.off('destroy', close);
-  }, [editor]);
+  useEditorEvent(editor, 'destroy', () => openCard.set(null));
   useLayoutEffect(() => {
     const element = card.current;
     return () => {
