@@ -1,6 +1,7 @@
 import { lezer } from '@lezer/generator/rollup';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
+import { promptLibrary } from './scripts/build-config.js';
 
 /** The places of the tests, from those that take longest to the quickest. */
 const places = ['test/walks/', 'test/every-page', 'test/', 'src/main/story/undo/', 'src/main/app/', 'src/'];
@@ -18,7 +19,7 @@ class LongestFirst extends BaseSequencer {
 }
 
 export default defineConfig({
-  plugins: [lezer()],
+  plugins: [lezer(), promptLibrary],
   test: {
     // A busy machine is slow, not wrong.
     testTimeout: 90_000,
