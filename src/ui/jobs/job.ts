@@ -17,8 +17,8 @@ export type AiJobSource = { label: string; novelId: string | null } & (
   | ({
       kind: 'lore_rewrite';
       loreEntryId: string;
-      fieldId: string | null;
-      fieldLabel: string | null;
+      fieldId?: string;
+      fieldLabel?: string;
       fieldKind: 'description' | 'custom_text';
       scope: 'selection';
     } & PartOfText)

@@ -190,7 +190,7 @@ function Words() {
 function FormatButton() {
   const translate = useTranslate();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const label = translate('editor.novelEditor.appBar.format', { context: 'title' });
+  const label = translate('editor.novelEditor.appBar.format_title');
   return (
     <>
       <RoundButton
@@ -210,7 +210,7 @@ function FormatButton() {
 function SearchButton() {
   const translate = useTranslate();
   const { openSearch } = useOptionalNovelSearch()!;
-  const label = translate('editor.novelEditor.appBar.search.open', { context: 'title' });
+  const label = translate('editor.novelEditor.appBar.search.open_title');
   return (
     <RoundButton
       data-tooltip={label}

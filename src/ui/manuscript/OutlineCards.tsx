@@ -1,5 +1,6 @@
 import { memo } from 'react';
 import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { useCopyStructureText } from '../novel/copy-structure-text';
 import type { StructureAct, StructureChapter } from '../novel/novel-structure';
 import { StructureActionsMenu } from '../novel/StructureActionsMenu';
@@ -34,9 +35,7 @@ interface ChapterOutlineCardProps {
 /** The card beside the heading of a chapter, with its word count and menu. */
 export const ChapterOutlineCard = memo(function ChapterOutlineCard(props: ChapterOutlineCardProps) {
   const { chapter, onDelete } = props;
-  const translate = useTranslate();
-  const text = (key: string, options?: object) =>
-    translate(`novels.manuscript.chapterOutlineSidebar.${key}`, options);
+  const text = useTexts('novels.manuscript.chapterOutlineSidebar');
   const { handleCopyChapterText } = useCopyStructureText();
   const chapterTitle = chapter.title || text('untitledChapter');
   return (

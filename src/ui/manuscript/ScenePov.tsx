@@ -16,6 +16,7 @@ import { useId, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { PovType } from '#shared/records/novels';
 import type { Scene } from '#shared/records/structure';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { useLoreByName } from '../novel/lore-of-novel';
@@ -110,7 +111,7 @@ function CharacterChoice({ novelId, characterId, onChange, disabled }: Character
       size="small"
       disabled={disabled}
       label={translate('novels.pov.characterLabel')}
-      helperText={translate('novels.pov.characterOptionalHelper', { context: 'action_command' })}
+      helperText={translate('novels.pov.characterOptionalHelper_action_command')}
       value={characters.some(({ id }) => id === characterId) ? characterId : ''}
       onChange={(event) => onChange(event.target.value || null)}
       slotProps={{ select: { displayEmpty: true }, inputLabel: { shrink: true } }}
@@ -135,7 +136,7 @@ interface ScenePovDialogProps {
 export function ScenePovDialog({ scene, novelId, onClose }: ScenePovDialogProps) {
   const titleId = useId();
   const translate = useTranslate();
-  const text = (key: string) => translate(`novels.manuscript.scenePovDialog.${key}`);
+  const text = useTexts('novels.manuscript.scenePovDialog');
   const notify = useNotify();
   const changeScene = useSceneChange(scene.id);
   const stored = toValue(scene.pov);

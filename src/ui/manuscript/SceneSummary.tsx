@@ -3,6 +3,7 @@ import type { Editor } from '@tiptap/core';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { scenes } from '#shared/channels/structure';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { focusText } from '../kit/keys/focus-new-field';
 import { useOpenNovelId } from '../kit/open-novel-id';
@@ -32,13 +33,13 @@ const saveAfter = 2000;
 export function SceneSummary(props: SceneSummaryProps) {
   const { scene, sceneName } = props;
   const translate = useTranslate();
-  const text = (key: string) => translate(`novels.sceneCard.summary.${key}`);
+  const text = useTexts('novels.sceneCard.summary');
   const summary = useSummarySaving(scene);
   const work = useSummaryWork(scene.id);
   const isSyncing = work === 'automatic';
   const shownText = work ? (isSyncing ? 'placeholderSyncing' : 'placeholderGenerating') : 'placeholderIdle';
   const field = {
-    label: `${translate('novels.sceneCard.summary.ariaLabel', { context: 'title' })}: ${sceneName}`,
+    label: `${translate('novels.sceneCard.summary.ariaLabel_title')}: ${sceneName}`,
     placeholder: text(shownText),
     value: summary.value ?? '',
     disabled: work !== null,

@@ -7,7 +7,6 @@ import type { StructureActionsMenuProps } from '../novel/StructureActionsMenu';
 import { SceneChecks, SceneCheckUpdates } from '../textcheck/SceneChecks';
 import { WritingChecksButton } from '../textcheck/WritingChecksButton';
 import { BeatNodeView } from '../writing/beats/BeatNodeView';
-import { RunAnnouncements } from '../writing/RunAnnouncements';
 import { SceneRewriting } from '../writing/rewrite/Rewriting';
 import { useModelActions } from '../writing/summary/scene-actions';
 
@@ -17,7 +16,6 @@ import { useModelActions } from '../writing/summary/scene-actions';
 export const manuscriptExtras: ComponentType<{ novelId: string }>[] = [
   SceneCheckUpdates,
   part(() => import('../floaters/FloaterOverlaySync'), 'FloaterOverlaySync'),
-  RunAnnouncements,
   part(() => import('../writing/summary/AutoSceneSummary'), 'AutoSceneSummary'),
   part(() => import('../writing/dialogue/DialogueLineController'), 'DialogueLineController'),
 ];

@@ -3,6 +3,7 @@ import { Alert, Box, Button, Paper, Typography } from '@mui/material';
 import { useState } from 'react';
 import { Loading, useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
+import { useTexts } from '../i18n/use-texts';
 import { messageOf } from '../kit/errors';
 import { useScrollToTop } from '../kit/frame/scroll-to-top';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
@@ -29,7 +30,7 @@ export function NovelRevisionsScreen() {
 
 function Revisions({ novel }: { novel: NovelStructure }) {
   const translate = useTranslate();
-  const text = (name: string, options?: object) => translate(`novels.revisions.${name}`, options);
+  const text = useTexts('novels.revisions');
   const title = novel.title || translate('novels.diffMock.untitledNovel');
   return (
     <Box sx={{ pt: 'calc(var(--tamber-appbar-height, 70px) + 24px)', pb: 6 }}>
@@ -97,8 +98,7 @@ function OlderButton({ onClick }: { onClick: () => void }) {
 const ROWS_PER_FRAME = 12;
 
 function Rows({ novel, history }: { novel: NovelStructure; history: RevisionEntry[] }) {
-  const translate = useTranslate();
-  const text = (name: string) => translate(`novels.revisions.${name}`);
+  const text = useTexts('novels.revisions');
   const shown = useGrowingList(history, ROWS_PER_FRAME);
   const [statistics] = useState(() => new RevisionStatistics(new ComparedTexts()));
   return (

@@ -3,6 +3,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { memo, type ReactNode } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { NovelRevision, NovelRevisionSource, RevisionEntry } from '#shared/records/revisions';
+import { useTexts } from '../i18n/use-texts';
 import { messageOf } from '../kit/errors';
 import { useLink } from '../kit/link';
 import { type NovelStructure, scenesOf } from '../novel/novel-structure';
@@ -31,8 +32,7 @@ export const RevisionRow = memo(function RevisionRow({
   statistics,
   isLatest,
 }: RevisionRowProps) {
-  const translate = useTranslate();
-  const text = (name: string, options?: object) => translate(`novels.revisions.${name}`, options);
+  const text = useTexts('novels.revisions');
   const [locale] = useLocaleState();
   const number = text('labels.revisionNumber', { number: entry.number });
   const name = entry.label?.trim();
@@ -80,8 +80,7 @@ const Detail = ({ name, children }: { name: string; children: ReactNode }) => (
 );
 
 function Statistics({ entry, novel, statistics }: Omit<RevisionRowProps, 'isLatest'>) {
-  const translate = useTranslate();
-  const text = (name: string, options?: object) => translate(`novels.revisions.${name}`, options);
+  const text = useTexts('novels.revisions');
   const { data, error } = useStatistics(entry.id, novel, statistics);
   const waiting = error ? messageOf(error) : text('summary.loading');
   return (

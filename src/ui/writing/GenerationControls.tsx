@@ -1,6 +1,7 @@
 import { Box, Button, Typography } from '@mui/material';
 import type { MouseEvent, ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { useFocusFallback } from './focus-fallback';
 
 interface GenerationControlsProps {
@@ -21,7 +22,7 @@ interface GenerationControlsProps {
 export function GenerationControls(props: GenerationControlsProps) {
   const { isAtWork, canApply = true, canRetry = true, wordCount, onLeave, children } = props;
   const translate = useTranslate();
-  const text = (name: string) => translate(`ai.generationControls.${name}`);
+  const text = useTexts('ai.generationControls');
   const thenLeave = (act: () => void) => (event: MouseEvent<HTMLElement>) => {
     const hadFocus = event.currentTarget.contains(document.activeElement);
     act();

@@ -18,12 +18,14 @@ import {
 } from '../editor/pending-text-plugin';
 import type { DocumentRange } from '../editor/transactions';
 import { texts } from '../i18n';
+import { messageOf } from '../kit/errors';
 import { focusText } from '../kit/keys/focus-new-field';
-import { addRun, notifyRunListeners, removeRun } from './runs';
+import { tellScreenReader } from '../kit/notices/screen-reader';
+import { addRun, removeRun, runsChanged } from './runs';
 
 export interface TextRunState {
   /** In the phase `over` the text is complete or stopped, and waits for the writer's decision. */
-  phase: 'waiting' | 'thinking' | 'writing' | 'over' | 'failed';
+  phase: 'waiting' | 'writing' | 'over' | 'failed';
   words: number;
   reasoning: string;
   error: Error | null;
@@ -209,7 +211,7 @@ export class TextRun {
       this.set({ words: this.countWords() });
     }
     if (!this.isAtWork) return;
-    this.set({ reasoning, phase: text.trim() ? 'writing' : reasoning ? 'thinking' : 'waiting' });
+    this.set({ reasoning, phase: text.trim() ? 'writing' : 'waiting' });
   }
 
   private endWork() {
@@ -286,7 +288,18 @@ export class TextRun {
   private set(change: Partial<TextRunState>) {
     const fields = Object.keys(change) as (keyof TextRunState)[];
     if (fields.every((field) => this.state[field] === change[field])) return;
+    const { phase } = this.state;
     this.state = { ...this.state, ...change };
-    notifyRunListeners();
+    if (this.state.phase !== phase) this.announce();
+    runsChanged.emit();
+  }
+
+  /** Tells screen readers when the text is being written, and when it is ready. */
+  private announce() {
+    const { phase, words, error } = this.state;
+    const say = (text: string) => tellScreenReader(text, 'afterwards');
+    if (phase === 'writing') say(texts.translate('ai.generationControls.beingWritten'));
+    else if (error) say(messageOf(error));
+    else if (words) say(texts.translate('ai.generationControls.textReady', { smart_count: words }));
   }
 }

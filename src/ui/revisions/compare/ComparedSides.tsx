@@ -3,6 +3,7 @@ import { alpha, type Theme } from '@mui/material/styles';
 import { memo } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
+import { useTexts } from '../../i18n/use-texts';
 import { useGrowingList } from '../../kit/lists/growing-list';
 import { formatDateTime } from '../dates';
 import type { DiffParagraph } from '../diff';
@@ -20,8 +21,7 @@ interface ComparedSidesProps {
 
 /** Both texts side by side, scene by scene: the older one on the left. */
 export function ComparedSides({ compared, history, rightId, showsAll }: ComparedSidesProps) {
-  const translate = useTranslate();
-  const text = (name: string, options?: object) => translate(`novels.diffMock.${name}`, options);
+  const text = useTexts('novels.diffMock');
   const [locale] = useLocaleState();
   const optionOf = useRevisionLabel();
   const right = history.find(({ id }) => id === rightId);

@@ -4,6 +4,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { EditorDocument } from '#shared/documents/index';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { DeletionDialog } from '../../kit/notices/DeletionDialog';
@@ -21,8 +22,7 @@ interface RestoreButtonProps {
 
 /** Restores the text of a scene from a revision. The current text is saved as a version first. */
 export function RestoreButton({ sceneId, revisionId, onRestore }: RestoreButtonProps) {
-  const translate = useTranslate();
-  const text = (name: string) => translate(`novels.diffMock.actions.${name}`);
+  const text = useTexts('novels.diffMock.actions');
   const client = useQueryClient();
   /** The restore to be confirmed. It keeps its own ids, because the selection may change while the dialog is open. */
   const [asked, setAsked] = useState<{ sceneId: string; versionId: string; revisionId: string } | null>(null);

@@ -2,8 +2,9 @@ import History from '@mui/icons-material/History';
 import { Alert, Box, Button, LinearProgress, Typography } from '@mui/material';
 import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
-import { Loading, useLocaleState, useTranslate } from 'react-admin';
+import { Loading, useLocaleState } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
+import { useTexts } from '../../i18n/use-texts';
 import { messageOf } from '../../kit/errors';
 import { useScrollToTop } from '../../kit/frame/scroll-to-top';
 import { useLink } from '../../kit/link';
@@ -46,7 +47,6 @@ interface ComparisonProps {
 }
 
 function Comparison({ novel, history, showOlder }: ComparisonProps) {
-  const translate = useTranslate();
   const choice = useCompareChoice(novel.id, history);
   const labels = usePartLabels(novel.structureMode);
   const scopes = useScopeOptions(novel, labels);
@@ -54,7 +54,7 @@ function Comparison({ novel, history, showOlder }: ComparisonProps) {
   const comparing = useComparison({ novel, history, scope, choice, labels });
   const { data: compared, error, isFetching, isPlaceholderData } = comparing;
   const [showsAll, setShowsAll] = useState(true);
-  const text = (name: string, options?: object) => translate(`novels.diffMock.${name}`, options);
+  const text = useTexts('novels.diffMock');
 
   const obstacle =
     (choice.rightId && 'restoreCurrentOnly') || (scope.type !== 'scene' && 'restoreScopeOnlyScene');

@@ -57,7 +57,7 @@ export function BeatContextBadge({ estimate, isEstimating }: BeatContextBadgePro
           <Chip
             size="small"
             variant="outlined"
-            label={translate('editor.beatBlock.contextEstimateBadge', { context: 'title' })}
+            label={translate('editor.beatBlock.contextEstimateBadge_title')}
             sx={{ ml: 1, height: 20, fontSize: 'inherit' }}
           />
         )}

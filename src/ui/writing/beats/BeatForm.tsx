@@ -58,7 +58,7 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
         </Box>
         <Tooltip describeChild title={translate('editor.beatBlock.clearTextUntilNextBeat')}>
           <Button size="small" color="inherit" onClick={beat.clear}>
-            {translate('editor.beatBlock.clearBeat', { context: 'action_command' })}
+            {translate('editor.beatBlock.clearBeat_action_command')}
           </Button>
         </Tooltip>
       </Box>

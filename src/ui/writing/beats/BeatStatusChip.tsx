@@ -1,6 +1,6 @@
 import { Box, Typography } from '@mui/material';
 import { useEffect, useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import type { AiJobView } from '../../jobs/job';
 import { useAiJobs } from '../../jobs/queue';
 import { workingDot } from '../../models/AiStatusButton';
@@ -22,13 +22,11 @@ function formatElapsed(milliseconds: number): string {
 
 /** The progress of the model with a beat. */
 export function BeatStatusChip({ callId, words }: { callId: string; words: number }) {
-  const translate = useTranslate();
+  const text = useTexts('ai.generationControls.contextualStatus');
   const { jobs } = useAiJobs();
   const now = useSeconds();
   const job = jobs.find(({ id }) => id === callId);
   if (!job) return null;
-  const text = (name: string, values?: object) =>
-    translate(`ai.generationControls.contextualStatus.${name}`, values);
   const status = statusOf(job, words);
   const { queuePosition, startedAt, createdAt } = job;
   const model = [job.modelLabel, job.providerLabel].filter(Boolean).join(' • ');

@@ -1,6 +1,6 @@
 import { Paper, Typography } from '@mui/material';
 import { useEffect, useRef } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { keepFocus } from '../../kit/bars/keep-focus';
 import { messageOf } from '../../kit/errors';
 import { headerBottom } from '../../manuscript/view-position';
@@ -37,7 +37,7 @@ interface RewriteProgressPanelProps extends Pick<Rewriting, 'onStop' | 'onApply'
 
 /** The progress of a rewriting and its buttons, below the text. */
 export function RewriteProgressPanel({ runKey, pass, ...actions }: RewriteProgressPanelProps) {
-  const translate = useTranslate();
+  const text = useTexts('novels.manuscript.rewrite');
   const state = useRun(runKey);
   const panel = useRef<HTMLDivElement>(null);
   const isOver = state?.phase === 'over';
@@ -47,7 +47,6 @@ export function RewriteProgressPanel({ runKey, pass, ...actions }: RewriteProgre
   }, [isOver]);
   if (!state) return null;
   const { mode, scope, segmentIndex, segmentCount } = pass;
-  const text = (name: string, values = {}) => translate(`novels.manuscript.rewrite.${name}`, values);
   const isAtWork = state.phase !== 'over' && state.phase !== 'failed';
   return (
     <Paper

@@ -5,7 +5,6 @@ import type { Prompt } from '#shared/records/prompts';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { placeOfPassage } from '../../editor/pending-text';
 import type { DocumentRange } from '../../editor/transactions';
-import type { AiJobSource } from '../../jobs/job';
 import { cancelAiJob } from '../../jobs/queue';
 import { startSceneRewriteJob } from '../../jobs/start-jobs';
 import type { RewriteRequest, RewriteTarget } from '../../kit/window-events';
@@ -40,12 +39,12 @@ export function rewrite(order: RewriteOptions): TextRun {
   const { sourceText, sourceMarkdown } = readPassage(editor.state.doc, passage);
   const isScene = target.type === 'scene';
   const isPart = order.scope === 'scene';
-  const source = isScene ? sourceText : sourceMarkdown;
   const model = (prompt.models ?? []).find(
     ({ connectionId, modelId }) => connectionId.trim() && modelId?.trim(),
   );
   const modelSelection = model ? { connectionId: model.connectionId, modelId: model.modelId!.trim() } : null;
-  const { segmentIndex, segmentCount, instruction } = order;
+  const { segmentIndex, segmentCount, instruction, label, novelId } = order;
+  const { request, source } = describeTarget(order);
   const payload: TextEnhancementRequest = {
     promptId: prompt.id,
     sourceText,
@@ -53,9 +52,13 @@ export function rewrite(order: RewriteOptions): TextRun {
     instruction,
     segmentIndex,
     segmentCount,
-    inputValues: mapRewriteInputs(prompt, order.prompts, { source, instruction, scope: order.scope }),
+    inputValues: mapRewriteInputs(prompt, order.prompts, {
+      source: isScene ? sourceText : sourceMarkdown,
+      instruction,
+      scope: order.scope,
+    }),
     ...(modelSelection && { model: modelSelection }),
-    ...requested(order),
+    ...request,
   };
   return new TextRun({
     key: rewriteKey(target),
@@ -69,7 +72,7 @@ export function rewrite(order: RewriteOptions): TextRun {
         callId,
         callbacks,
         payload,
-        source: sourceOf(order),
+        source: { ...source, label, novelId, segmentIndex, segmentCount },
         modelSelectionForQueue: modelSelection,
         providerLabel: modelSelection?.connectionId,
         modelLabel: model?.name?.trim() || modelSelection?.modelId,
@@ -84,52 +87,30 @@ export function rewrite(order: RewriteOptions): TextRun {
   });
 }
 
-function requested({ target, scope, novelId }: RewriteOptions) {
+/** The target as the request names it, and as the list of jobs does. */
+function describeTarget({ target, scope, novelId }: RewriteOptions) {
   switch (target.type) {
-    case 'scene':
-      return { targetType: 'scene', sceneId: target.id, scope } as const;
-    case 'note':
-      return { targetType: 'note', noteId: target.id, scope: 'selection' } as const;
-    case 'loreEntry': {
-      const { id, fieldKind, fieldId, fieldLabel } = target;
+    case 'scene': {
+      const about = { sceneId: target.id, scope };
       return {
-        targetType: 'loreEntry',
-        loreEntryId: id,
-        fieldKind,
-        fieldId,
-        fieldLabel,
-        novelId,
-        scope: 'selection',
+        request: { targetType: 'scene', ...about },
+        source: { kind: 'scene_rewrite', ...about },
       } as const;
     }
-  }
-}
-
-function sourceOf({
-  target,
-  scope,
-  label,
-  novelId,
-  segmentIndex,
-  segmentCount,
-}: RewriteOptions): AiJobSource {
-  const about = { label, novelId, segmentIndex, segmentCount };
-  switch (target.type) {
-    case 'scene':
-      return { ...about, kind: 'scene_rewrite', sceneId: target.id, scope };
-    case 'note':
-      return { ...about, kind: 'note_rewrite', noteId: target.id, scope: 'selection' };
-    case 'loreEntry': {
-      const { id: loreEntryId, fieldKind, fieldId = null, fieldLabel = null } = target;
+    case 'note': {
+      const about = { noteId: target.id, scope: 'selection' } as const;
       return {
-        ...about,
-        kind: 'lore_rewrite',
-        loreEntryId,
-        fieldKind,
-        fieldId,
-        fieldLabel,
-        scope: 'selection',
-      };
+        request: { targetType: 'note', ...about },
+        source: { kind: 'note_rewrite', ...about },
+      } as const;
+    }
+    case 'loreEntry': {
+      const { id: loreEntryId, fieldKind, fieldId, fieldLabel } = target;
+      const about = { loreEntryId, fieldKind, fieldId, fieldLabel, scope: 'selection' } as const;
+      return {
+        request: { targetType: 'loreEntry', novelId, ...about },
+        source: { kind: 'lore_rewrite', ...about },
+      } as const;
     }
   }
 }

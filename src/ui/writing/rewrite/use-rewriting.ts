@@ -3,17 +3,17 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
-import { isModelAt } from '../../editor/pending-text-plugin';
+import { documentJson } from '../../editor/editor-value';
+import { acceptedParts, endParts, isModelAt } from '../../editor/pending-text-plugin';
 import type { DocumentRange } from '../../editor/transactions';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { readWholeList } from '../../kit/records/whole-list';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
-import { type RewriteRequest, type RewriteTarget, usePageEvent } from '../../kit/window-events';
+import { announce, type RewriteRequest, type RewriteTarget, usePageEvent } from '../../kit/window-events';
 import { useFindScene } from '../find-scene';
 import { isBusy, runAt, useHasRun } from '../runs';
-import { recordAcceptedParts } from './accepted-parts';
 import {
   isHiddenFromAi,
   rangeTouchesNode,
@@ -127,9 +127,26 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   });
 
   const hasRun = useHasRun(key);
-  /** Records the accepted parts, and returns their undo step. */
-  const recordParts = (isGoingOn: boolean) =>
-    pass && editor ? recordAcceptedParts(editor, target.id, pass.undoGroupId, isGoingOn) : undefined;
+  /**
+   * Records all accepted parts of a scene as one step in the undo history of the story, in place of the step with the
+   * earlier parts. Returns the id of that step.
+   */
+  const recordParts = (isGoingOn: boolean) => {
+    const taken = pass && editor && acceptedParts(editor.state);
+    if (!taken) return pass?.undoGroupId;
+    if (!isGoingOn) endParts(editor);
+    const undoGroupId = crypto.randomUUID();
+    announce('tamberlyn:sceneAiApplied', {
+      sceneId: target.id,
+      undoGroupId,
+      textBefore: documentJson(taken.textBefore),
+      continues: pass.undoGroupId,
+      isGoingOn,
+      appliedProse: taken.prose,
+      source: 'rewrite_apply',
+    });
+    return undoGroupId;
+  };
   const end = () => {
     recordParts(false);
     setPass(null);

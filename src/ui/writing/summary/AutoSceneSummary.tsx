@@ -1,7 +1,8 @@
 import Close from '@mui/icons-material/Close';
 import { Alert, Button, IconButton, Paper, Snackbar } from '@mui/material';
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { reportCrash } from '../../kit/diagnostics/crash-reports';
 import { messageOf } from '../../kit/errors';
@@ -32,18 +33,16 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
   const refreshHistory = useHistoryRefresh();
   const undoActions = useOptionalUndoActions();
   const [outcome, setOutcome] = useState<Outcome | null>(null);
-  const text = (name: string, values?: object) => translate(`novels.manuscript.autoSummary.${name}`, values);
-  const surroundings = useRef({ ensureSaved, refreshHistory });
-  surroundings.current = { ensureSaved, refreshHistory };
+  const text = useTexts('novels.manuscript.autoSummary');
 
   const tellOfSummary = () => {
     announce('tamberlyn:novelStructureChanged');
-    surroundings.current.refreshHistory();
+    refreshHistory();
   };
   const enqueue = (job: SyncJob) =>
     workOnSummary(job.sceneId, 'automatic', async () => {
       try {
-        const isWritten = await syncSummary(job, () => surroundings.current.ensureSaved());
+        const isWritten = await syncSummary(job, ensureSaved);
         if (!isWritten) return;
         tellOfSummary();
         setOutcome({ job });

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { Signal } from '#shared/signal';
 
 /** The cause of a new summary: the writer has asked for it, or has accepted text in the scene. */
 type Cause = 'asked' | 'automatic';
@@ -11,11 +12,7 @@ interface Work {
 
 /** The tasks for each scene, which run one after the other. Different scenes are summarised at the same time. */
 const queues = new Map<string, Work[]>();
-const listeners = new Set<() => void>();
-
-function notify() {
-  for (const listener of listeners) listener();
-}
+const changed = new Signal();
 
 export async function workOnSummary(sceneId: string, cause: Cause, run: () => Promise<void>) {
   const queue = queues.get(sceneId);
@@ -23,21 +20,14 @@ export async function workOnSummary(sceneId: string, cause: Cause, run: () => Pr
   const own = [{ cause, run }];
   queues.set(sceneId, own);
   while (own[0]) {
-    notify();
+    changed.emit();
     await own[0].run();
     own.shift();
   }
   queues.delete(sceneId);
-  notify();
+  changed.emit();
 }
-
-const subscribe = (listener: () => void) => {
-  listeners.add(listener);
-  return () => {
-    listeners.delete(listener);
-  };
-};
 
 /** The cause of the summary that is being written; null if there is none. */
 export const useSummaryWork = (sceneId: string): Cause | null =>
-  useSyncExternalStore(subscribe, () => queues.get(sceneId)?.[0]?.cause ?? null);
+  useSyncExternalStore(changed.subscribe, () => queues.get(sceneId)?.[0]?.cause ?? null);
