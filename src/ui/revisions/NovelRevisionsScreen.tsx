@@ -1,58 +1,54 @@
 import Save from '@mui/icons-material/BookmarkAddOutlined';
 import { Alert, Box, Button, Paper, Typography } from '@mui/material';
 import { useState } from 'react';
-import { Loading, useTranslate } from 'react-admin';
+import { useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
 import { useTexts } from '../i18n/use-texts';
 import { messageOf } from '../kit/errors';
-import { useScrollToTop } from '../kit/frame/scroll-to-top';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { useGrowingList } from '../kit/lists/growing-list';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
-import { LoadFailure, NovelNotFound } from '../kit/notices/Notices';
-import { useNovelStructure } from '../novel/NovelEditorProvider';
 import type { NovelStructure } from '../novel/novel-structure';
 import { ComparedTexts } from './compared-texts';
 import { useRevisionHistory } from './history';
 import { RevisionRow } from './RevisionRow';
+import { RevisionsPage } from './RevisionsPage';
 import { RevisionStatistics } from './revision-stats';
 import { SaveRevisionButton } from './SaveRevisionButton';
 
 /** The list of the novel's revisions, each with its differences from the current draft. */
-export function NovelRevisionsScreen() {
-  useScrollToTop();
-  const { novelStructure, isLoading, error } = useNovelStructure();
-  if (isLoading) return <Loading />;
-  if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;
-  if (!novelStructure) return <NovelNotFound />;
-  return <Revisions key={novelStructure.id} novel={novelStructure} />;
-}
+export const NovelRevisionsScreen = () => (
+  <RevisionsPage>
+    {(novel) => (
+      <>
+        <Heading novel={novel} />
+        <RevisionTable novel={novel} />
+      </>
+    )}
+  </RevisionsPage>
+);
 
-function Revisions({ novel }: { novel: NovelStructure }) {
-  const translate = useTranslate();
+function Heading({ novel }: { novel: NovelStructure }) {
   const text = useTexts('novels.revisions');
-  const title = novel.title || translate('novels.diffMock.untitledNovel');
+  const untitled = useTexts('novels.diffMock')('untitledNovel');
   return (
-    <Box sx={{ pt: 'calc(var(--tamber-appbar-height, 70px) + 24px)', pb: 6 }}>
-      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'flex-end', gap: 2, mb: 3 }}>
-        <Box sx={{ flexGrow: 1 }}>
-          <Typography variant="h5" component="h1" sx={{ fontWeight: 600 }}>
-            {text('title')}
-          </Typography>
-          <Typography color="text.secondary">{text('subtitle', { title })}</Typography>
-          <Typography variant="body2" color="text.secondary">
-            {text('whatIsCounted')}
-          </Typography>
-        </Box>
-        <SaveRevisionButton
-          novelId={novel.id}
-          texts="revisions.actions.save"
-          label={text('actions.saveRevision')}
-          variant="contained"
-          startIcon={<Save />}
-        />
+    <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'flex-end', gap: 2, mb: 3 }}>
+      <Box sx={{ flexGrow: 1 }}>
+        <Typography variant="h5" component="h1" sx={{ fontWeight: 600 }}>
+          {text('title')}
+        </Typography>
+        <Typography color="text.secondary">{text('subtitle', { title: novel.title || untitled })}</Typography>
+        <Typography variant="body2" color="text.secondary">
+          {text('whatIsCounted')}
+        </Typography>
       </Box>
-      <RevisionTable novel={novel} />
+      <SaveRevisionButton
+        novelId={novel.id}
+        texts="revisions.actions.save"
+        label={text('actions.saveRevision')}
+        variant="contained"
+        startIcon={<Save />}
+      />
     </Box>
   );
 }

@@ -1,7 +1,7 @@
 import { Button, Chip } from '@mui/material';
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { memo, type ReactNode } from 'react';
-import { useLocaleState, useTranslate } from 'react-admin';
+import { useLocaleState } from 'react-admin';
 import type { NovelRevision, NovelRevisionSource, RevisionEntry } from '#shared/records/revisions';
 import { useTexts } from '../i18n/use-texts';
 import { messageOf } from '../kit/errors';
@@ -10,7 +10,7 @@ import { type NovelStructure, scenesOf } from '../novel/novel-structure';
 import { formatDateTime } from './dates';
 import { readRevision } from './history';
 import { objectId } from './object-id';
-import type { RevisionStatistics, RevisionStats } from './revision-stats';
+import type { RevisionStatistics } from './revision-stats';
 
 export const REVISION_SOURCE_CHIP_COLORS: Record<NovelRevisionSource, 'primary' | 'default' | 'info'> = {
   manual: 'primary',
@@ -81,18 +81,35 @@ const Detail = ({ name, children }: { name: string; children: ReactNode }) => (
 
 function Statistics({ entry, novel, statistics }: Omit<RevisionRowProps, 'isLatest'>) {
   const text = useTexts('novels.revisions');
+  const [locale] = useLocaleState();
   const { data, error } = useStatistics(entry.id, novel, statistics);
+  const counted = (name: string, count: number) =>
+    text(name, { count, formattedCount: count.toLocaleString(locale) });
+  const describe = {
+    words: ({ stats }: Counted) => counted('stats.words', stats.wordCount),
+    changes: ({ stats: { hasChanges, wordsAdded, wordsRemoved, sectionsEdited } }: Counted) =>
+      hasChanges
+        ? text('summary.changes', {
+            added: wordsAdded.toLocaleString(locale),
+            removed: wordsRemoved.toLocaleString(locale),
+            sections: counted('summary.sections', sectionsEdited),
+          })
+        : text('summary.noChanges'),
+    coverage: ({ structure }: Counted) =>
+      Object.entries(countRevisionStructure(structure))
+        .slice(hiddenLevels[structure.structureMode])
+        .map(([kind, count]) => counted(`stats.${kind}`, count))
+        .join(' | '),
+  };
   const waiting = error ? messageOf(error) : text('summary.loading');
-  return (
-    <>
-      <Detail name={text('columns.words')}>{data ? <Words count={data.stats.wordCount} /> : waiting}</Detail>
-      <Detail name={text('columns.changes')}>{data ? <Changes {...data.stats} /> : waiting}</Detail>
-      <Detail name={text('columns.coverage')}>
-        {data ? <Coverage structure={data.structure} /> : waiting}
-      </Detail>
-    </>
-  );
+  return Object.entries(describe).map(([column, describeColumn]) => (
+    <Detail key={column} name={text(`columns.${column}`)}>
+      {data ? describeColumn(data) : waiting}
+    </Detail>
+  ));
 }
+
+type Counted = NonNullable<ReturnType<typeof useStatistics>['data']>;
 
 function useStatistics(id: string, novel: NovelStructure, statistics: RevisionStatistics) {
   const client = useQueryClient();
@@ -110,27 +127,6 @@ function useStatistics(id: string, novel: NovelStructure, statistics: RevisionSt
   });
 }
 
-function useCountLabel() {
-  const translate = useTranslate();
-  const [locale] = useLocaleState();
-  return (name: string, count: number) =>
-    translate(`novels.revisions.${name}`, { count, formattedCount: count.toLocaleString(locale) });
-}
-
-const Words = ({ count }: { count: number }) => useCountLabel()('stats.words', count);
-
-function Changes({ hasChanges, wordsAdded, wordsRemoved, sectionsEdited }: RevisionStats) {
-  const translate = useTranslate();
-  const [locale] = useLocaleState();
-  const counted = useCountLabel();
-  if (!hasChanges) return translate('novels.revisions.summary.noChanges');
-  return translate('novels.revisions.summary.changes', {
-    added: wordsAdded.toLocaleString(locale),
-    removed: wordsRemoved.toLocaleString(locale),
-    sections: counted('summary.sections', sectionsEdited),
-  });
-}
-
 export function countRevisionStructure({ acts }: Pick<NovelRevision['structure'], 'acts'>) {
   const chapters = acts.flatMap((act) => act.chapters);
   return {
@@ -142,11 +138,3 @@ export function countRevisionStructure({ acts }: Pick<NovelRevision['structure']
 
 /** The number of levels that the writer does not see. Every novel is stored with acts and chapters. */
 const hiddenLevels = { acts_chapters_scenes: 0, chapters_scenes: 1, scenes_only: 2 };
-
-function Coverage({ structure }: Pick<NovelRevision, 'structure'>) {
-  const counted = useCountLabel();
-  return Object.entries(countRevisionStructure(structure))
-    .slice(hiddenLevels[structure.structureMode])
-    .map(([kind, count]) => counted(`stats.${kind}`, count))
-    .join(' | ');
-}

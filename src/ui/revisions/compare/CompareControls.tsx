@@ -9,8 +9,9 @@ import {
   Typography,
 } from '@mui/material';
 import { type ReactNode, useRef, useState } from 'react';
-import { useLocaleState, useTranslate } from 'react-admin';
+import { useLocaleState } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
+import { useTexts } from '../../i18n/use-texts';
 import { formatDateTime, formatTimeBetween } from '../dates';
 import { useRevisionLabel } from '../revision-label';
 import { type DiffTone, toneSx } from './DiffText';
@@ -44,13 +45,8 @@ export function CompareControls(props: CompareControlsProps) {
   );
 }
 
-function useControlTexts() {
-  const translate = useTranslate();
-  return (name: string, options?: object) => translate(`novels.diffMock.${name}`, options);
-}
-
 function Choices({ history, showOlder, compared, choice, scopes, scope }: CompareControlsProps) {
-  const text = useControlTexts();
+  const text = useTexts('novels.diffMock');
   const [locale] = useLocaleState();
   const optionOf = useRevisionLabel();
   const isCurrent = ({ id }: RevisionEntry) => id === history[0]?.id && compared?.isNewestCurrent;
@@ -110,7 +106,7 @@ interface ChoiceProps {
 const more = 'more';
 
 function Choice({ label, value, onChange, showMore, isDisabled, children }: ChoiceProps) {
-  const text = useControlTexts();
+  const text = useTexts('novels.diffMock');
   const [isOpen, setOpen] = useState(false);
   const asksForMore = useRef(false);
   return (
@@ -155,7 +151,7 @@ function Choice({ label, value, onChange, showMore, isDisabled, children }: Choi
 }
 
 function Summary({ compared }: CompareControlsProps) {
-  const text = useControlTexts();
+  const text = useTexts('novels.diffMock');
   const [locale] = useLocaleState();
   const { comparison, left, comparisonDate } = compared ?? {};
   const gap = formatTimeBetween(left?.createdAt, comparisonDate, locale);
@@ -193,7 +189,7 @@ function DiffSummaryStat({ name, tone, children }: { name: string; tone?: DiffTo
 }
 
 function Filter({ showsAll, onShowAll }: CompareControlsProps) {
-  const text = useControlTexts();
+  const text = useTexts('novels.diffMock');
   return (
     <Box>
       <FormLabel sx={{ mb: 0.5 }}>{text('controls.filterLabel')}</FormLabel>
@@ -216,7 +212,7 @@ function Filter({ showsAll, onShowAll }: CompareControlsProps) {
 }
 
 function Legend() {
-  const text = useControlTexts();
+  const text = useTexts('novels.diffMock');
   return (
     <Box>
       <DiffLegendItem tone="added">{text('legend.added')}</DiffLegendItem>

@@ -6,32 +6,26 @@ import { Loading, useLocaleState } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
 import { useTexts } from '../../i18n/use-texts';
 import { messageOf } from '../../kit/errors';
-import { useScrollToTop } from '../../kit/frame/scroll-to-top';
 import { useLink } from '../../kit/link';
-import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
-import { useNovelStructure } from '../../novel/NovelEditorProvider';
+import { LoadFailure } from '../../kit/notices/Notices';
 import type { NovelStructure } from '../../novel/novel-structure';
 import { ComparedTexts } from '../compared-texts';
 import { useRevisionHistory } from '../history';
 import { objectId } from '../object-id';
+import { RevisionsPage } from '../RevisionsPage';
 import { SaveRevisionButton } from '../SaveRevisionButton';
 import { CompareControls } from './CompareControls';
 import { ComparedSides } from './ComparedSides';
 import { usePartLabels } from './part-labels';
 import { RestoreButton } from './RestoreButton';
-import { readComparison } from './read-comparison';
+import { type Comparing, readComparison } from './read-comparison';
 import { useScopeOptions } from './scope-options';
 import { useCompareChoice, useRevisionsInAddress } from './use-compare-choice';
 
 /** Compares two revisions of the novel, or one with the draft. A single scene can be restored from here. */
-export function RevisionCompareScreen() {
-  useScrollToTop();
-  const { novelStructure, isLoading, error } = useNovelStructure();
-  if (isLoading) return <Loading />;
-  if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;
-  if (!novelStructure) return <NovelNotFound />;
-  return <Revisions key={novelStructure.id} novel={novelStructure} />;
-}
+export const RevisionCompareScreen = () => (
+  <RevisionsPage>{(novel) => <Revisions novel={novel} />}</RevisionsPage>
+);
 
 function Revisions({ novel }: { novel: NovelStructure }) {
   const { history, error, showOlder } = useRevisionHistory(novel.id, useRevisionsInAddress(novel.id));
@@ -66,7 +60,7 @@ function Comparison({ novel, history, showOlder }: ComparisonProps) {
     if (foundId) rememberFound(foundId);
   }, [foundId]);
   return (
-    <Box sx={{ pt: 'calc(var(--tamber-appbar-height, 70px) + 24px)', pb: 6 }}>
+    <>
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'flex-end', gap: 1, mb: 3 }}>
         <Box sx={{ flexGrow: 1, mr: 2 }}>
           <Typography variant="overline" color="text.secondary">
@@ -116,35 +110,27 @@ function Comparison({ novel, history, showOlder }: ComparisonProps) {
       {compared && !error && (
         <ComparedSides compared={compared} history={history} rightId={choice.rightId} showsAll={showsAll} />
       )}
-    </Box>
+    </>
   );
 }
 
-interface ComparisonRequest {
-  novel: NovelStructure;
-  history: RevisionEntry[];
-  scope: ReturnType<typeof useScopeOptions>[number];
+type ComparisonRequest = Pick<Comparing, 'novel' | 'history' | 'scope' | 'labels'> & {
   choice: ReturnType<typeof useCompareChoice>;
-  labels: ReturnType<typeof usePartLabels>;
-}
+};
 
-function useComparison({ novel, history, scope, choice, labels }: ComparisonRequest) {
+function useComparison({ choice: { leftId, rightId }, ...compared }: ComparisonRequest) {
   const client = useQueryClient();
   const [locale] = useLocaleState();
   const [texts] = useState(() => new ComparedTexts());
-  const { leftId, rightId } = choice;
+  const { novel, history, scope } = compared;
+  const newestId = history[0]?.id;
   return useQuery({
     queryKey: [
       'novelRevisions',
       'comparison',
-      locale,
-      scope.id,
-      leftId,
-      rightId,
-      history[0]?.id,
-      objectId(novel.acts),
+      { locale, scope: scope.id, leftId, rightId, newestId, novel: objectId(novel.acts) },
     ],
-    queryFn: () => readComparison({ novel, history, scope, leftId, rightId }, { client, texts, labels }),
+    queryFn: () => readComparison({ ...compared, leftId, rightId, client, texts }),
     enabled: history.length > 0,
     placeholderData: keepPreviousData,
     staleTime: 'static',

@@ -16,6 +16,9 @@ export interface Comparing {
   leftId: string | null;
   /** Null for the draft. */
   rightId: string | null;
+  client: QueryClient;
+  texts: ComparedTexts;
+  labels: PartLabels;
 }
 
 export interface ComparedRevisions {
@@ -29,22 +32,14 @@ export interface ComparedRevisions {
   isNewestCurrent: boolean;
 }
 
-interface Sources {
-  client: QueryClient;
-  texts: ComparedTexts;
-  labels: PartLabels;
-}
-
 interface RevisionSide extends ComparedSide {
   /** The id of the scene version that the revision holds. */
   textIdOf: (sceneId: string) => string | undefined;
 }
 
 /** Loads the texts in the scope and compares them. */
-export async function readComparison(
-  { novel, history, scope, leftId, rightId }: Comparing,
-  { client, texts, labels }: Sources,
-): Promise<ComparedRevisions> {
+export async function readComparison(comparing: Comparing): Promise<ComparedRevisions> {
+  const { novel, history, scope, leftId, rightId, client, texts, labels } = comparing;
   const now = flattenNovelStructure(novel.acts);
   const draft: ComparedSide = { structure: now, textOf: (id) => (now.scenes.has(id) ? texts.draft(id) : '') };
 
