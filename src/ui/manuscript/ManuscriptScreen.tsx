@@ -15,7 +15,6 @@ import { useSceneTexts, useStoredText } from '../novel/use-scene-texts';
 import { manuscriptExtras } from './added-parts';
 import { useClicksBesideText } from './clicks-beside-text';
 import { NovelSearchProvider } from './find/NovelSearchProvider';
-import { KeepTopLineOnModeChange } from './KeepTopLineOnModeChange';
 import { useKeptTopLine } from './keep-top-line';
 import { ManuscriptText } from './ManuscriptText';
 import { ManuscriptToolbar } from './ManuscriptToolbar';
@@ -90,7 +89,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   });
   useClicksBesideText();
   const text = useRef<HTMLDivElement>(null);
-  useKeptTopLine(text, hasArrived);
+  useKeptTopLine(text, hasArrived, structure.structureMode);
   // The visible scenes get their editors before the browser paints.
   useLayoutEffect(queue.runInView);
   useLayoutEffect(() => () => window.scrollTo(0, 0), []);
@@ -104,7 +103,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
           <ManuscriptExtras novelId={structure.id} />
           {error && <Alert severity="error">{messageOf(error)}</Alert>}
           <div ref={text} style={{ opacity: isMeasured ? undefined : 0 }}>
-            <KeepTopLineOnModeChange mode={structure.structureMode}>{manuscriptText}</KeepTopLineOnModeChange>
+            {manuscriptText}
           </div>
         </NovelSearchProvider>
       </SceneSurroundingsProvider>
