@@ -8,7 +8,7 @@ import { useSceneSurroundings } from '../novel/SceneSurroundings';
 import type { SceneContent } from '../novel/scene-texts';
 import { sceneEditorProps, sceneParts } from './added-parts';
 import { speedUpTyping } from './fast-typing';
-import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
+import { useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
 import { SceneSubtitle } from './SceneSubtitle';
 import { isSceneAwaited, useSceneCaret } from './scene-caret';
 import { useSceneSaving } from './scene-saving';
@@ -29,7 +29,6 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, plac
   const surroundings = useSceneSurroundings();
   const saving = useSceneSaving(scene.id, stored);
   const { editor } = saving;
-  const search = useOptionalNovelSearch();
   const undoActions = useOptionalUndoActions();
   useSearchedText({ sceneId: scene.id, kind: 'editor' }, editor);
   useSceneCaret(scene.id, editor);
@@ -43,11 +42,7 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, plac
         <FancyEditor
           sceneId={scene.id}
           value={saving.initial}
-          onChange={(content) => {
-            search?.commitPeekNavigation();
-            saving.change(content);
-            search?.scheduleRefresh();
-          }}
+          onChange={saving.change}
           onEditorReady={(ready) => {
             if (ready) speedUpTyping(ready);
             const pass = () => saving.onEditorReady(ready);
@@ -55,10 +50,7 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, plac
             if (isSceneAwaited(scene.id)) pass();
             else startTransition(pass);
           }}
-          onFocus={(focused) => {
-            search?.commitPeekNavigation();
-            undoActions?.setActiveEditor(focused);
-          }}
+          onFocus={undoActions?.setActiveEditor}
           onBlur={saving.leave}
           loreEntries={loreEntries}
           searchHighlights={searchHighlights}

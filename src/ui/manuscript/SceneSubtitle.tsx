@@ -8,7 +8,7 @@ import { useAutosave } from '../kit/saving/autosave';
 import { requestOf } from '../kit/saving/unsent-requests';
 import type { StructureScene } from '../novel/novel-structure';
 import { useSceneChange } from '../novel/scene-changes';
-import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
+import { useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
 
 interface SceneSubtitleProps {
   scene: StructureScene;
@@ -19,7 +19,6 @@ const saveAfter = 1500;
 
 export function SceneSubtitle({ scene, onFocus }: SceneSubtitleProps) {
   const translate = useTranslate();
-  const search = useOptionalNovelSearch();
   const subtitle = useSubtitleSaving(scene);
   const [input, setInput] = useState<HTMLInputElement | null>(null);
   useSearchedText({ sceneId: scene.id, kind: 'subtitle' }, input);
@@ -35,13 +34,8 @@ export function SceneSubtitle({ scene, onFocus }: SceneSubtitleProps) {
       data-search-scene-subtitle={scene.id}
       data-found={found || undefined}
       value={subtitle.value ?? ''}
-      onChange={(event) => {
-        search?.commitPeekNavigation();
-        subtitle.change(event.target.value);
-        search?.scheduleRefresh();
-      }}
+      onChange={(event) => subtitle.change(event.target.value)}
       onFocus={() => {
-        search?.commitPeekNavigation();
         subtitle.focusHandlers.onFocus();
         onFocus();
       }}

@@ -15,12 +15,7 @@ import { useSceneChange } from '../novel/scene-changes';
 import { WritingCheckTextField } from '../textcheck/WritingCheckTextField';
 import { useSummaryWork } from '../writing/summary/summary-queue';
 import { useBeingRead } from './being-read';
-import {
-  useOptionalNovelSearch,
-  useSearchedText,
-  useSearchHighlights,
-  useSummariesSearched,
-} from './find/NovelSearchProvider';
+import { useSearchedText, useSearchHighlights, useSummariesSearched } from './find/NovelSearchProvider';
 
 interface SceneSummaryProps {
   scene: StructureScene;
@@ -111,7 +106,6 @@ function SummaryField({ scene, summary, isRead, ...field }: FieldProps & { isRea
 type LiveProps = FieldProps & { isEntered: boolean; onEnter: () => void };
 
 function LiveSummary({ scene, summary, isEntered, onEnter, ...field }: LiveProps) {
-  const search = useOptionalNovelSearch();
   const undoActions = useOptionalUndoActions();
   const novelId = useOpenNovelId();
   const [editor, setEditor] = useState<Editor | null>(null);
@@ -129,13 +123,8 @@ function LiveSummary({ scene, summary, isEntered, onEnter, ...field }: LiveProps
       undoScope="scene"
       searchHighlights={searchHighlights}
       onEditorReady={setEditor}
-      onChange={(text, step) => {
-        search?.commitPeekNavigation();
-        summary.change(text, step);
-        search?.scheduleRefresh();
-      }}
+      onChange={summary.change}
       onFocus={() => {
-        search?.commitPeekNavigation();
         onEnter();
         undoActions?.setActiveEditor(editor);
         summary.focusHandlers.onFocus();

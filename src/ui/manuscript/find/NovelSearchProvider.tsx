@@ -1,6 +1,7 @@
-import type { Editor } from '@tiptap/core';
+import { Editor } from '@tiptap/core';
 import {
   createContext,
+  type FocusEvent,
   type KeyboardEvent,
   type ReactNode,
   useContext,
@@ -36,9 +37,13 @@ export function NovelSearchProvider(props: NovelSearchProviderProps) {
     event.stopPropagation();
     search.closeSearch();
   };
+  /** Keeps the page where it is when the search closes, because the writer has started to work there. */
+  const stayAtText = ({ target }: FocusEvent) => {
+    if (target.matches('.scene .ProseMirror, .scene-subtitle')) search.commitPeekNavigation();
+  };
   return (
     <NovelSearchContext value={search}>
-      <div ref={root} onKeyDownCapture={closeFromText}>
+      <div ref={root} onKeyDownCapture={closeFromText} onFocusCapture={stayAtText}>
         {children}
       </div>
     </NovelSearchContext>
@@ -82,8 +87,22 @@ export function useSearchedText(
   source: Editor | HTMLInputElement | null,
 ) {
   const search = useOptionalNovelSearch();
-  useLayoutEffect(
-    () => (source ? search?.register({ sceneId, kind, ...searchable(source) }) : undefined),
-    [search, sceneId, kind, source],
-  );
+  useLayoutEffect(() => {
+    if (!search || !source) return;
+    const stop = onEdit(source, search.scheduleRefresh);
+    const remove = search.register({ sceneId, kind, ...searchable(source) });
+    return () => {
+      stop();
+      remove();
+    };
+  }, [search, sceneId, kind, source]);
+}
+
+function onEdit(source: Editor | HTMLInputElement, listener: () => void): () => void {
+  if (!(source instanceof Editor)) {
+    source.addEventListener('input', listener);
+    return () => source.removeEventListener('input', listener);
+  }
+  source.on('update', listener);
+  return () => void source.off('update', listener);
 }
