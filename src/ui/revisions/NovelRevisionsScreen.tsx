@@ -30,7 +30,7 @@ export const NovelRevisionsScreen = () => (
 
 function Heading({ novel }: { novel: NovelStructure }) {
   const text = useTexts('novels.revisions');
-  const untitled = useTexts('novels.diffMock')('untitledNovel');
+  const untitled = useTranslate()('novels.diffMock.untitledNovel');
   return (
     <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'flex-end', gap: 2, mb: 3 }}>
       <Box sx={{ flexGrow: 1 }}>

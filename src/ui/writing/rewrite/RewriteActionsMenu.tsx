@@ -6,21 +6,22 @@ import type { Prompt } from '#shared/records/prompts';
 import { Picker } from '../../editor/Picker';
 import { isModelAt } from '../../editor/pending-text-plugin';
 import type { SelectionToolProps } from '../../editor/selection-tools';
+import { useTexts } from '../../i18n/use-texts';
 import { announce, type RewriteRequest, type RewriteTarget } from '../../kit/window-events';
 import { isBusy } from '../runs';
 import { isBeat, isHiddenFromAi, rangeTouchesNode } from './passages';
 import { useRewritePrompts } from './rewrite-prompts';
 import { rewriteKey } from './rewrite-run';
 
-const modes: { mode: RewriteRequest['mode']; name: string; context: string }[] = [
-  { mode: 'make_longer', name: 'makeLonger', context: 'action_command' },
-  { mode: 'make_shorter', name: 'makeShorter', context: 'action_command' },
-  { mode: 'custom', name: 'customInstruction', context: 'title' },
-  { mode: 'prompt', name: 'selectPrompt', context: 'action_behavior' },
+const modes: { mode: RewriteRequest['mode']; name: string }[] = [
+  { mode: 'make_longer', name: 'makeLonger_action_command' },
+  { mode: 'make_shorter', name: 'makeShorter_action_command' },
+  { mode: 'custom', name: 'customInstruction_title' },
+  { mode: 'prompt', name: 'selectPrompt_action_behavior' },
 ];
 
 /** The key of the text that says why the selection cannot be rewritten; null when it can. */
-function whyNotRewrite(editor: Editor, target: RewriteTarget, prompts: readonly Prompt[] | null) {
+function whyNotRewrite(editor: Editor, target: RewriteTarget, prompts: readonly Prompt[] | undefined) {
   const { state } = editor;
   const { from, to } = state.selection;
   const touches = (test: Parameters<typeof rangeTouchesNode>[2]) =>
@@ -35,12 +36,12 @@ function whyNotRewrite(editor: Editor, target: RewriteTarget, prompts: readonly 
 /** The menu for rewriting the selected text. If that is impossible, its tooltip says why. */
 export function RewriteActionsMenu({ editor, target }: SelectionToolProps) {
   const translate = useTranslate();
-  const { prompts } = useRewritePrompts();
+  const text = useTexts('novels.manuscript.rewrite');
+  const prompts = useRewritePrompts();
   if (editor && !target) return null;
-  const text = (name: string, context = '') => translate(`novels.manuscript.rewrite.${name}`, { context });
   const whyNot = editor && target && whyNotRewrite(editor, target, prompts);
   const hint = editor ? whyNot && text(whyNot) : translate('lore.sharedToolbar.noActiveField');
-  const label = text('actions.rewriteSelection', 'action_command');
+  const label = text('actions.rewriteSelection_action_command');
   return (
     <Box component="span" sx={{ '&& .Mui-disabled': { border: 'none' } }}>
       <Picker
@@ -51,9 +52,9 @@ export function RewriteActionsMenu({ editor, target }: SelectionToolProps) {
         isSelected={false}
         disabled={Boolean(hint)}
         hint={hint ?? undefined}
-        rows={modes.map(({ mode, name, context }) => ({
+        rows={modes.map(({ mode, name }) => ({
           id: mode,
-          label: text(`actions.${name}`, context),
+          label: text(`actions.${name}`),
           apply(chain) {
             if (!editor || !target) return chain;
             const request: RewriteRequest = { target, scope: 'selection', mode };

@@ -10,31 +10,24 @@ import {
 } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import type { RewriteRequest } from '../../kit/window-events';
-import { defaultRewritePrompt, modeTexts, useRewritePrompts } from './rewrite-prompts';
+import { defaultRewritePrompt, useRewritePrompts } from './rewrite-prompts';
 import type { Rewriting } from './use-rewriting';
 
 interface RewriteDialogProps extends Pick<Rewriting, 'start' | 'closeDialog'> {
   request: RewriteRequest;
 }
 
-const modeContexts: Record<RewriteRequest['mode'], string> = {
-  make_longer: 'action_behavior',
-  make_shorter: 'action_behavior',
-  custom: 'title',
-  prompt: 'title',
-};
-
 /** Asks for the prompt and the instruction of a rewriting. */
 export function RewriteDialog({ request, start, closeDialog }: RewriteDialogProps) {
+  const text = useTexts('novels.manuscript.rewrite');
   const translate = useTranslate();
-  const { prompts } = useRewritePrompts();
+  const prompts = useRewritePrompts();
   const [chosenId, setChosenId] = useState<string | null>(null);
   const [instruction, setInstruction] = useState('');
   const [isSubmitting, setSubmitting] = useState(false);
   const { mode, scope } = request;
-  const text = (name: string, context?: string, values = {}) =>
-    translate(`novels.manuscript.rewrite.${name}`, { ...values, ...(context && { context }) });
   const promptId = chosenId ?? defaultRewritePrompt(prompts ?? [])?.id ?? '';
   const isMissing = mode === 'custom' && !instruction.trim();
   const submit = async () => {
@@ -45,18 +38,18 @@ export function RewriteDialog({ request, start, closeDialog }: RewriteDialogProp
   };
   return (
     <Dialog open fullWidth maxWidth="sm" onClose={() => !isSubmitting && closeDialog()}>
-      <DialogTitle>{text('dialog.title', 'title')}</DialogTitle>
+      <DialogTitle>{text('dialog.title_title')}</DialogTitle>
       <DialogContent sx={{ display: 'grid', gap: 2 }}>
         <Typography variant="body2" color="text.secondary">
-          {text('dialog.summary', 'title', {
-            mode: text(`dialog.modes.${modeTexts[mode]}`, modeContexts[mode]),
-            scope: text(`scope.${scope}`, 'title'),
+          {text('dialog.summary_title', {
+            mode: text(`dialog.modes.${mode}_title`),
+            scope: text(`scope.${scope}_title`),
           })}
         </Typography>
         <TextField
           select
           label={text('dialog.promptLabel')}
-          helperText={text('dialog.promptHelp', 'title')}
+          helperText={text('dialog.promptHelp_title')}
           value={prompts ? promptId : ''}
           disabled={isSubmitting}
           onChange={({ target }) => setChosenId(target.value)}
@@ -81,10 +74,10 @@ export function RewriteDialog({ request, start, closeDialog }: RewriteDialogProp
       </DialogContent>
       <DialogActions>
         <Button disabled={isSubmitting} onClick={closeDialog}>
-          {translate('ra.action.cancel', { context: 'action_command' })}
+          {translate('ra.action.cancel')}
         </Button>
         <Button variant="contained" disabled={isSubmitting || isMissing || !promptId} onClick={submit}>
-          {text('dialog.start', 'action_command')}
+          {text('dialog.start_action_command')}
         </Button>
       </DialogActions>
     </Dialog>

@@ -57,18 +57,13 @@ export function RewriteProgressPanel({ runKey, pass, ...actions }: RewriteProgre
       sx={{ display: 'grid', gap: 1, p: 1.5, mt: 1, position: 'sticky', bottom: 12, zIndex: 2 }}
     >
       <Typography variant="body2" component="div" sx={{ fontWeight: 700 }}>
-        {text('panel.title', {
-          context: 'title',
+        {text('panel.title_title', {
           mode: text(`panel.modes.${modeTexts[mode]}`),
           scope: text(`scope.${scope}`),
         })}
         {segmentCount > 1 && (
           <Typography variant="caption" color="text.secondary" sx={{ float: 'right' }}>
-            {text('panel.segmentProgress', {
-              context: 'title',
-              current: segmentIndex + 1,
-              total: segmentCount,
-            })}
+            {text('panel.segmentProgress_title', { current: segmentIndex + 1, total: segmentCount })}
           </Typography>
         )}
       </Typography>

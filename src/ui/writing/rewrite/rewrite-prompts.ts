@@ -4,11 +4,11 @@ import type { RewriteRequest } from '../../kit/window-events';
 
 const DEFAULT_PROMPT = 'prompt_lib_rewrite';
 
-/** The prompts for rewriting. `all` also contains the components. Both are null while they are loading. */
-export function useRewritePrompts() {
-  const { data: all = null } = useWholeList('prompts', { sort: { field: 'name', order: 'ASC' } });
-  return { all, prompts: all?.filter(({ type }) => type === 'text_enhancement') ?? null };
-}
+/** The prompts for rewriting; undefined while they are loading. */
+export const useRewritePrompts = () =>
+  useWholeList('prompts', { sort: { field: 'name', order: 'ASC' } }).data?.filter(
+    ({ type }) => type === 'text_enhancement',
+  );
 
 export const defaultRewritePrompt = (prompts: readonly Prompt[]) =>
   prompts.find(({ libraryPromptId }) => libraryPromptId === DEFAULT_PROMPT) ?? prompts[0];

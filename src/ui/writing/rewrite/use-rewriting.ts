@@ -1,11 +1,12 @@
 import type { Editor } from '@tiptap/core';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { documentJson } from '../../editor/editor-value';
 import { acceptedParts, endParts, isModelAt } from '../../editor/pending-text-plugin';
 import type { DocumentRange } from '../../editor/transactions';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { useOpenNovelId } from '../../kit/open-novel-id';
@@ -46,7 +47,7 @@ export interface RewritePass extends RewriteRequest {
 
 /** Handles the requests to rewrite a text, and the writer's decisions about the result. */
 export function useRewriting({ editor, target, label }: Rewritten) {
-  const translate = useTranslate();
+  const text = useTexts('novels.manuscript.rewrite');
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
   const novelId = useOpenNovelId();
@@ -54,8 +55,6 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   const [asked, setAsked] = useState<RewriteRequest | null>(null);
   const [pass, setPass] = useState<RewritePass | null>(null);
   const key = rewriteKey(target);
-  const text = (name: string, context?: string) =>
-    translate(`novels.manuscript.rewrite.${name}`, context ? { context } : {});
   const warn = (name: string) => notify(text(name), { type: 'warning' });
 
   const passageOf = ({ scope, selection, segmentIndex }: RewritePass) => {
@@ -123,7 +122,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     if (rewriteKey(request.target) !== key || !editor) return;
     const { mode } = request;
     if (mode === 'custom' || mode === 'prompt') setAsked(request);
-    else void start(request, text(`instructions.${modeTexts[mode]}`, 'action_instruction'));
+    else void start(request, text(`instructions.${modeTexts[mode]}_action_instruction`));
   });
 
   const hasRun = useHasRun(key);
