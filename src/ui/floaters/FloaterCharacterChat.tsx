@@ -82,7 +82,6 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
         multiline
         minRows={2}
         maxRows={6}
-        size="small"
         value={draft}
         disabled={!isReady}
         onChange={({ target }) => setDraft(target.value)}

@@ -2,12 +2,14 @@ import History from '@mui/icons-material/History';
 import Search from '@mui/icons-material/Search';
 import TextFormat from '@mui/icons-material/TextFormat';
 import ViewSidebar from '@mui/icons-material/ViewSidebarOutlined';
-import { Box, Paper, ToggleButton, ToggleButtonGroup, Typography } from '@mui/material';
+import { Box, Paper, ToggleButton, Typography } from '@mui/material';
 import { type RefObject, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useTranslate } from 'react-admin';
 import { Link } from 'react-router';
+import { useTexts } from '../i18n/use-texts';
 import { keepFocus } from '../kit/bars/keep-focus';
 import { RoundButton } from '../kit/bars/RoundButton';
+import { ChoiceButtons } from '../kit/fields/ChoiceButtons';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { useOpenNovel } from '../novel/NovelEditorProvider';
 import { useWordCount } from '../novel/use-scene-texts';
@@ -138,7 +140,7 @@ function useIsSearching(): boolean {
 const silence = () => () => {};
 
 function LayoutChoice(layout: NonNullable<ManuscriptToolbarProps['storyboardLayout']>) {
-  const translate = useTranslate();
+  const text = useTexts('novels.storyboard');
   const mode = useOpenNovel()?.structureMode ?? 'acts_chapters_scenes';
   if (mode === 'acts_chapters_scenes') return null;
   const [name, value, onChange] =
@@ -146,19 +148,13 @@ function LayoutChoice(layout: NonNullable<ManuscriptToolbarProps['storyboardLayo
       ? (['sceneLayout', layout.sceneLayout, layout.onSceneLayoutChange] as const)
       : (['chapterLayout', layout.chapterLayout, layout.onChapterLayoutChange] as const);
   return (
-    <ToggleButtonGroup
-      exclusive
-      size="small"
-      aria-label={translate(`novels.storyboard.${name}.label`)}
+    <ChoiceButtons
+      options={['list', 'masonry']}
+      labelOf={(option) => text(`${name}.${option}`)}
       value={value}
-      onChange={(_, next: StoryboardLayout | null) => next && onChange(next)}
-    >
-      {(['list', 'masonry'] as const).map((option) => (
-        <ToggleButton key={option} value={option} sx={{ textTransform: 'none', px: 2 }}>
-          {translate(`novels.storyboard.${name}.${option}`)}
-        </ToggleButton>
-      ))}
-    </ToggleButtonGroup>
+      onChange={onChange}
+      aria-label={text(`${name}.label`)}
+    />
   );
 }
 

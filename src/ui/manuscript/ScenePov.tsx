@@ -9,21 +9,19 @@ import {
   DialogTitle,
   MenuItem,
   TextField,
-  ToggleButton,
-  ToggleButtonGroup,
 } from '@mui/material';
-import { useId, useState } from 'react';
+import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import type { PovType } from '#shared/records/novels';
 import type { Scene } from '#shared/records/structure';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
+import { ChoiceButtons } from '../kit/fields/ChoiceButtons';
 import { useLoreByName } from '../novel/lore-of-novel';
 import type { StructureScene } from '../novel/novel-structure';
 import { useSceneChange } from '../novel/scene-changes';
 
-const povTypes: PovType[] = [
+const povTypes: string[] = [
   'first_person',
   'second_person',
   'third_person',
@@ -60,26 +58,20 @@ export function ScenePovPicker({ novelId, value, onChange, disabled = false }: S
   const labelOf = usePovTypeLabel();
   return (
     <>
-      <ToggleButtonGroup
-        exclusive
-        size="small"
+      <ChoiceButtons
+        options={povTypes}
+        labelOf={labelOf}
+        value={value.type}
+        onChange={(type) => onChange({ ...value, type })}
         disabled={disabled}
         aria-label={translate('novels.pov.povLabel')}
-        value={value.type}
-        onChange={(_, type: string | null) => type && onChange({ ...value, type })}
         // The buttons may wrap, so each has its own border.
         sx={{
           flexWrap: 'wrap',
           gap: 0.5,
           '& .MuiToggleButtonGroup-grouped': { m: 0, border: 1, borderColor: 'divider', borderRadius: 1 },
         }}
-      >
-        {povTypes.map((type) => (
-          <ToggleButton key={type} value={type} sx={{ textTransform: 'none' }}>
-            {labelOf(type)}
-          </ToggleButton>
-        ))}
-      </ToggleButtonGroup>
+      />
       <Box sx={{ maxWidth: 300, mt: 3 }}>
         <CharacterChoice
           novelId={novelId}
@@ -107,8 +99,6 @@ function CharacterChoice({ novelId, characterId, onChange, disabled }: Character
   return (
     <TextField
       select
-      fullWidth
-      size="small"
       disabled={disabled}
       label={translate('novels.pov.characterLabel')}
       helperText={translate('novels.pov.characterOptionalHelper_action_command')}
@@ -134,7 +124,6 @@ interface ScenePovDialogProps {
 
 /** Sets the point of view of a scene, or returns to that of the novel. */
 export function ScenePovDialog({ scene, novelId, onClose }: ScenePovDialogProps) {
-  const titleId = useId();
   const translate = useTranslate();
   const text = useTexts('novels.manuscript.scenePovDialog');
   const notify = useNotify();
@@ -154,8 +143,8 @@ export function ScenePovDialog({ scene, novelId, onClose }: ScenePovDialogProps)
     }
   };
   return (
-    <Dialog open onClose={onClose} fullWidth maxWidth="sm" aria-labelledby={titleId}>
-      <DialogTitle id={titleId}>{text('customizeTitle')}</DialogTitle>
+    <Dialog open onClose={onClose} fullWidth maxWidth="sm">
+      <DialogTitle>{text('customizeTitle')}</DialogTitle>
       <DialogContent>
         <DialogContentText sx={{ mb: 2 }}>{text('overrideHelper')}</DialogContentText>
         <ScenePovPicker novelId={novelId} value={chosen} onChange={setChosen} />

@@ -8,7 +8,7 @@ import {
   TextField,
 } from '@mui/material';
 import { useQueryClient } from '@tanstack/react-query';
-import { useId, useState } from 'react';
+import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { NovelRevision } from '#shared/records/revisions';
 import { bridge } from '../kit/bridge';
@@ -45,7 +45,6 @@ function NameDialog({ novelId, texts, onSaved, onClose }: NameDialogProps) {
   const text = (name: string) => translate(`novels.${texts}${name}`);
   const notify = useNotify();
   const client = useQueryClient();
-  const titleId = useId();
   const [name, setName] = useState('');
   const [isSaving, setSaving] = useState(false);
   const label = name.trim();
@@ -65,19 +64,17 @@ function NameDialog({ novelId, texts, onSaved, onClose }: NameDialogProps) {
     }
   };
   return (
-    <Dialog open onClose={isSaving ? undefined : onClose} fullWidth maxWidth="xs" aria-labelledby={titleId}>
+    <Dialog open onClose={isSaving ? undefined : onClose} fullWidth maxWidth="xs">
       <form
         onSubmit={(event) => {
           event.preventDefault();
           if (label && !isSaving) void save();
         }}
       >
-        <DialogTitle id={titleId}>{text('DialogTitle')}</DialogTitle>
+        <DialogTitle>{text('DialogTitle')}</DialogTitle>
         <DialogContent>
           <TextField
             autoFocus
-            fullWidth
-            margin="dense"
             label={text('Label')}
             placeholder={text('Placeholder')}
             value={name}

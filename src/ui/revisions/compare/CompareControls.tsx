@@ -1,17 +1,9 @@
-import {
-  Box,
-  FormLabel,
-  MenuItem,
-  Paper,
-  TextField,
-  ToggleButton,
-  ToggleButtonGroup,
-  Typography,
-} from '@mui/material';
+import { Box, FormLabel, MenuItem, Paper, TextField, Typography } from '@mui/material';
 import { type ReactNode, useRef, useState } from 'react';
 import { useLocaleState } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
 import { useTexts } from '../../i18n/use-texts';
+import { ChoiceButtons } from '../../kit/fields/ChoiceButtons';
 import { formatDateTime, formatTimeBetween } from '../dates';
 import { useRevisionLabel } from '../revision-label';
 import { type DiffTone, toneSx } from './DiffText';
@@ -112,8 +104,6 @@ function Choice({ label, value, onChange, showMore, isDisabled, children }: Choi
   return (
     <TextField
       select
-      fullWidth
-      size="small"
       margin="none"
       label={label}
       value={value}
@@ -193,20 +183,13 @@ function Filter({ showsAll, onShowAll }: CompareControlsProps) {
   return (
     <Box>
       <FormLabel sx={{ mb: 0.5 }}>{text('controls.filterLabel')}</FormLabel>
-      <ToggleButtonGroup
-        exclusive
-        size="small"
+      <ChoiceButtons
+        options={['filterAll', 'filterChanges']}
+        labelOf={(option) => text(`controls.${option}`)}
+        value={showsAll ? 'filterAll' : 'filterChanges'}
+        onChange={(chosen) => onShowAll(chosen === 'filterAll')}
         aria-label={text('controls.filterLabel')}
-        value={showsAll}
-        onChange={(_, next: boolean | null) => next !== null && onShowAll(next)}
-      >
-        <ToggleButton value={true} sx={{ textTransform: 'none', px: 2 }}>
-          {text('controls.filterAll')}
-        </ToggleButton>
-        <ToggleButton value={false} sx={{ textTransform: 'none', px: 2 }}>
-          {text('controls.filterChanges')}
-        </ToggleButton>
-      </ToggleButtonGroup>
+      />
     </Box>
   );
 }
