@@ -10,6 +10,7 @@ import {
   FormLabel,
   MenuItem,
   Popover,
+  type PopoverProps,
   Select,
   Stack,
   Switch,
@@ -26,21 +27,13 @@ import { useNovelPreferences } from '../kit/records/novel-preferences';
 import { defaultFormatSettings, type FormatField, formatOptionLabel, formatOptions } from './format-options';
 import { holdTop } from './view-position';
 
-interface FormatSettingsPopoverProps {
-  anchorEl: HTMLElement | null;
-  open: boolean;
-  onClose: () => void;
-}
-
 /** The settings for the typography of the manuscript. */
-export function FormatSettingsPopover({ anchorEl, open, onClose }: FormatSettingsPopoverProps) {
+export function FormatSettingsPopover(popover: Pick<PopoverProps, 'anchorEl' | 'open' | 'onClose'>) {
   const translate = useTranslate();
   const titleId = useId();
   return (
     <Popover
-      open={open}
-      anchorEl={anchorEl}
-      onClose={onClose}
+      {...popover}
       anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
       transformOrigin={{ vertical: 'top', horizontal: 'right' }}
       slotProps={{

@@ -42,7 +42,7 @@ export const ManuscriptText = () => (
 );
 
 function NovelParts() {
-  const { id: novelId, acts, structureMode = 'acts_chapters_scenes' } = useNovelEditor().novelStructure!;
+  const { id: novelId, acts, structureMode } = useNovelEditor().novelStructure!;
   const { isOutlineSidebarOpen: isOutlineOpen } = useOutlineSidebar();
   const { view } = useManuscriptView();
   const actions = usePartActions(novelId, acts);

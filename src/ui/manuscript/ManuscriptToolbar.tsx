@@ -3,20 +3,21 @@ import Search from '@mui/icons-material/Search';
 import TextFormat from '@mui/icons-material/TextFormat';
 import ViewSidebar from '@mui/icons-material/ViewSidebarOutlined';
 import { Box, Paper, ToggleButton, Typography } from '@mui/material';
-import { type RefObject, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { useTranslate } from 'react-admin';
 import { Link } from 'react-router';
 import { useTexts } from '../i18n/use-texts';
 import { keepFocus } from '../kit/bars/keep-focus';
 import { RoundButton } from '../kit/bars/RoundButton';
 import { ChoiceButtons } from '../kit/fields/ChoiceButtons';
+import { useMenu } from '../kit/lists/menu';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { useOpenNovel } from '../novel/NovelEditorProvider';
 import { useWordCount } from '../novel/use-scene-texts';
 import { toolbarButtons } from './added-parts';
 import { FormatSettingsPopover } from './FormatSettingsPopover';
 import { FindBar } from './find/FindBar';
-import { useOptionalNovelSearch } from './find/NovelSearchProvider';
+import { useOptionalNovelSearch, useSearchValue } from './find/NovelSearchProvider';
 import { ManuscriptViewSwitcher } from './ManuscriptViewSwitcher';
 import { useOutlineSidebar } from './outline-preference';
 import { holdTop } from './view-position';
@@ -37,7 +38,7 @@ interface ManuscriptToolbarProps {
 export function ManuscriptToolbar({ storyboardLayout }: ManuscriptToolbarProps) {
   const bar = useRef<HTMLDivElement>(null);
   usePublishedHeights(bar);
-  const isSearching = useIsSearching();
+  const isSearching = useSearchValue(({ state }) => state.isOpen);
   return (
     <Box ref={bar} data-tamberlyn-context-bar onMouseDown={keepFocus} sx={barSx}>
       <Paper elevation={0} sx={controlsSx}>
@@ -133,15 +134,9 @@ function usePublishedHeights(bar: RefObject<HTMLElement | null>) {
   }, [bar]);
 }
 
-function useIsSearching(): boolean {
-  const search = useOptionalNovelSearch();
-  return useSyncExternalStore(search?.subscribe ?? silence, () => search?.state.isOpen ?? false);
-}
-const silence = () => () => {};
-
 function LayoutChoice(layout: NonNullable<ManuscriptToolbarProps['storyboardLayout']>) {
   const text = useTexts('novels.storyboard');
-  const mode = useOpenNovel()?.structureMode ?? 'acts_chapters_scenes';
+  const mode = useOpenNovel()!.structureMode;
   if (mode === 'acts_chapters_scenes') return null;
   const [name, value, onChange] =
     mode === 'scenes_only'
@@ -185,20 +180,14 @@ function Words() {
 
 function FormatButton() {
   const translate = useTranslate();
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const popover = useMenu();
   const label = translate('editor.novelEditor.appBar.format_title');
   return (
     <>
-      <RoundButton
-        data-tooltip={label}
-        aria-label={label}
-        aria-haspopup="dialog"
-        aria-expanded={Boolean(anchor)}
-        onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
-      >
+      <RoundButton data-tooltip={label} aria-label={label} {...popover.button} aria-haspopup="dialog">
         <TextFormat fontSize="small" />
       </RoundButton>
-      <FormatSettingsPopover anchorEl={anchor} open={Boolean(anchor)} onClose={() => setAnchor(null)} />
+      <FormatSettingsPopover {...popover.props} />
     </>
   );
 }
@@ -233,9 +222,7 @@ function RevisionsButton() {
 function OutlineToggle() {
   const translate = useTranslate();
   const { isOutlineSidebarOpen: isOpen, setIsOutlineSidebarOpen } = useOutlineSidebar();
-  const label = translate(`editor.novelEditor.appBar.${isOpen ? 'outlineHide' : 'outlineShow'}`, {
-    context: 'action_command',
-  });
+  const label = translate(`editor.novelEditor.appBar.outline${isOpen ? 'Hide' : 'Show'}_action_command`);
   return (
     <ToggleButton
       data-tooltip={label}

@@ -12,21 +12,20 @@ import {
   Typography,
 } from '@mui/material';
 import { memo, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
-import { flushSync } from 'react-dom';
 import { useMatch, useNavigate } from 'react-router';
+import { useTexts } from '../i18n/use-texts';
 import { returnToWriting } from '../kit/keys/focus-new-field';
-import { useMenu } from '../kit/lists/menu';
+import { type MenuState, useMenu } from '../kit/lists/menu';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { chaptersOf, type NovelStructure, scenesOf } from '../novel/novel-structure';
 
 /** The part of the manuscript that the address names. If that part was deleted, it is the whole novel. */
 export function useManuscriptView() {
-  const { novelStructure } = useNovelEditor();
+  const structure = useNovelEditor().novelStructure!;
   const match = useMatch('/novels/:novelId/manuscript/:view/*');
   const view = match?.params.view ?? 'all';
   const id = match?.params['*']?.split('/')[0];
-  if (novelStructure && isGone(novelStructure, view, id)) return { view: 'all' };
+  if (isGone(structure, view, id)) return { view: 'all' };
   return { view, actId: view === 'act' ? id : undefined, chapterId: view === 'chapter' ? id : undefined };
 }
 
@@ -39,13 +38,12 @@ type View = ReturnType<typeof useManuscriptView>;
 
 /** Shows which part of the novel is open, with a menu to open another one. */
 export function ManuscriptViewSwitcher() {
-  const { novelStructure } = useNovelEditor();
-  const [first, second] = useLabel(novelStructure, useManuscriptView());
-  return novelStructure && <ViewButton first={first} second={second} />;
+  const [first, second] = useLabel(useNovelEditor().novelStructure!, useManuscriptView());
+  return <ViewButton first={first} second={second} />;
 }
 
 const ViewButton = memo(function ViewButton({ first, second }: { first: string; second: string }) {
-  const text = useTexts();
+  const text = useTexts('novels.manuscript.novelViewSwitcher');
   const button = useRef<HTMLButtonElement>(null);
   const isWide = useIsWide(button);
   const menu = useMenu();
@@ -73,7 +71,7 @@ const ViewButton = memo(function ViewButton({ first, second }: { first: string; 
           )}
         </Box>
       </Button>
-      {menu.props.anchorEl && <ViewMenu anchor={menu.props.anchorEl} onClose={menu.close} />}
+      {menu.props.open && <ViewMenu menu={menu} />}
     </>
   );
 });
@@ -124,54 +122,42 @@ function useIsWide(button: RefObject<HTMLElement | null>): boolean {
   return isWide;
 }
 
-function useTexts() {
-  const translate = useTranslate();
-  return (key: string, options?: object) => translate(`novels.manuscript.novelViewSwitcher.${key}`, options);
-}
-
-function useLabel(structure: NovelStructure | null, { actId, chapterId }: View): [string, string] {
-  const text = useTexts();
-  const mode = structure?.structureMode ?? 'acts_chapters_scenes';
+function useLabel(structure: NovelStructure, { actId, chapterId }: View): [string, string] {
+  const text = useTexts('novels.manuscript.novelViewSwitcher');
+  const { acts, structureMode: mode } = structure;
   if (mode === 'acts_chapters_scenes' && actId) {
-    const act = structure?.acts.find(({ id }) => id === actId);
+    const act = acts.find(({ id }) => id === actId);
     return [act?.title || text('untitledAct'), text('fullAct')];
   }
-  const act = structure?.acts.find(({ chapters }) => chapters.some(({ id }) => id === chapterId));
+  const act = acts.find(({ chapters }) => chapters.some(({ id }) => id === chapterId));
   if (mode !== 'scenes_only' && act) {
     const index = act.chapters.findIndex(({ id }) => id === chapterId);
     const number = text('chapterNumber', { chapterNumber: index + 1 });
     const actTitle = mode === 'acts_chapters_scenes' ? act.title || text('untitledAct') : '';
     return [act.chapters[index]!.title || number, actTitle];
   }
-  return [text('everything', { context: 'novel' }), text('fullManuscript', { context: 'novel' })];
+  return [text('everything_novel'), text('fullManuscript_novel')];
 }
 
-interface ViewMenuProps {
-  anchor: HTMLElement;
-  onClose: () => void;
-}
-
-function ViewMenu({ anchor, onClose }: ViewMenuProps) {
+function ViewMenu({ menu }: { menu: MenuState }) {
   const structure = useNovelEditor().novelStructure!;
   const view = useManuscriptView();
-  const text = useTexts();
+  const text = useTexts('novels.manuscript.novelViewSwitcher');
   const navigate = useNavigate();
   const row = (path: string, label: string, isSelected: boolean, icon?: ReactNode) => (
     <MenuItem
       key={path}
       selected={isSelected}
-      onClick={() => {
-        // Closing the menu returns the focus to the button. That must happen before the manuscript takes it.
-        flushSync(onClose);
+      onClick={menu.choose(() => {
         returnToWriting();
         navigate(`/novels/${structure.id}/manuscript/${path}`, { state: { isChosen: true } });
-      }}
+      })}
     >
       <ListItemIcon>{isSelected ? <Check fontSize="small" /> : icon}</ListItemIcon>
       <ListItemText slotProps={{ primary: { variant: 'body2', noWrap: true } }}>{label}</ListItemText>
     </MenuItem>
   );
-  const wholeNovel = text('everythingFullNovel', { context: 'novel' });
+  const wholeNovel = text('everythingFullNovel_novel');
   const chapterRows = (chapters: { id: string; title: string }[]) =>
     chapters.map(({ id, title }, index) => {
       const chapterTitle = title || text('untitledChapter');
@@ -179,12 +165,7 @@ function ViewMenu({ anchor, onClose }: ViewMenuProps) {
       return row(`chapter/${id}`, label, id === view.chapterId);
     });
   return (
-    <Menu
-      open
-      anchorEl={anchor}
-      onClose={onClose}
-      slotProps={{ paper: { sx: { width: 340, maxHeight: '70vh' } } }}
-    >
+    <Menu {...menu.props} slotProps={{ paper: { sx: { width: 340, maxHeight: '70vh' } } }}>
       {row('all', wholeNovel, view.view === 'all', <MenuBook fontSize="small" />)}
       {structure.structureMode === 'acts_chapters_scenes' &&
         structure.acts.flatMap(({ id, title, chapters }) => [

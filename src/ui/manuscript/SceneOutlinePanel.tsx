@@ -12,7 +12,7 @@ import { useCopyStructureText } from '../novel/copy-structure-text';
 import { useLoreOfNovel } from '../novel/lore-of-novel';
 import type { StructureScene } from '../novel/novel-structure';
 import { PartNames } from '../novel/PartNames';
-import { headingTag, usePartName } from '../novel/part-names';
+import { headingTag, shownParts, usePartName } from '../novel/part-names';
 import { StructureActionsMenu } from '../novel/StructureActionsMenu';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { useLatestText, useWordsOf } from '../novel/use-scene-texts';
@@ -46,15 +46,11 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
     nameOf('chapter', positionToNumber(props.chapterPosition)),
     nameOf('scene', props.number),
   ];
-  const shownPlace = {
-    acts_chapters_scenes: place,
-    chapters_scenes: place.slice(1),
-    scenes_only: place.slice(2),
-  };
+  const shownPlace = place.slice(-shownParts[structureMode].length);
   return (
     <aside
       className="outline-panel"
-      aria-label={translate('novels.parts.sceneOutline', { place: shownPlace[structureMode].join(' ') })}
+      aria-label={translate('novels.parts.sceneOutline', { place: shownPlace.join(' ') })}
     >
       <Heading className="outline-title">
         <PartNames>{name}</PartNames>

@@ -15,7 +15,7 @@ import { useSceneChange } from '../novel/scene-changes';
 import { WritingCheckTextField } from '../textcheck/WritingCheckTextField';
 import { useSummaryWork } from '../writing/summary/summary-queue';
 import { useBeingRead } from './being-read';
-import { useSearchedText, useSearchHighlights, useSummariesSearched } from './find/NovelSearchProvider';
+import { useSearchedText, useSearchHighlights, useSearchValue } from './find/NovelSearchProvider';
 
 interface SceneSummaryProps {
   scene: StructureScene;
@@ -67,7 +67,7 @@ type FieldProps = SceneSummaryProps & {
  * mark it. Hundreds of editors on one page would be slow.
  */
 function SummaryField({ scene, summary, isRead, ...field }: FieldProps & { isRead: boolean }) {
-  const isSearched = useSummariesSearched();
+  const isSearched = useSearchValue(({ state }) => state.isOpen && state.searchSummaries);
   const [attention, setAttention] = useState<'none' | 'near' | 'entered'>('none');
   const enter = () => setAttention('entered');
   if (attention !== 'none' || isSearched || (isRead && field.value)) {

@@ -23,7 +23,8 @@ export function useSceneName(mode: StructureMode) {
 export const sceneNumber = ({ id, position }: StructureScene, { scenes }: StructureChapter) =>
   scenes.findIndex((scene) => scene.id === id) + 1 || positionToNumber(position);
 
-const shownParts: Record<StructureMode, PartKind[]> = {
+/** The parts that a novel shows, from the largest to the smallest. */
+export const shownParts: Record<StructureMode, PartKind[]> = {
   acts_chapters_scenes: ['act', 'chapter', 'scene'],
   chapters_scenes: ['chapter', 'scene'],
   scenes_only: ['scene'],

@@ -7,6 +7,7 @@ import { useTexts } from '../i18n/use-texts';
 import { messageOf } from '../kit/errors';
 import { useLink } from '../kit/link';
 import { type NovelStructure, scenesOf } from '../novel/novel-structure';
+import { shownParts } from '../novel/part-names';
 import { formatDateTime } from './dates';
 import { readRevision } from './history';
 import { objectId } from './object-id';
@@ -97,7 +98,7 @@ function Statistics({ entry, novel, statistics }: Omit<RevisionRowProps, 'isLate
         : text('summary.noChanges'),
     coverage: ({ structure }: Counted) =>
       Object.entries(countRevisionStructure(structure))
-        .slice(hiddenLevels[structure.structureMode])
+        .slice(-shownParts[structure.structureMode].length)
         .map(([kind, count]) => counted(`stats.${kind}`, count))
         .join(' | '),
   };
@@ -135,6 +136,3 @@ export function countRevisionStructure({ acts }: Pick<NovelRevision['structure']
     scenes: chapters.flatMap(({ scenes }) => scenes).length,
   };
 }
-
-/** The number of levels that the writer does not see. Every novel is stored with acts and chapters. */
-const hiddenLevels = { acts_chapters_scenes: 0, chapters_scenes: 1, scenes_only: 2 };

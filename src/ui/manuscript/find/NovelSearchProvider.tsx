@@ -64,22 +64,15 @@ export function useNovelSearch() {
 const nothing: readonly never[] = [];
 const silence = () => () => {};
 
-/** The matches in one text of a scene. The list stays the same object until they change. */
-export function useSearchHighlights(sceneId: string, kind: TextKind) {
+/** Reads a value from the search; undefined outside the manuscript. Renders again only when this value changes. */
+export function useSearchValue<Value>(read: (search: NovelSearch) => Value): Value | undefined {
   const search = useOptionalNovelSearch();
-  return useSyncExternalStore(
-    search?.subscribe ?? silence,
-    () => search?.highlightsOf(sceneId, kind) ?? nothing,
-  );
+  return useSyncExternalStore(search?.subscribe ?? silence, () => search && read(search)) ?? undefined;
 }
 
-/** Whether an open search includes the summaries. */
-export function useSummariesSearched(): boolean {
-  const search = useOptionalNovelSearch();
-  return useSyncExternalStore(search?.subscribe ?? silence, () =>
-    Boolean(search?.state.isOpen && search.state.searchSummaries),
-  );
-}
+/** The matches in one text of a scene. The list stays the same object until they change. */
+export const useSearchHighlights = (sceneId: string, kind: TextKind) =>
+  useSearchValue((search) => search.highlightsOf(sceneId, kind)) ?? nothing;
 
 /** Adds a text of a scene to the search while it is on the page. */
 export function useSearchedText(
