@@ -5,8 +5,8 @@ import Remove from '@mui/icons-material/Remove';
 import Visibility from '@mui/icons-material/VisibilityOutlined';
 import { Box, ButtonBase } from '@mui/material';
 import type { CSSProperties, ReactNode } from 'react';
-import { useTranslate } from 'react-admin';
 import type { FloaterHover } from '#shared/records/windows';
+import { useTexts } from '../i18n/use-texts';
 import { dragFloater } from './drag-and-resize';
 import { hasFloaterPreview, type OverlayFloater } from './floaters';
 import { CARD, type FloaterLayout, type FloaterRect } from './layout';
@@ -23,7 +23,7 @@ interface FloaterBubbleProps {
 
 /** The bubble with its initials, and the bar that comes out of it. */
 export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: FloaterBubbleProps) {
-  const translate = useTranslate();
+  const text = useTexts('floaters');
   const { id, sourceId, label, initials } = floater;
   const { mode, side, hitTargetRect: hit, barRect, cardRect, labelRect } = layout;
   const name = label?.trim() || initials;
@@ -49,7 +49,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
         />
       )}
       <ButtonBase
-        aria-label={translate('floaters.bubble', { name: mode === 'minimal' ? initials : name })}
+        aria-label={text('bubble', { name: mode === 'minimal' ? initials : name })}
         aria-expanded={mode !== 'minimal'}
         // Mouse clicks are handled by `dragFloater`, which tells them from drags. This is for the keyboard (`detail`
         // is 0).
@@ -68,7 +68,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       )}
       {layout.collapseButtonRect && (
         <BarButton
-          label={translate('floaters.collapse', { name })}
+          label={text('collapse', { name })}
           style={place(layout.collapseButtonRect)}
           isHovered={hover.collapseFloaterId === id}
           onClick={() => overlay.setMode(id, 'minimal')}
@@ -78,7 +78,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       )}
       {layout.toggleButtonRect && hasFloaterPreview(floater) && (
         <BarButton
-          label={translate(isShown('preview') ? 'floaters.showCompact' : 'floaters.showPreview', { name })}
+          label={text(isShown('preview') ? 'showCompact' : 'showPreview', { name })}
           style={place(layout.toggleButtonRect)}
           isHovered={hover.toggleFloaterId === id}
           isPressed={isShown('preview')}
@@ -89,8 +89,8 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       )}
       {layout.dialogueButtonRect && (
         <BarButton
-          label={translate('floaters.addLine', { name })}
-          title={translate(hasFailed ? 'floaters.lineFailed' : 'floaters.addLineHint')}
+          label={text('addLine', { name })}
+          title={text(hasFailed ? 'lineFailed' : 'addLineHint')}
           style={place(layout.dialogueButtonRect)}
           isHovered={hover.dialogueFloaterId === id}
           isDisabled={isLineDisabled}
@@ -103,7 +103,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       )}
       {layout.chatButtonRect && (
         <BarButton
-          label={translate(isShown('chat') ? 'floaters.showCompact' : 'floaters.showChat', { name })}
+          label={text(isShown('chat') ? 'showCompact' : 'showChat', { name })}
           style={place(layout.chatButtonRect)}
           isHovered={hover.chatFloaterId === id}
           isPressed={isShown('chat')}
@@ -113,7 +113,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
         </BarButton>
       )}
       <BarButton
-        label={translate('floaters.remove', { name: initials })}
+        label={text('remove', { name: initials })}
         style={place(layout.closeButtonRect)}
         sx={closeSx}
         hasFailed={hover.closeFloaterId === id}

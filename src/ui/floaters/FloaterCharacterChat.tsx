@@ -6,6 +6,7 @@ import { shownChatTitle } from '../chat/conversations';
 import { ChatMessageMarkdown } from '../chat/message/ChatMessageMarkdown';
 import { ChatTypingIndicator } from '../chat/message/ChatTypingIndicator';
 import { ReplyAnnouncement } from '../chat/thread/Notices';
+import { useTexts } from '../i18n/use-texts';
 import { messageOf } from '../kit/errors';
 import { cardSx } from './card-sx';
 import { useCharacterChat } from './character-chat';
@@ -21,11 +22,9 @@ interface FloaterCharacterChatProps {
   overlay: FloaterOverlay;
 }
 
-const key = (name: string) => `novels.manuscript.floaterChat.${name}`;
-
 /** A chat with a character, in a card over the manuscript. */
 export function FloaterCharacterChat({ floater, novelId, card, overlay }: FloaterCharacterChatProps) {
-  const translate = useTranslate();
+  const text = useTexts('novels.manuscript.floaterChat');
   const name = floater.label?.trim() || unnamedEntry();
   const chat = useCharacterChat({
     novelId,
@@ -53,19 +52,19 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
     submit();
   };
   return (
-    <Box role="region" aria-label={translate(key('chatWith'), { name })} style={rectStyle(card)} sx={cardSx}>
+    <Box role="region" aria-label={text('chatWith', { name })} style={rectStyle(card)} sx={cardSx}>
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
         <Typography variant="subtitle1" noWrap sx={{ flex: 1 }}>
-          {conversation ? shownChatTitle(conversation) : translate(key('chatWith'), { name })}
+          {conversation ? shownChatTitle(conversation) : text('chatWith', { name })}
         </Typography>
-        <Chip size="small" icon={<Person />} label={translate(key('characterChat'))} />
+        <Chip size="small" icon={<Person />} label={text('characterChat')} />
       </Stack>
       <Typography
         variant="caption"
         color="text.secondary"
         sx={{ '@container (max-height: 300px)': { display: 'none' } }}
       >
-        {translate(key('description'))}
+        {text('description')}
       </Typography>
       <Messages name={name} chat={chat} />
       {conversation && (
@@ -77,8 +76,8 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
         />
       )}
       <TextField
-        label={translate(key('replyLabel'), { context: 'action_command' })}
-        placeholder={translate(key('writeToPlaceholder'), { name, context: 'action_command' })}
+        label={text('replyLabel_action_command')}
+        placeholder={text('writeToPlaceholder_action_command', { name })}
         multiline
         minRows={2}
         maxRows={6}
@@ -91,15 +90,15 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
       />
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center', mt: 0.5 }}>
         <Typography variant="caption" color="text.secondary" sx={{ flex: 1 }}>
-          {translate(key('sendWithShortcut'), { context: 'action_instruction' })}
+          {text('sendWithShortcut_action_instruction')}
         </Typography>
         {isStreaming && (
           <Button size="small" onClick={chat.abort}>
-            {translate(key('abort'))}
+            {text('abort')}
           </Button>
         )}
         <Button size="small" variant="contained" disabled={!canSend} onClick={submit}>
-          {translate(key('send'), { context: 'action_command' })}
+          {text('send_action_command')}
         </Button>
       </Stack>
     </Box>
@@ -112,7 +111,7 @@ interface MessagesProps {
 }
 
 function Messages({ name, chat }: MessagesProps) {
-  const translate = useTranslate();
+  const text = useTexts('novels.manuscript.floaterChat');
   const list = useRef<HTMLDivElement>(null);
   const { messages, isReady, isStreaming, replyId, replyText, error } = chat;
   const count = messages.length;
@@ -129,16 +128,14 @@ function Messages({ name, chat }: MessagesProps) {
       {!isReady && !error && <CircularProgress size={20} sx={{ alignSelf: 'center' }} />}
       {isReady && count === 0 && (
         <Typography variant="body2" color="text.secondary">
-          {translate(key('emptyState'), { name })}
+          {text('emptyState', { name })}
         </Typography>
       )}
       {messages.map(({ id, role, content }) => (
         <Message key={id} from={role} name={name}>
           <ChatMessageMarkdown content={id === replyId ? replyText : content} tone={role} />
           {id === replyId && isStreaming && (
-            <ChatTypingIndicator
-              label={translate(key(replyText ? 'generatingAria' : 'thinkingAria'), { name })}
-            />
+            <ChatTypingIndicator label={text(replyText ? 'generatingAria' : 'thinkingAria', { name })} />
           )}
         </Message>
       ))}

@@ -1,9 +1,9 @@
 import { Box, Chip, Stack, Typography } from '@mui/material';
 import type { ReactNode } from 'react';
-import { useTranslate } from 'react-admin';
 import { richTextToPlainText } from '#shared/documents/index';
 import { isLabelColor } from '#shared/records/labels';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { colorPalette } from '../kit/look/label-colors';
 import { choiceIn, type DetailContent, detailsOf, entriesIn, textIn } from '../lore/custom-details';
 import { loreEntryTypeIcon } from '../lore/entry-type-icon';
@@ -22,7 +22,7 @@ interface FloaterPreviewCardProps {
 
 /** The codex entry of a floater, to read. */
 export function FloaterPreviewCard({ floater, card, fields, referenced }: FloaterPreviewCardProps) {
-  const translate = useTranslate();
+  const text = useTexts('floaters.card');
   const { entry, label } = floater;
   if (!entry) return null;
   const Icon = loreEntryTypeIcon(entry.type);
@@ -33,19 +33,15 @@ export function FloaterPreviewCard({ floater, card, fields, referenced }: Floate
       <Typography variant="h6">{label ?? unnamedEntry()}</Typography>
       {aliases.length > 0 && (
         <Typography variant="body2" color="text.secondary">
-          {translate('floaters.card.recognized', { aliases: aliases.join(', ') })}
+          {text('recognized', { aliases: aliases.join(', ') })}
         </Typography>
       )}
       <Stack spacing={1.5} sx={{ overflowY: 'auto', overscrollBehavior: 'contain', flex: 1, pt: 1 }}>
-        {aliases.length > 0 && (
-          <Section title={translate('floaters.card.aliases')}>{aliases.join(', ')}</Section>
-        )}
+        {aliases.length > 0 && <Section title={text('aliases')}>{aliases.join(', ')}</Section>}
         {tags.length > 0 && (
-          <Section title={translate('floaters.card.tags')}>
-            {chips(tags.map((tag) => ({ label: tag })))}
-          </Section>
+          <Section title={text('tags')}>{chips(tags.map((tag) => ({ label: tag })))}</Section>
         )}
-        <TextSection title={translate('floaters.card.description')} text={entry.description} />
+        <TextSection title={text('description')} text={entry.description} />
         {[...detailsOf(entry)].map(([id, content]) => {
           const field = fields.get(id);
           return field && <Detail key={id} field={field} content={content} referenced={referenced} />;

@@ -22,14 +22,15 @@ import { type ReactNode, useId } from 'react';
 import { useTranslate } from 'react-admin';
 import { useFormatSettings } from '../editor/format-settings';
 import { MANUSCRIPT_FONT_FAMILIES } from '../editor/manuscript-styles';
+import { useTexts } from '../i18n/use-texts';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
-import { defaultFormatSettings, type FormatField, formatOptionLabel, formatOptions } from './format-options';
+import { defaultFormatSettings, type FormatField, formatOptions } from './format-options';
 import { holdTop } from './view-position';
 
 /** The settings for the typography of the manuscript. */
 export function FormatSettingsPopover(popover: Pick<PopoverProps, 'anchorEl' | 'open' | 'onClose'>) {
-  const translate = useTranslate();
+  const text = useTexts('novels.format.popover');
   const titleId = useId();
   return (
     <Popover
@@ -45,10 +46,10 @@ export function FormatSettingsPopover(popover: Pick<PopoverProps, 'anchorEl' | '
       }}
     >
       <Typography id={titleId} variant="h6" component="h2">
-        {translate('novels.format.popover.title')}
+        {text('title')}
       </Typography>
       <Typography variant="body2" color="text.secondary">
-        {translate('novels.format.popover.description')}
+        {text('description')}
       </Typography>
       <UnreadSettings />
       <Divider sx={{ my: 2 }} />
@@ -97,13 +98,13 @@ function Field({ label, children }: { label: string; children: ReactNode }) {
 }
 
 function useField(field: FormatField) {
-  const translate = useTranslate();
+  const text = useTexts('novels.format');
   const { settings, updateSettings } = useFormatSettings();
   const options: readonly string[] = formatOptions[field];
   const chosen = settings[field] ?? '';
   return {
-    label: translate(`novels.format.fields.${field}.label`),
-    options: options.map((value) => ({ value, label: formatOptionLabel(translate, field, value) })),
+    label: text(`fields.${field}.label`),
+    options: options.map((value) => ({ value, label: text(`options.${field}.${value}`) })),
     value: options.includes(chosen) ? chosen : defaultFormatSettings[field],
     choose(value: string) {
       holdTop();
@@ -113,7 +114,7 @@ function useField(field: FormatField) {
 }
 
 function FontField() {
-  const translate = useTranslate();
+  const text = useTexts('novels.format.fields');
   const { label, options, value, choose } = useField('fontFamily');
   const familyOf = (font: string) => MANUSCRIPT_FONT_FAMILIES[font as keyof typeof MANUSCRIPT_FONT_FAMILIES];
   return (
@@ -137,9 +138,7 @@ function FontField() {
             sx={{ display: 'block', fontFamily: familyOf(font.value) }}
           >
             <Box sx={{ fontSize: '1rem' }}>{font.label}</Box>
-            <Box sx={{ fontSize: '0.8rem', color: 'text.secondary' }}>
-              {translate('novels.format.fields.fontFamily.preview')}
-            </Box>
+            <Box sx={{ fontSize: '0.8rem', color: 'text.secondary' }}>{text('fontFamily.preview')}</Box>
           </MenuItem>
         ))}
       </Select>
@@ -178,13 +177,13 @@ function ToggleField({
 }
 
 function TextSizeSample({ step }: { step: number }) {
-  const translate = useTranslate();
+  const text = useTexts('novels.format.fields');
   return (
     <Box
       component="span"
       sx={{ fontWeight: 700, fontSize: `${[0.7, 0.9, 1, 1.1][step]}rem`, textTransform: 'none' }}
     >
-      {translate('novels.format.fields.textSize.sample')}
+      {text('textSize.sample')}
     </Box>
   );
 }
@@ -234,10 +233,10 @@ const AlignSample: Sample = ({ value }) =>
   value === 'justify' ? <FormatAlignJustify fontSize="small" /> : <FormatAlignLeft fontSize="small" />;
 
 function RememberField() {
-  const translate = useTranslate();
+  const text = useTexts('novels.format.fields');
   const { settings, updateSettings } = useFormatSettings();
   return (
-    <Field label={translate('novels.format.fields.cursor.label')}>
+    <Field label={text('cursor.label')}>
       <FormControlLabel
         control={
           <Switch
@@ -245,7 +244,7 @@ function RememberField() {
             onChange={(_, rememberCursorPosition) => updateSettings({ rememberCursorPosition })}
           />
         }
-        label={translate('novels.format.fields.cursor.rememberPosition')}
+        label={text('cursor.rememberPosition')}
       />
     </Field>
   );

@@ -1,4 +1,3 @@
-import type { useTranslate } from 'react-admin';
 import type { NovelFormatSettings } from '#shared/records/preferences';
 
 export const defaultFormatSettings = {
@@ -24,12 +23,3 @@ export const formatOptions = {
   textAlign: ['left', 'justify'],
 } as const;
 export type FormatField = keyof typeof formatOptions;
-
-type Translate = ReturnType<typeof useTranslate>;
-
-/** The name of an option. A stored value that no longer exists gets the name of the default. */
-export function formatOptionLabel(translate: Translate, field: FormatField, value: string): string {
-  const options: readonly string[] = formatOptions[field];
-  const shown = options.includes(value) ? value : defaultFormatSettings[field];
-  return translate(`novels.format.options.${field}.${shown}`);
-}
