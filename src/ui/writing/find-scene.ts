@@ -1,4 +1,3 @@
-import { useCallback } from 'react';
 import { useTranslate } from 'react-admin';
 import { positionToNumber } from '#shared/scene-labels';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
@@ -10,23 +9,16 @@ export function useFindScene() {
   const translate = useTranslate();
   const nameOf = usePartName();
   const { structure } = useLatestNovel();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the names change only with the language, which loads the page anew
-  return useCallback(
-    (sceneId: string) => {
-      const novelStructure = structure.current;
-      const chapters = novelStructure ? chaptersOf(novelStructure) : [];
-      const chapter = chapters.find(({ scenes }) => scenes.some(({ id }) => id === sceneId));
-      const scene = chapter?.scenes.find(({ id }) => id === sceneId);
-      const title = novelStructure?.title.trim() || translate('system.appStateIndicator.novel.untitled');
-      const within =
-        chapter && scene
-          ? [
-              chapter.title.trim() || nameOf('chapter', positionToNumber(chapter.position)),
-              scene.subtitle?.trim() || nameOf('scene', sceneNumber(scene, chapter)),
-            ]
-          : [];
-      return { scene, label: [title, ...within].join(' > ') };
-    },
-    [structure],
-  );
+  return (sceneId: string) => {
+    const chapters = structure.current ? chaptersOf(structure.current) : [];
+    const chapter = chapters.find(({ scenes }) => scenes.some(({ id }) => id === sceneId));
+    const scene = chapter?.scenes.find(({ id }) => id === sceneId);
+    const names = [structure.current?.title.trim() || translate('system.appStateIndicator.novel.untitled')];
+    if (chapter && scene)
+      names.push(
+        chapter.title.trim() || nameOf('chapter', positionToNumber(chapter.position)),
+        scene.subtitle?.trim() || nameOf('scene', sceneNumber(scene, chapter)),
+      );
+    return { scene, label: names.join(' > ') };
+  };
 }

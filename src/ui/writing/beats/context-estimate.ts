@@ -13,19 +13,12 @@ interface KnownEstimate {
   key: string;
   /** Null when there is no model to ask. */
   estimate: TokenEstimate | null;
-  updatedAt: string;
 }
 
 const storageKey = (beatId: string) => `tamberlyn:beat:context-estimate:${beatId}`;
 
-function readKnown(beatId: string): KnownEstimate | null {
-  try {
-    const known = JSON.parse(localStorage.getItem(storageKey(beatId)) ?? 'null');
-    return typeof known?.key === 'string' && known.estimate ? known : null;
-  } catch {
-    return null;
-  }
-}
+const readKnown = (beatId: string): KnownEstimate | null =>
+  JSON.parse(localStorage.getItem(storageKey(beatId)) ?? 'null');
 
 function keep(beatId: string, known: KnownEstimate) {
   try {
@@ -81,7 +74,7 @@ export function useContextEstimate(beat: Beat, text: string, isOnScreen: boolean
       setEstimating(true);
       const estimate = await queueEstimate(latest.current!, signal).catch(() => null);
       if (signal.aborted) return;
-      const answer = { key, estimate, updatedAt: new Date().toISOString() };
+      const answer = { key, estimate };
       setEstimating(false);
       setKnown(answer);
       if (estimate) keep(beatId, answer);

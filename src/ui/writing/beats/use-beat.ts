@@ -4,17 +4,21 @@ import { chooseReasoningEffort } from '#shared/models/reasoning';
 import { ReasoningEffort } from '#shared/records/models';
 import { updateAiJobLabels } from '../../jobs/queue';
 import { messageOf } from '../../kit/errors';
+import { isSameValue } from '../../kit/records/same-value';
+import { useAutosave } from '../../kit/saving/autosave';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { distanceFromScreen } from '../../novel/distance-from-screen';
 import { useSceneSurroundings } from '../../novel/SceneSurroundings';
+import type { PromptInputValues } from '../../prompts/choices/input-values';
 import type { TweakerTab } from '../../prompts/choices/PromptTweakerDialog';
 import { useFindScene } from '../find-scene';
 import { runAt } from '../runs';
 import type { BeatControlsProps } from './BeatControls';
 import { beatKey, writeFromBeat } from './beat-writing';
-import { useBeatInputs } from './use-beat-inputs';
 import { useBeatModel } from './use-beat-model';
 import { useBeatPrompt } from './use-beat-prompt';
+
+const nothing: PromptInputValues = {};
 
 /** The settings of a beat, which are stored in it, and the functions to write from it. */
 export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatId }: BeatControlsProps) {
@@ -27,11 +31,16 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
   /** The id of a job that was started before the page knew the name of its model. */
   const unnamedJob = useRef<string>(null);
   const findScene = useFindScene();
-  const place = useMemo(() => findScene(sceneId), [findScene, sceneId]);
+  const place = findScene(sceneId);
   const { prompts, prompt, isLoading, inputs } = useBeatPrompt(node.attrs.prompt);
-  const entered = useBeatInputs(beatKey(sceneId, beatId), node.attrs.inputs, (values) =>
-    updateAttributes({ inputs: values }),
-  );
+  // The values are saved after a pause, so that typing in a field does not change the scene with every key.
+  const entered = useAutosave<PromptInputValues>({
+    statusKey: `${beatKey(sceneId, beatId)}:inputs`,
+    stored: node.attrs.inputs ?? nothing,
+    delay: 1000,
+    isSame: isSameValue,
+    save: async (inputs) => updateAttributes({ inputs }),
+  });
   const model = useBeatModel(node.attrs.model, prompt);
   const stored = ReasoningEffort.safeParse(node.attrs.reasoningEffort);
   const effort = stored.success ? stored.data : 'medium';
@@ -43,11 +52,11 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
         sceneId,
         beatNodeId: beatId,
         promptId: prompt.id,
-        inputValues: entered.values,
+        inputValues: entered.value,
         ...(preferredModel && { model: preferredModel }),
         ...(reasoningEffort && { reasoningEffort }),
       },
-    [sceneId, beatId, prompt, entered.values, preferredModel, reasoningEffort],
+    [sceneId, beatId, prompt, entered.value, preferredModel, reasoningEffort],
   );
   const whyNot = !prompt
     ? isLoading
@@ -61,7 +70,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
     // The retry button of a pending text can be pressed when there is no model any more.
     if (whyNot) return notify(whyNot, { type: 'warning' });
     if (!request) return;
-    entered.keepNow();
+    entered.saveNow();
     const { callId } = writeFromBeat({
       editor,
       payload: request,
@@ -110,7 +119,11 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
     scene: place.scene,
     prompt,
     inputs,
-    entered,
+    entered: {
+      values: entered.value,
+      change: (inputId: string, value: unknown) =>
+        entered.change((values) => ({ ...values, [inputId]: value })),
+    },
     model,
     request,
     run: () => runAt(beatKey(sceneId, beatId)),
@@ -133,7 +146,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
       isLoading,
       selectedPromptId: prompt?.id ?? null,
       onSelect: (promptId: string) => {
-        entered.forget();
+        entered.discard();
         updateAttributes({ prompt: promptId, inputs: {} });
       },
       onSelectModel: (key: string | null) => updateAttributes({ model: model.choose(key) }),

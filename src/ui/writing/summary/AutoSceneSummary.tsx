@@ -1,6 +1,6 @@
 import Close from '@mui/icons-material/Close';
 import { Alert, Button, IconButton, Paper, Snackbar } from '@mui/material';
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
@@ -80,7 +80,6 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
    * goes back.
    */
   const undo = async ({ sceneId, undoGroupId }: SyncJob) => {
-    setOutcome(null);
     try {
       await ensureSaved();
       const steps = await findSteps(undoGroupId);
@@ -95,62 +94,34 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
   };
   if (!outcome) return null;
   const { job, failure } = outcome;
-  const retry = () => {
-    setOutcome(null);
-    void enqueue(job);
+  const hasFailed = failure !== undefined;
+  const close = () => setOutcome(null);
+  const act = () => {
+    close();
+    void (hasFailed ? enqueue(job) : undo(job));
   };
-  return failure === undefined ? (
-    <Notice
-      key={job.jobId}
-      severity="success"
-      hideAfter={6000}
-      onClose={() => setOutcome(null)}
-      action={[translate('history.undo'), () => void undo(job)]}
-    >
-      {text('success')}
-    </Notice>
-  ) : (
-    <Notice
-      severity="error"
-      onClose={() => setOutcome(null)}
-      action={[translate('ai.generationControls.retry'), retry]}
-    >
-      {text('failure', { message: failure })}
-    </Notice>
-  );
-}
-
-interface NoticeProps {
-  severity: 'success' | 'error';
-  hideAfter?: number;
-  action: [name: string, act: () => void];
-  onClose: () => void;
-  children: ReactNode;
-}
-
-function Notice({ severity, hideAfter, action: [name, act], onClose, children }: NoticeProps) {
-  const translate = useTranslate();
   const buttons = (
     <>
       <Button color="inherit" size="small" onClick={act}>
-        {name}
+        {translate(hasFailed ? 'ai.generationControls.retry' : 'history.undo')}
       </Button>
-      <IconButton color="inherit" size="small" aria-label={translate('ra.action.close')} onClick={onClose}>
+      <IconButton color="inherit" size="small" aria-label={translate('ra.action.close')} onClick={close}>
         <Close fontSize="small" />
       </IconButton>
     </>
   );
   return (
     <Snackbar
+      key={job.jobId}
       open
-      autoHideDuration={hideAfter}
-      onClose={(_, reason) => reason !== 'clickaway' && onClose()}
+      autoHideDuration={hasFailed ? null : 6000}
+      onClose={(_, reason) => reason !== 'clickaway' && close()}
       sx={{ maxWidth: { sm: 'min(720px, 100% - 48px)' } }}
     >
       {/* The paper is needed because an alert is transparent. */}
       <Paper elevation={6}>
-        <Alert severity={severity} action={buttons}>
-          {children}
+        <Alert severity={hasFailed ? 'error' : 'success'} action={buttons}>
+          {hasFailed ? text('failure', { message: failure }) : text('success')}
         </Alert>
       </Paper>
     </Snackbar>
