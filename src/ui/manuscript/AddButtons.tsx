@@ -1,9 +1,10 @@
 import Add from '@mui/icons-material/Add';
 import { Box, Button, Divider } from '@mui/material';
-import { memo } from 'react';
-import { useTranslate } from 'react-admin';
-import type { StructureMode } from '#shared/records/novels';
+import type { ReactNode } from 'react';
+import { useTexts } from '../i18n/use-texts';
 import { beginByTyping } from '../kit/keys/begin-by-typing';
+import type { StructureAct } from '../novel/novel-structure';
+import { Row, useManuscript } from './manuscript-context';
 
 const row = { display: 'flex', justifyContent: 'center', alignItems: 'center', gap: 1, py: 4 };
 
@@ -25,63 +26,50 @@ const AddButton = ({ text, onClick }: AddButtonProps) => (
   </Button>
 );
 
-function NewSceneButton(button: Omit<AddButtonProps, 'text'>) {
-  const translate = useTranslate();
-  return <AddButton text={translate('novels.manuscript.structureActionButtons.newScene')} {...button} />;
-}
+const AddButtons = ({ children }: { children: ReactNode }) => (
+  <Row>
+    <Box className="add-buttons" sx={row}>
+      {children}
+    </Box>
+  </Row>
+);
 
-interface ActAddButtonsProps {
-  actId: string;
-  lastChapterId: string | undefined;
-  viewMode: string;
-  structureMode: StructureMode;
-  onAddScene: (chapterId: string) => void;
-  onAddChapter: (actId: string) => void;
+function NewSceneButton({ chapterId }: { chapterId: string | undefined }) {
+  const text = useTexts('novels.manuscript.structureActionButtons');
+  const { onAddScene } = useManuscript().actions;
+  return <AddButton text={text('newScene')} onClick={() => onAddScene(chapterId)} />;
 }
 
 /** The buttons below an act. They add a scene to its last chapter, or another chapter. */
-export const ActAddButtons = memo(function ActAddButtons(props: ActAddButtonsProps) {
-  const { actId, lastChapterId, viewMode, structureMode, onAddScene, onAddChapter } = props;
-  const translate = useTranslate();
-  const offersChapter = structureMode !== 'scenes_only' && ['all', 'act'].includes(viewMode);
+export function ActAddButtons({ act }: { act: StructureAct }) {
+  const text = useTexts('novels.manuscript.structureActionButtons');
+  const { viewMode, actions } = useManuscript();
+  const lastChapter = act.chapters.at(-1);
+  const offersChapter = ['all', 'act'].includes(viewMode);
   if (viewMode === 'scene') return null;
   return (
-    <Box className="add-buttons" sx={row}>
-      {lastChapterId && <NewSceneButton onClick={() => onAddScene(lastChapterId)} />}
-      {lastChapterId && offersChapter && <Divider orientation="vertical" flexItem variant="middle" />}
-      {offersChapter && (
-        <AddButton
-          text={translate('novels.manuscript.structureActionButtons.newChapter')}
-          onClick={() => onAddChapter(actId)}
-        />
-      )}
-    </Box>
+    <AddButtons>
+      {lastChapter && <NewSceneButton chapterId={lastChapter.id} />}
+      {lastChapter && offersChapter && <Divider orientation="vertical" flexItem variant="middle" />}
+      {offersChapter && <AddButton text={text('newChapter')} onClick={() => actions.onAddChapter(act.id)} />}
+    </AddButtons>
   );
-});
-
-interface AddSceneButtonProps {
-  chapterId: string | undefined;
-  onAddScene: (chapterId?: string) => void;
 }
 
 /** The button for a new scene in an empty chapter, or in a novel without chapters. */
-export const AddSceneButton = ({ chapterId, onAddScene }: AddSceneButtonProps) => (
-  <Box className="add-buttons" sx={row}>
-    <NewSceneButton onClick={() => onAddScene(chapterId)} />
-  </Box>
+export const AddSceneButton = (props: { chapterId: string | undefined }) => (
+  <AddButtons>
+    <NewSceneButton {...props} />
+  </AddButtons>
 );
 
-interface AddActButtonProps {
-  viewMode: string;
-  onAddAct: () => void;
-}
-
-export const AddActButton = memo(function AddActButton({ viewMode, onAddAct }: AddActButtonProps) {
-  const translate = useTranslate();
+export function AddActButton() {
+  const text = useTexts('novels.manuscript.newActButton');
+  const { viewMode, actions } = useManuscript();
   if (viewMode !== 'all') return null;
   return (
-    <Box className="add-buttons" sx={row}>
-      <AddButton text={translate('novels.manuscript.newActButton.newAct')} onClick={onAddAct} />
-    </Box>
+    <AddButtons>
+      <AddButton text={text('newAct')} onClick={actions.onAddAct} />
+    </AddButtons>
   );
-});
+}

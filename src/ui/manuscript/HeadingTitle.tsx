@@ -1,24 +1,22 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
-import { memo } from 'react';
 import { useTranslate } from 'react-admin';
-import type { StructureMode } from '#shared/records/novels';
 import { positionToNumber } from '#shared/scene-labels';
 import { focusText } from '../kit/keys/focus-new-field';
 import { selectDefaultTitle, useHeadingTitle } from '../novel/heading-title';
 import type { StructureAct, StructureChapter } from '../novel/novel-structure';
 import { headingTag, usePartName } from '../novel/part-names';
+import { useManuscript } from './manuscript-context';
 
 interface HeadingTitleProps {
   kind: 'act' | 'chapter';
   heading: StructureAct | StructureChapter;
-  mode: StructureMode;
 }
 
 /** The editable title of an act or a chapter in the text. Without a title, it shows the number. */
-export const HeadingTitle = memo(function HeadingTitle({ kind, heading, mode }: HeadingTitleProps) {
+export function HeadingTitle({ kind, heading }: HeadingTitleProps) {
   const translate = useTranslate();
   const title = useHeadingTitle(kind, heading);
-  const Heading = headingTag(kind, mode);
+  const Heading = headingTag(kind, useManuscript().structureMode);
   const label = usePartName()(kind, positionToNumber(heading.position));
   return (
     <Heading className={`heading ${kind}-heading`} data-top-entry-type={kind} data-entry-id={heading.id}>
@@ -45,7 +43,7 @@ export const HeadingTitle = memo(function HeadingTitle({ kind, heading, mode }: 
       </form>
     </Heading>
   );
-});
+}
 
 const placesToGoOn = '.scene-text .ProseMirror, .add-buttons button';
 

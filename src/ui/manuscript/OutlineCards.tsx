@@ -1,19 +1,15 @@
-import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import { useTexts } from '../i18n/use-texts';
 import { useCopyStructureText } from '../novel/copy-structure-text';
 import type { StructureAct, StructureChapter } from '../novel/novel-structure';
 import { StructureActionsMenu } from '../novel/StructureActionsMenu';
 import { useWordsOf } from '../novel/use-scene-texts';
-
-interface ActOutlineCardProps {
-  act: StructureAct;
-  onDelete: (actId: string) => void;
-}
+import { useManuscript } from './manuscript-context';
 
 /** The card beside the heading of an act, with the menu of the act. */
-export const ActOutlineCard = memo(function ActOutlineCard({ act, onDelete }: ActOutlineCardProps) {
+export function ActOutlineCard({ act }: { act: StructureAct }) {
   const { handleCopyActText } = useCopyStructureText();
+  const { handleDeleteAct } = useManuscript().actions;
   const translate = useTranslate();
   const name = act.title || translate('novels.manuscript.novelViewSwitcher.untitledAct');
   return (
@@ -21,22 +17,17 @@ export const ActOutlineCard = memo(function ActOutlineCard({ act, onDelete }: Ac
       <StructureActionsMenu
         ariaLabelPrefix={translate('novels.parts.actTitled', { name })}
         onCopy={() => handleCopyActText(act)}
-        onDelete={() => onDelete(act.id)}
+        onDelete={() => handleDeleteAct(act.id)}
       />
     </aside>
   );
-});
-
-interface ChapterOutlineCardProps {
-  chapter: StructureChapter;
-  onDelete: (chapterId: string) => void;
 }
 
 /** The card beside the heading of a chapter, with its word count and menu. */
-export const ChapterOutlineCard = memo(function ChapterOutlineCard(props: ChapterOutlineCardProps) {
-  const { chapter, onDelete } = props;
+export function ChapterOutlineCard({ chapter }: { chapter: StructureChapter }) {
   const text = useTexts('novels.manuscript.chapterOutlineSidebar');
   const { handleCopyChapterText } = useCopyStructureText();
+  const { handleDeleteChapter } = useManuscript().actions;
   const chapterTitle = chapter.title || text('untitledChapter');
   return (
     <aside className="outline-panel" aria-label={text('ariaLabel', { chapterTitle })}>
@@ -44,19 +35,15 @@ export const ChapterOutlineCard = memo(function ChapterOutlineCard(props: Chapte
       <StructureActionsMenu
         ariaLabelPrefix={text('ariaLabelPrefix', { chapterTitle })}
         onCopy={() => handleCopyChapterText(chapter)}
-        onDelete={() => onDelete(chapter.id)}
+        onDelete={() => handleDeleteChapter(chapter.id)}
       />
     </aside>
   );
-});
+}
 
 /** The word count of a chapter. It is a separate component, because it changes while the writer types. */
 function ChapterWords({ chapter }: { chapter: StructureChapter }) {
-  const translate = useTranslate();
+  const text = useTexts('novels.manuscript.chapterOutlineSidebar');
   const wordCount = useWordsOf(chapter.scenes.map(({ id }) => id));
-  return (
-    <p className="outline-words">
-      {translate('novels.manuscript.chapterOutlineSidebar.words', { wordCount })}
-    </p>
-  );
+  return <p className="outline-words">{text('words', { wordCount })}</p>;
 }

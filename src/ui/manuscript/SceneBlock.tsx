@@ -1,5 +1,4 @@
 import { memo, type RefObject, useLayoutEffect, useRef, useState } from 'react';
-import type { StructureMode } from '#shared/records/novels';
 import { texts } from '../i18n';
 import { AppErrorBoundary } from '../kit/frame/AppErrorBoundary';
 import { DeferredContent } from '../kit/frame/DeferredContent';
@@ -9,27 +8,25 @@ import type { StructureScene } from '../novel/novel-structure';
 import { useQueuedRender } from '../novel/render-queue';
 import { useStoredText } from '../novel/use-scene-texts';
 import { UnseenSummary } from './find/UnseenSummary';
+import { useManuscript } from './manuscript-context';
 import { SceneEditor } from './SceneEditor';
 import { SceneOutlinePanel } from './SceneOutlinePanel';
 import { useExpectedHeight } from './scene-height';
 
 /** These properties leave out the chapter. It changes with each of its scenes, and all others would render again. */
-interface SceneBlockProps {
+export interface SceneBlockProps {
   scene: StructureScene;
   /** The name with the chapter. */
   name: string;
   number: number;
   chapterPosition: number;
   actPosition: number;
-  novelId: string;
-  structureMode: StructureMode;
-  isOutlineOpen: boolean;
-  onDeleteScene: (sceneId: string) => void;
 }
 
 /** A scene on the page. Its editor and its outline are created later, those nearest to the screen first. */
 export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
-  const { scene, name, isOutlineOpen } = props;
+  const { scene, name } = props;
+  const { isOutlineOpen } = useManuscript();
   const place = useRef<HTMLElement>(null);
   const stored = useStoredText(scene.id);
   const { texts: sceneTexts } = useLatestNovel();

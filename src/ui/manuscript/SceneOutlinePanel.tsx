@@ -1,7 +1,6 @@
 import { memo, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
-import type { StructureMode } from '#shared/records/novels';
 import { positionToNumber } from '#shared/scene-labels';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
@@ -17,25 +16,16 @@ import { StructureActionsMenu } from '../novel/StructureActionsMenu';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { useLatestText, useWordsOf } from '../novel/use-scene-texts';
 import { type AddedSceneActions, sceneActions } from './added-parts';
+import { useManuscript } from './manuscript-context';
+import type { SceneBlockProps } from './SceneBlock';
 import { SceneCardSummary } from './SceneCardSummary';
 import { ScenePovDialog, usePovTypeLabel } from './ScenePov';
 import { useSetSubtitle } from './SceneSubtitle';
 
-interface SceneOutlinePanelProps {
-  scene: StructureScene;
-  /** The name with the chapter. */
-  name: string;
-  number: number;
-  chapterPosition: number;
-  actPosition: number;
-  novelId: string;
-  structureMode: StructureMode;
-  onDeleteScene: (sceneId: string) => void;
-}
-
 /** The panel beside a scene's text, with its name, summary and menu. */
-export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOutlinePanelProps) {
-  const { scene, name, novelId, structureMode } = props;
+export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneBlockProps) {
+  const { scene, name } = props;
+  const { novelId, structureMode } = useManuscript();
   const translate = useTranslate();
   const nameOf = usePartName();
   const [isPovOpen, setPovOpen] = useState(false);
@@ -56,14 +46,15 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
         <PartNames>{name}</PartNames>
         <SceneWords sceneId={scene.id} />
       </Heading>
-      <PovLine scene={scene} novelId={novelId} />
+      <PovLine pov={scene.pov} />
       <SceneCardSummary
         sceneName={name}
         scene={scene}
         novelId={novelId}
         actionsMenu={
           <SceneActions
-            {...props}
+            scene={scene}
+            name={name}
             label={place.join(' ')}
             added={addedActions}
             onCustomizePov={() => setPovOpen(true)}
@@ -84,10 +75,10 @@ function SceneWords({ sceneId }: { sceneId: string }) {
   );
 }
 
-function PovLine({ scene: { pov }, novelId }: Pick<SceneOutlinePanelProps, 'scene' | 'novelId'>) {
+function PovLine({ pov }: Pick<StructureScene, 'pov'>) {
   const translate = useTranslate();
   const labelOf = usePovTypeLabel();
-  const { data: entries } = useLoreOfNovel(novelId);
+  const { data: entries } = useLoreOfNovel(useManuscript().novelId);
   if (!pov?.type) return null;
   const character = entries?.find(({ id }) => id === pov.characterId)?.name;
   return (
@@ -98,21 +89,14 @@ function PovLine({ scene: { pov }, novelId }: Pick<SceneOutlinePanelProps, 'scen
   );
 }
 
-type SceneActionsProps = SceneOutlinePanelProps & {
+interface SceneActionsProps extends Pick<SceneBlockProps, 'scene' | 'name'> {
   label: string;
   added: AddedSceneActions;
   onCustomizePov: () => void;
-};
+}
 
-function SceneActions({
-  scene,
-  novelId,
-  label,
-  name,
-  added,
-  onCustomizePov,
-  onDeleteScene,
-}: SceneActionsProps) {
+function SceneActions({ scene, label, name, added, onCustomizePov }: SceneActionsProps) {
+  const { novelId, actions } = useManuscript();
   const translate = useTranslate();
   const notify = useNotify();
   const navigate = useNavigate();
@@ -151,7 +135,7 @@ function SceneActions({
       ariaLabelPrefix={label}
       name={name}
       onCopy={() => handleCopySceneText(scene)}
-      onDelete={() => onDeleteScene(scene.id)}
+      onDelete={() => actions.handleDeleteScene(scene.id)}
       subtitle={scene.subtitle ?? null}
       onToggleSubtitle={toggleSubtitle}
       onCustomizePov={onCustomizePov}
