@@ -61,7 +61,7 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneBlo
           />
         }
       />
-      {isPovOpen && <ScenePovDialog scene={scene} novelId={novelId} onClose={() => setPovOpen(false)} />}
+      {isPovOpen && <ScenePovDialog scene={scene} onClose={() => setPovOpen(false)} />}
     </aside>
   );
 });

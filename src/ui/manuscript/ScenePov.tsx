@@ -12,22 +12,17 @@ import {
 } from '@mui/material';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { PovType } from '#shared/records/novels';
 import type { Scene } from '#shared/records/structure';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { ChoiceButtons } from '../kit/fields/ChoiceButtons';
+import { useOpenNovelId } from '../kit/open-novel-id';
+import { isSameValue } from '../kit/records/same-value';
 import { useLoreByName } from '../novel/lore-of-novel';
 import type { StructureScene } from '../novel/novel-structure';
 import { useSceneChange } from '../novel/scene-changes';
-
-const povTypes: string[] = [
-  'first_person',
-  'second_person',
-  'third_person',
-  'third_person_limited',
-  'third_person_omniscient',
-];
 
 /** Returns a function that translates a type of point of view. Unknown types stay as they are. */
 export function usePovTypeLabel() {
@@ -35,36 +30,28 @@ export function usePovTypeLabel() {
   return (type: string) => translate(`novels.pov.types.${type}`, { _: type });
 }
 
-interface PovValue {
-  type: string | null;
-  characterId: string | null;
-}
-
-const toValue = (pov: Scene['pov']): PovValue => ({
-  type: pov?.type ?? null,
-  characterId: pov?.characterId || null,
-});
+type Pov = NonNullable<Scene['pov']>;
 
 interface ScenePovPickerProps {
-  novelId?: string | null;
-  value: PovValue;
-  onChange: (value: PovValue) => void;
-  disabled?: boolean;
+  value: Partial<Pov>;
+  onChange: (value: Partial<Pov>) => void;
 }
 
 /** Lets the writer choose the type of the point of view and its character. */
-export function ScenePovPicker({ novelId, value, onChange, disabled = false }: ScenePovPickerProps) {
-  const translate = useTranslate();
+export function ScenePovPicker({ value, onChange }: ScenePovPickerProps) {
+  const text = useTexts('novels.pov');
   const labelOf = usePovTypeLabel();
+  const entries = useLoreByName(useOpenNovelId());
+  const characters = entries?.filter(({ type }) => type === 'character');
+  const character = characters?.find(({ id }) => id === value.characterId);
   return (
     <>
       <ChoiceButtons
-        options={povTypes}
+        options={PovType.options}
         labelOf={labelOf}
-        value={value.type}
+        value={value.type as PovType | undefined}
         onChange={(type) => onChange({ ...value, type })}
-        disabled={disabled}
-        aria-label={translate('novels.pov.povLabel')}
+        aria-label={text('povLabel')}
         // The buttons may wrap, so each has its own border.
         sx={{
           flexWrap: 'wrap',
@@ -73,64 +60,42 @@ export function ScenePovPicker({ novelId, value, onChange, disabled = false }: S
         }}
       />
       <Box sx={{ maxWidth: 300, mt: 3 }}>
-        <CharacterChoice
-          novelId={novelId}
-          disabled={disabled}
-          characterId={value.characterId}
-          onChange={(characterId) => onChange({ ...value, characterId })}
-        />
+        {characters ? (
+          <TextField
+            select
+            label={text('characterLabel')}
+            helperText={text('characterOptionalHelper_action_command')}
+            value={character?.id ?? ''}
+            onChange={({ target }) => onChange({ ...value, characterId: target.value || null })}
+            slotProps={{ select: { displayEmpty: true }, inputLabel: { shrink: true } }}
+          >
+            <MenuItem value="">{text('noCharacterSelected')}</MenuItem>
+            {characters.map(({ id, name }) => (
+              <MenuItem key={id} value={id}>
+                {name || text('untitledCharacter')}
+              </MenuItem>
+            ))}
+          </TextField>
+        ) : (
+          <CircularProgress size={20} />
+        )}
       </Box>
     </>
   );
 }
 
-interface CharacterChoiceProps {
-  novelId?: string | null;
-  characterId: string | null;
-  onChange: (characterId: string | null) => void;
-  disabled: boolean;
-}
-
-function CharacterChoice({ novelId, characterId, onChange, disabled }: CharacterChoiceProps) {
-  const translate = useTranslate();
-  const entries = useLoreByName(novelId);
-  if (!entries) return <CircularProgress size={20} />;
-  const characters = entries.filter(({ type }) => type === 'character');
-  return (
-    <TextField
-      select
-      disabled={disabled}
-      label={translate('novels.pov.characterLabel')}
-      helperText={translate('novels.pov.characterOptionalHelper_action_command')}
-      value={characters.some(({ id }) => id === characterId) ? characterId : ''}
-      onChange={(event) => onChange(event.target.value || null)}
-      slotProps={{ select: { displayEmpty: true }, inputLabel: { shrink: true } }}
-    >
-      <MenuItem value="">{translate('novels.pov.noCharacterSelected')}</MenuItem>
-      {characters.map(({ id, name }) => (
-        <MenuItem key={id} value={id}>
-          {name || translate('novels.pov.untitledCharacter')}
-        </MenuItem>
-      ))}
-    </TextField>
-  );
-}
-
 interface ScenePovDialogProps {
   scene: Pick<StructureScene, 'id' | 'pov'>;
-  novelId: string;
   onClose: () => void;
 }
 
 /** Sets the point of view of a scene, or returns to that of the novel. */
-export function ScenePovDialog({ scene, novelId, onClose }: ScenePovDialogProps) {
+export function ScenePovDialog({ scene, onClose }: ScenePovDialogProps) {
   const translate = useTranslate();
   const text = useTexts('novels.manuscript.scenePovDialog');
   const notify = useNotify();
   const changeScene = useSceneChange(scene.id);
-  const stored = toValue(scene.pov);
-  const [chosen, setChosen] = useState(stored);
-  const isChanged = chosen.type !== stored.type || chosen.characterId !== stored.characterId;
+  const [chosen, setChosen] = useState<Partial<Pov>>(scene.pov ?? {});
 
   const store = async (pov: Scene['pov'], success: string, failure: string) => {
     onClose();
@@ -138,8 +103,7 @@ export function ScenePovDialog({ scene, novelId, onClose }: ScenePovDialogProps)
       await changeScene({ pov }, () => bridge.scenes.update(scene.id, { pov }));
       notify(text(success), { type: 'info' });
     } catch (error) {
-      const message = messageOf(error);
-      notify(translate(`novels.manuscript.scenePovDialog.${failure}`, { message }), { type: 'warning' });
+      notify(text(failure, { message: messageOf(error) }), { type: 'warning' });
     }
   };
   return (
@@ -147,7 +111,7 @@ export function ScenePovDialog({ scene, novelId, onClose }: ScenePovDialogProps)
       <DialogTitle>{text('customizeTitle')}</DialogTitle>
       <DialogContent>
         <DialogContentText sx={{ mb: 2 }}>{text('overrideHelper')}</DialogContentText>
-        <ScenePovPicker novelId={novelId} value={chosen} onChange={setChosen} />
+        <ScenePovPicker value={chosen} onChange={setChosen} />
       </DialogContent>
       <DialogActions>
         {scene.pov ? (
@@ -159,8 +123,8 @@ export function ScenePovDialog({ scene, novelId, onClose }: ScenePovDialogProps)
         )}
         <Button
           variant="contained"
-          disabled={!chosen.type || !isChanged}
-          onClick={() => store({ ...chosen, type: chosen.type! }, 'povUpdated', 'updatePovError')}
+          disabled={!chosen.type || isSameValue(chosen, scene.pov)}
+          onClick={() => store(chosen as Pov, 'povUpdated', 'updatePovError')}
         >
           {text('saveButton')}
         </Button>

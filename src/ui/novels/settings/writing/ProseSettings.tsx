@@ -117,9 +117,8 @@ function PovField() {
       ) : (
         <Box id="pov">
           <ScenePovPicker
-            novelId={novel.id}
-            value={{ type: field.value?.type ?? null, characterId: field.value?.characterId || null }}
-            onChange={({ type, characterId }) => field.onChange(type ? { type, characterId } : null)}
+            value={field.value ?? {}}
+            onChange={(pov) => field.onChange(pov.type ? pov : null)}
           />
         </Box>
       )}
