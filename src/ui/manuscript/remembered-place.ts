@@ -17,11 +17,11 @@ const offsetKey = (novelId: string) => `manuscript.view.offset:${novelId}`;
 const caretKey = (novelId: string) => `manuscript.caret:${novelId}`;
 const readPlace = (key: string) => JSON.parse(localStorage.getItem(key) ?? '[]');
 
-export async function saveViewPosition(novelId: string | null | undefined, position: ViewPosition | null) {
-  if (!novelId || !position) return null;
+export async function saveViewPosition(novelId: string, position: ViewPosition | null) {
+  if (!position) return;
   const { offset = 0, letter, ...place } = position;
   localStorage.setItem(offsetKey(novelId), JSON.stringify([position.entryId, offset, letter]));
-  return (await bridge.novelViewPositions.save({ novelId, ...place })).data;
+  await bridge.novelViewPositions.save({ novelId, ...place });
 }
 
 /** The line within a paragraph at which the writer stopped, if `entryId` is the saved position of the novel. */

@@ -5,19 +5,14 @@ import KeyboardArrowUp from '@mui/icons-material/KeyboardArrowUp';
 import NotesOutlined from '@mui/icons-material/NotesOutlined';
 import { Box, Typography } from '@mui/material';
 import { useEffect } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { FindButton, FindField, FindOption, FindSurface } from '../../kit/find/FindControls';
 import { useOutlineSidebar } from '../outline-preference';
 import { useNovelSearch } from './NovelSearchProvider';
 
-function useTexts() {
-  const translate = useTranslate();
-  return (key: string, options?: object) => translate(`editor.novelEditor.appBar.search.${key}`, options);
-}
-
 /** The controls of the search in the manuscript. They replace the toolbar. */
 export function FindBar() {
-  const text = useTexts();
+  const text = useTexts('editor.novelEditor.appBar.search');
   const { search, matches, activeMatch } = useNovelSearch();
   return (
     <FindSurface
@@ -52,7 +47,7 @@ export function FindBar() {
         <EditOutlined />
       </FindButton>
       <FindButton
-        label={text('close', { context: 'action_command' })}
+        label={text('close_action_command')}
         testId="novel-search-close"
         onClick={search.closeSearch}
       >
@@ -63,7 +58,7 @@ export function FindBar() {
 }
 
 function QueryField() {
-  const text = useTexts();
+  const text = useTexts('editor.novelEditor.appBar.search');
   const { search, query, searchInputFocusKey } = useNovelSearch();
   return (
     <FindField
@@ -71,17 +66,16 @@ function QueryField() {
       query={query}
       focusKey={searchInputFocusKey}
       placeholder={text('placeholder')}
-      label={text('inputAria', { context: 'action' })}
+      label={text('inputAria_action')}
       testId="novel-search-input"
     />
   );
 }
 
 function Options() {
-  const text = useTexts();
+  const text = useTexts('editor.novelEditor.appBar.search');
   const { isOutlineSidebarOpen } = useOutlineSidebar();
   const { search, caseSensitive, wholeWord, searchSummaries } = useNovelSearch();
-  const label = (key: string) => text(key, { context: 'action_behavior' });
   const isLost = searchSummaries && !isOutlineSidebarOpen;
   useEffect(() => {
     if (isLost) search.setOptions({ searchSummaries: false });
@@ -89,7 +83,7 @@ function Options() {
   return (
     <>
       <FindOption
-        label={label('caseSensitive')}
+        label={text('caseSensitive_action_behavior')}
         help={text('caseSensitiveHelp')}
         testId="novel-search-case-toggle"
         isOn={caseSensitive}
@@ -98,7 +92,7 @@ function Options() {
         Aa
       </FindOption>
       <FindOption
-        label={label('wholeWord')}
+        label={text('wholeWord_action_behavior')}
         help={text('wholeWordHelp')}
         testId="novel-search-whole-word-toggle"
         isOn={wholeWord}
@@ -109,8 +103,8 @@ function Options() {
         </Box>
       </FindOption>
       <FindOption
-        label={label('summaries')}
-        help={isOutlineSidebarOpen ? label('summaries') : text('summariesUnavailableHelp')}
+        label={text('summaries_action_behavior')}
+        help={isOutlineSidebarOpen ? text('summaries_action_behavior') : text('summariesUnavailableHelp')}
         testId="novel-search-summary-toggle"
         isOn={searchSummaries}
         disabled={!isOutlineSidebarOpen}
@@ -123,7 +117,7 @@ function Options() {
 }
 
 function Results() {
-  const text = useTexts();
+  const text = useTexts('editor.novelEditor.appBar.search');
   const { query, matches, activeMatch, indexedTotal } = useNovelSearch();
   const total = matches.length || indexedTotal;
   const current = activeMatch ? matches.indexOf(activeMatch) + 1 : 0;

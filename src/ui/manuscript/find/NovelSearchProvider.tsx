@@ -17,16 +17,16 @@ import { type SearchedText, searchable, type TextKind } from './searched-text';
 const NovelSearchContext = createContext<NovelSearch | null>(null);
 
 interface NovelSearchProviderProps {
-  novelId?: string;
+  novelId: string;
   children: ReactNode;
   /** Called with false while the writer only steps through matches, whose positions must not be remembered. */
-  onViewPositionPersistenceChange?: (mayBeSaved: boolean) => void;
+  onViewPositionPersistenceChange: (mayBeSaved: boolean) => void;
 }
 
 /** Provides the search in the manuscript. Ctrl+F opens it while the writer uses the part of the page inside. */
 export function NovelSearchProvider(props: NovelSearchProviderProps) {
   const { novelId, children, onViewPositionPersistenceChange: onChange } = props;
-  const [search] = useState(() => new NovelSearch(novelId, (isBrowsing) => onChange?.(!isBrowsing)));
+  const [search] = useState(() => new NovelSearch(novelId, (isBrowsing) => onChange(!isBrowsing)));
   const root = useFindShortcut(search.openSearch);
   useEffect(() => () => search.dispose(), [search]);
   /** Closes the search on Escape even if the writer is already typing in the text. */

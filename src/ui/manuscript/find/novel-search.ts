@@ -1,5 +1,8 @@
+import { NovelSearchScope } from '#shared/records/search';
 import { Signal } from '#shared/signal';
+import type { SearchMatch } from '../../editor/search-highlight';
 import { bridge } from '../../kit/bridge';
+import { isSameValue } from '../../kit/records/same-value';
 import { scrollToMiddle } from '../../novel/scroll-to-middle';
 import { saveViewPosition } from '../remembered-place';
 import { findTopViewPosition, headerBottom, scrollToViewPosition, type ViewPosition } from '../view-position';
@@ -28,15 +31,8 @@ interface NovelSearchState extends SearchOptions {
   searchInputFocusKey: number;
 }
 
-interface EditorHighlight {
-  id: string;
-  from: number;
-  to: number;
-  isActive: boolean;
-}
-
 const searchAfter = 80;
-const none: readonly EditorHighlight[] = [];
+const none: readonly SearchMatch[] = [];
 const closed = { isOpen: false, query: '', matches: [], activeMatch: null, indexedTotal: 0 };
 
 /**
@@ -53,7 +49,7 @@ export class NovelSearch {
   };
   private readonly changed = new Signal();
   private readonly texts = new Set<SearchedText>();
-  private highlights = new Map<string, readonly EditorHighlight[]>();
+  private highlights = new Map<string, readonly SearchMatch[]>();
   private isBrowsing = false;
   private returnTo: ViewPosition | null = null;
   private returnFocus: Element | null = null;
@@ -64,7 +60,7 @@ export class NovelSearch {
   private searches = 0;
 
   constructor(
-    private readonly novelId: string | undefined,
+    private readonly novelId: string,
     /** Called with true while the writer only steps through matches. */
     private readonly onBrowsing: (isBrowsing: boolean) => void,
   ) {}
@@ -201,14 +197,8 @@ export class NovelSearch {
   private async countInIndex() {
     const { query, caseSensitive, wholeWord, searchSummaries } = this.state;
     const { searches, novelId } = this;
-    if (!novelId) return;
-    const scopes = [
-      'manuscript',
-      'beat',
-      'subtitle',
-      ...(searchSummaries ? ['summary' as const] : []),
-    ] as const;
-    const request = { novelId, query: query.trim(), caseSensitive, wholeWord, scopes: [...scopes] };
+    const scopes = searchSummaries ? NovelSearchScope.options : undefined;
+    const request = { novelId, query: query.trim(), caseSensitive, wholeWord, scopes };
     try {
       const { data } = await bridge.novelSearch.search(request);
       if (searches === this.searches) this.set({ indexedTotal: data.totalMatches });
@@ -242,7 +232,6 @@ export class NovelSearch {
   }
 
   private async firstInSavedScene(matches: NovelSearchMatch[]) {
-    if (!this.novelId) return null;
     try {
       const { data } = await bridge.novelViewPositions.get(this.novelId);
       return matches.find(({ text }) => text.sceneId === data?.sceneId) ?? null;
@@ -269,7 +258,7 @@ export class NovelSearch {
 
   /** Updates the highlights. Scenes without a change keep their list, so that their editors need no update. */
   private show(matches: readonly NovelSearchMatch[], activeMatch: NovelSearchMatch | null) {
-    const found = new Map<string, EditorHighlight[]>();
+    const found = new Map<string, SearchMatch[]>();
     for (const { id, text, from, to } of matches) {
       const key = `${text.sceneId}:${text.kind}`;
       const own = found.get(key) ?? [];
@@ -280,7 +269,7 @@ export class NovelSearch {
     this.highlights = new Map();
     for (const [key, own] of found) {
       const known = before.get(key);
-      this.highlights.set(key, known && isSame(known, own) ? known : own);
+      this.highlights.set(key, known && isSameValue(known, own) ? known : own);
     }
     this.set({ matches, activeMatch, indexedTotal: 0 });
   }
@@ -299,10 +288,3 @@ export class NovelSearch {
 
 const bottomOfScene = (sceneId: string) =>
   document.getElementById(`scene-${sceneId}`)?.getBoundingClientRect().bottom ?? 0;
-
-const isSame = (one: readonly EditorHighlight[], other: readonly EditorHighlight[]) =>
-  one.length === other.length &&
-  one.every((highlight, index) => {
-    const twin = other[index]!;
-    return highlight.from === twin.from && highlight.to === twin.to && highlight.isActive === twin.isActive;
-  });
