@@ -57,26 +57,6 @@ export interface FancyEditorProps {
   editorUi?: EditorUiOptions;
 }
 
-/** The properties that other features can add to an editor. */
-export type AddedEditorProps = Omit<
-  FancyEditorProps,
-  | 'value'
-  | 'sceneId'
-  | 'onChange'
-  | 'onEditorReady'
-  | 'onFocus'
-  | 'onBlur'
-  | 'loreEntries'
-  | 'searchHighlights'
->;
-
-/** Joins the properties of several features. Lists are joined, and of any other property the last value counts. */
-export function joinEditorProps(additions: AddedEditorProps[]): AddedEditorProps {
-  const extensions = additions.flatMap((added) => added.extensions ?? []);
-  const editorUi = Object.assign({}, ...additions.map((added) => added.editorUi));
-  return Object.assign({}, ...additions, { extensions, editorUi });
-}
-
 const nameOf = ({ editorUi }: FancyEditorProps) =>
   editorUi?.label || editorUi?.placeholder || defaultPlaceholder;
 

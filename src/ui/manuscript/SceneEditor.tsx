@@ -1,12 +1,13 @@
 import { memo, type RefObject, startTransition } from 'react';
 import { useTranslate } from 'react-admin';
-import { FancyEditor, joinEditorProps } from '../editor/FancyEditor';
+import { FancyEditor } from '../editor/FancyEditor';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import type { StructureScene } from '../novel/novel-structure';
 import { useQueuedSource, useQueuedValue } from '../novel/render-queue';
 import { useSceneSurroundings } from '../novel/SceneSurroundings';
 import type { SceneContent } from '../novel/scene-texts';
-import { sceneEditorProps, sceneParts } from './added-parts';
+import { BeatNodeView } from '../writing/beats/BeatNodeView';
+import { sceneParts } from './added-parts';
 import { speedUpTyping } from './fast-typing';
 import { useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
 import { SceneSubtitle } from './SceneSubtitle';
@@ -34,7 +35,6 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, plac
   useSceneCaret(scene.id, editor);
   const loreEntries = useQueuedSource(place, surroundings.loreEntries);
   const searchHighlights = useQueuedValue(place, useSearchHighlights(scene.id, 'editor'));
-  const { editorUi, ...added } = joinEditorProps(sceneEditorProps.map((hook) => hook(scene)));
   return (
     <>
       {scene.subtitle != null && <SceneSubtitle scene={scene} onFocus={() => clearTrackedCaret(scene.id)} />}
@@ -56,11 +56,10 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, plac
           searchHighlights={searchHighlights}
           spellcheckSettings={surroundings.spellcheckSettings}
           enablePasteStyleAutocorrect
-          {...added}
+          beatView={BeatNodeView}
           editorUi={{
             label: name,
             placeholder: translate('novels.manuscript.sceneEditor.textPlaceholder'),
-            ...editorUi,
           }}
         />
       </div>

@@ -15,7 +15,7 @@ import { headingTag, shownParts, usePartName } from '../novel/part-names';
 import { StructureActionsMenu } from '../novel/StructureActionsMenu';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { useLatestText, useWordsOf } from '../novel/use-scene-texts';
-import { type AddedSceneActions, sceneActions } from './added-parts';
+import { useModelActions } from '../writing/summary/scene-actions';
 import { useManuscript } from './manuscript-context';
 import type { SceneBlockProps } from './SceneBlock';
 import { SceneCardSummary } from './SceneCardSummary';
@@ -28,8 +28,6 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneBlo
   const { novelId, structureMode } = useManuscript();
   const translate = useTranslate();
   const nameOf = usePartName();
-  const [isPovOpen, setPovOpen] = useState(false);
-  const addedActions: AddedSceneActions = Object.assign({}, ...sceneActions.map((hook) => hook(scene)));
   const Heading = headingTag('scene', structureMode);
   const place = [
     nameOf('act', positionToNumber(props.actPosition)),
@@ -51,17 +49,8 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneBlo
         sceneName={name}
         scene={scene}
         novelId={novelId}
-        actionsMenu={
-          <SceneActions
-            scene={scene}
-            name={name}
-            label={place.join(' ')}
-            added={addedActions}
-            onCustomizePov={() => setPovOpen(true)}
-          />
-        }
+        actionsMenu={<SceneActions scene={scene} name={name} label={place.join(' ')} />}
       />
-      {isPovOpen && <ScenePovDialog scene={scene} onClose={() => setPovOpen(false)} />}
     </aside>
   );
 });
@@ -91,11 +80,9 @@ function PovLine({ pov }: Pick<StructureScene, 'pov'>) {
 
 interface SceneActionsProps extends Pick<SceneBlockProps, 'scene' | 'name'> {
   label: string;
-  added: AddedSceneActions;
-  onCustomizePov: () => void;
 }
 
-function SceneActions({ scene, label, name, added, onCustomizePov }: SceneActionsProps) {
+function SceneActions({ scene, label, name }: SceneActionsProps) {
   const { novelId, actions } = useManuscript();
   const translate = useTranslate();
   const notify = useNotify();
@@ -105,6 +92,7 @@ function SceneActions({ scene, label, name, added, onCustomizePov }: SceneAction
   const setSubtitle = useSetSubtitle(scene.id);
   const latestText = useLatestText();
   const refreshHistory = useHistoryRefresh();
+  const [isPovOpen, setPovOpen] = useState(false);
 
   const toggleSubtitle = async () => {
     try {
@@ -131,17 +119,20 @@ function SceneActions({ scene, label, name, added, onCustomizePov }: SceneAction
     }
   };
   return (
-    <StructureActionsMenu
-      ariaLabelPrefix={label}
-      name={name}
-      onCopy={() => handleCopySceneText(scene)}
-      onDelete={() => actions.handleDeleteScene(scene.id)}
-      subtitle={scene.subtitle ?? null}
-      onToggleSubtitle={toggleSubtitle}
-      onCustomizePov={onCustomizePov}
-      onCompareRevisions={() => navigate(`/novels/${novelId}/diff?sceneId=${scene.id}`)}
-      onSaveVersion={saveVersion}
-      {...added}
-    />
+    <>
+      <StructureActionsMenu
+        ariaLabelPrefix={label}
+        name={name}
+        onCopy={() => handleCopySceneText(scene)}
+        onDelete={() => actions.handleDeleteScene(scene.id)}
+        subtitle={scene.subtitle ?? null}
+        onToggleSubtitle={toggleSubtitle}
+        onCustomizePov={() => setPovOpen(true)}
+        onCompareRevisions={() => navigate(`/novels/${novelId}/diff?sceneId=${scene.id}`)}
+        onSaveVersion={saveVersion}
+        {...useModelActions(scene)}
+      />
+      {isPovOpen && <ScenePovDialog scene={scene} onClose={() => setPovOpen(false)} />}
+    </>
   );
 }

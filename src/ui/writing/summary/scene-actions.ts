@@ -6,9 +6,9 @@ import { messageOf } from '../../kit/errors';
 import { useWholeList } from '../../kit/records/whole-list';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { announce } from '../../kit/window-events';
-import type { AddedSceneActions } from '../../manuscript/added-parts';
 import { useLatestNovel } from '../../novel/NovelEditorProvider';
 import type { StructureScene } from '../../novel/novel-structure';
+import type { StructureActionsMenuProps } from '../../novel/StructureActionsMenu';
 import { useHistoryRefresh } from '../../novel/structure-actions';
 import { defaultPromptInputValues } from '../../prompts/collect-inputs';
 import { useFindScene } from '../find-scene';
@@ -24,7 +24,7 @@ function readModelKey(key?: string): ModelConfig | null {
 }
 
 /** The actions that models offer for a whole scene: to summarise it and to rewrite it. */
-export function useModelActions(scene: StructureScene): AddedSceneActions {
+export function useModelActions(scene: StructureScene): Partial<StructureActionsMenuProps> {
   const translate = useTranslate();
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
