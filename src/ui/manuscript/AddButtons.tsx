@@ -1,9 +1,8 @@
 import Add from '@mui/icons-material/Add';
 import { Box, Button, Divider } from '@mui/material';
-import type { ReactNode } from 'react';
+import { memo, type ReactNode } from 'react';
 import { useTexts } from '../i18n/use-texts';
 import { beginByTyping } from '../kit/keys/begin-by-typing';
-import type { StructureAct } from '../novel/novel-structure';
 import { Row, useManuscript } from './manuscript-context';
 
 const row = { display: 'flex', justifyContent: 'center', alignItems: 'center', gap: 1, py: 4 };
@@ -40,21 +39,25 @@ function NewSceneButton({ chapterId }: { chapterId: string | undefined }) {
   return <AddButton text={text('newScene')} onClick={() => onAddScene(chapterId)} />;
 }
 
+interface ActAddButtonsProps {
+  actId: string;
+  lastChapterId: string | undefined;
+}
+
 /** The buttons below an act. They add a scene to its last chapter, or another chapter. */
-export function ActAddButtons({ act }: { act: StructureAct }) {
+export const ActAddButtons = memo(function ActAddButtons({ actId, lastChapterId }: ActAddButtonsProps) {
   const text = useTexts('novels.manuscript.structureActionButtons');
   const { viewMode, actions } = useManuscript();
-  const lastChapter = act.chapters.at(-1);
   const offersChapter = ['all', 'act'].includes(viewMode);
   if (viewMode === 'scene') return null;
   return (
     <AddButtons>
-      {lastChapter && <NewSceneButton chapterId={lastChapter.id} />}
-      {lastChapter && offersChapter && <Divider orientation="vertical" flexItem variant="middle" />}
-      {offersChapter && <AddButton text={text('newChapter')} onClick={() => actions.onAddChapter(act.id)} />}
+      {lastChapterId && <NewSceneButton chapterId={lastChapterId} />}
+      {lastChapterId && offersChapter && <Divider orientation="vertical" flexItem variant="middle" />}
+      {offersChapter && <AddButton text={text('newChapter')} onClick={() => actions.onAddChapter(actId)} />}
     </AddButtons>
   );
-}
+});
 
 /** The button for a new scene in an empty chapter, or in a novel without chapters. */
 export const AddSceneButton = (props: { chapterId: string | undefined }) => (
@@ -63,7 +66,7 @@ export const AddSceneButton = (props: { chapterId: string | undefined }) => (
   </AddButtons>
 );
 
-export function AddActButton() {
+export const AddActButton = memo(function AddActButton() {
   const text = useTexts('novels.manuscript.newActButton');
   const { viewMode, actions } = useManuscript();
   if (viewMode !== 'all') return null;
@@ -72,4 +75,4 @@ export function AddActButton() {
       <AddButton text={text('newAct')} onClick={actions.onAddAct} />
     </AddButtons>
   );
-}
+});

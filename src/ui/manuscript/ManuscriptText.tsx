@@ -71,7 +71,7 @@ const ChaptersOfNovel = ({ acts }: PartsProps) => (
     {acts.map((act) => (
       <Chapters key={act.id} act={act} actPosition={acts[0]!.position} />
     ))}
-    {acts[0] && <ActAddButtons act={acts[0]} />}
+    {acts[0] && <ActAddButtons actId={acts[0].id} lastChapterId={acts[0].chapters.at(-1)?.id} />}
   </>
 );
 
@@ -92,7 +92,7 @@ const ActBlock = memo(function ActBlock({ act }: { act: StructureAct }) {
         <HeadingTitle kind="act" heading={act} />
       </Row>
       <Chapters act={act} actPosition={act.position} />
-      <ActAddButtons act={act} />
+      <ActAddButtons actId={act.id} lastChapterId={act.chapters.at(-1)?.id} />
     </SceneChunk>
   );
 });
