@@ -1,7 +1,8 @@
-import { Alert, Box, CircularProgress, Typography } from '@mui/material';
+import { Alert, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useQuery } from '@tanstack/react-query';
 import { memo, useLayoutEffect, useRef, useState } from 'react';
+import { Loading } from 'react-admin';
 import { useLocation, useNavigationType } from 'react-router';
 import { useFormatSettings } from '../editor/format-settings';
 import { messageOf } from '../kit/errors';
@@ -27,26 +28,11 @@ import { sceneAt, targetOf, useArrival } from './scroll-to-target';
 export function ManuscriptScreen() {
   const { novelStructure, isLoading, error } = useNovelEditor();
   const outline = useOutlineSidebar();
-  if (isLoading || (novelStructure && outline.isLoading)) return <DelayedLoadingIndicator />;
+  if (isLoading || (novelStructure && outline.isLoading)) return <Loading />;
   if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;
   if (!novelStructure) return <NovelNotFound />;
   return <Manuscript key={novelStructure.id} structure={novelStructure} />;
 }
-
-/** A loading indicator that appears only after a delay, since most novels open faster. */
-const DelayedLoadingIndicator = () => (
-  <Box
-    sx={{
-      display: 'flex',
-      justifyContent: 'center',
-      pt: '30vh',
-      animation: 'manuscript-waiting 0.4s 0.5s backwards',
-      '@keyframes manuscript-waiting': { from: { opacity: 0 } },
-    }}
-  >
-    <CircularProgress />
-  </Box>
-);
 
 /** The toolbar and the other parts around the text. They do not render when the manuscript does. */
 const ManuscriptExtras = memo(function ManuscriptExtras({ novelId }: { novelId: string }) {
