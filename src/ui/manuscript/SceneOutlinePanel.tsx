@@ -13,6 +13,7 @@ import type { StructureScene } from '../novel/novel-structure';
 import { PartNames } from '../novel/PartNames';
 import { headingTag, shownParts, usePartName } from '../novel/part-names';
 import { StructureActionsMenu } from '../novel/StructureActionsMenu';
+import { useSceneChange } from '../novel/scene-changes';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { useLatestText, useWordsOf } from '../novel/use-scene-texts';
 import { useModelActions } from '../writing/summary/scene-actions';
@@ -20,7 +21,6 @@ import { useManuscript } from './manuscript-context';
 import type { SceneBlockProps } from './SceneBlock';
 import { SceneCardSummary } from './SceneCardSummary';
 import { ScenePovDialog, usePovTypeLabel } from './ScenePov';
-import { useSetSubtitle } from './SceneSubtitle';
 
 /** The panel beside a scene's text, with its name, summary and menu. */
 export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneBlockProps) {
@@ -89,15 +89,20 @@ function SceneActions({ scene, label, name }: SceneActionsProps) {
   const navigate = useNavigate();
   const { saveNow } = useSavingRegister();
   const { handleCopySceneText } = useCopyStructureText();
-  const setSubtitle = useSetSubtitle(scene.id);
+  const changeScene = useSceneChange(scene.id);
   const latestText = useLatestText();
   const refreshHistory = useHistoryRefresh();
   const [isPovOpen, setPovOpen] = useState(false);
 
   const toggleSubtitle = async () => {
     try {
-      const storing = drawAtOnce(() => setSubtitle(scene.subtitle == null ? '' : null));
-      if (scene.subtitle == null) focusField(`[data-search-scene-subtitle="${scene.id}"]`);
+      // An empty subtitle still has a field, null has none.
+      const subtitle = scene.subtitle == null ? '' : null;
+      const change = { subtitle, __undoGroupId: crypto.randomUUID() };
+      const storing = drawAtOnce(() =>
+        changeScene({ subtitle }, () => bridge.scenes.update(scene.id, change)),
+      );
+      if (subtitle !== null) focusField(`[data-search-scene-subtitle="${scene.id}"]`);
       await storing;
     } catch (error) {
       notify('novels.notices.subtitleFailed', {

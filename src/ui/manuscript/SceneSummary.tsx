@@ -1,35 +1,29 @@
 import { CircularProgress } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import { useLayoutEffect, useRef, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
-import { scenes } from '#shared/channels/structure';
+import { useTranslate } from 'react-admin';
 import { useTexts } from '../i18n/use-texts';
-import { bridge } from '../kit/bridge';
 import { focusText } from '../kit/keys/focus-new-field';
 import { useOpenNovelId } from '../kit/open-novel-id';
-import { useAutosave } from '../kit/saving/autosave';
-import { requestOf } from '../kit/saving/unsent-requests';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import type { StructureScene } from '../novel/novel-structure';
-import { useSceneChange } from '../novel/scene-changes';
 import { WritingCheckTextField } from '../textcheck/WritingCheckTextField';
 import { useSummaryWork } from '../writing/summary/summary-queue';
 import { useBeingRead } from './being-read';
 import { useSearchedText, useSearchHighlights, useSearchValue } from './find/NovelSearchProvider';
+import { useSceneField } from './scene-field';
 
 interface SceneSummaryProps {
   scene: StructureScene;
   sceneName: string;
 }
 
-const saveAfter = 2000;
-
 /** The editable summary of a scene. */
 export function SceneSummary(props: SceneSummaryProps) {
   const { scene, sceneName } = props;
   const translate = useTranslate();
   const text = useTexts('novels.sceneCard.summary');
-  const summary = useSummarySaving(scene);
+  const summary = useSceneField(scene, 'summary');
   const work = useSummaryWork(scene.id);
   const isSyncing = work === 'automatic';
   const shownText = work ? (isSyncing ? 'placeholderSyncing' : 'placeholderGenerating') : 'placeholderIdle';
@@ -53,7 +47,7 @@ export function SceneSummary(props: SceneSummaryProps) {
   );
 }
 
-type Saving = ReturnType<typeof useSummarySaving>;
+type Saving = ReturnType<typeof useSceneField>;
 type FieldProps = SceneSummaryProps & {
   summary: Saving;
   label: string;
@@ -132,23 +126,4 @@ function LiveSummary({ scene, summary, isEntered, onEnter, ...field }: LiveProps
       onBlur={summary.focusHandlers.onBlur}
     />
   );
-}
-
-function useSummarySaving({ id, summary }: StructureScene) {
-  const notify = useNotify();
-  const translate = useTranslate();
-  const changeScene = useSceneChange(id);
-  return useAutosave({
-    statusKey: `scene-summary-${id}`,
-    stored: summary ?? null,
-    delay: saveAfter,
-    asRequest: (text, __undoGroupId, __stepped) =>
-      requestOf(scenes.update, id, { summary: text, __undoGroupId, __stepped }),
-    save: (text, __undoGroupId, __stepped) =>
-      changeScene({ summary: text }, () =>
-        bridge.scenes.update(id, { summary: text, __undoGroupId, __stepped }),
-      ),
-    onFailure: (error) =>
-      notify(translate('novels.sceneCard.summary.saveError', { error }), { type: 'warning' }),
-  });
 }
