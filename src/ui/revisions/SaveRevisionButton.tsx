@@ -1,17 +1,10 @@
-import {
-  Button,
-  type ButtonProps,
-  Dialog,
-  DialogActions,
-  DialogContent,
-  DialogTitle,
-  TextField,
-} from '@mui/material';
+import { Button, type ButtonProps, TextField } from '@mui/material';
 import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { NovelRevision } from '#shared/records/revisions';
 import { bridge } from '../kit/bridge';
+import { ActionDialog } from '../kit/notices/ActionDialog';
 
 interface SaveRevisionButtonProps extends Pick<ButtonProps, 'variant' | 'startIcon'> {
   novelId: string;
@@ -64,33 +57,23 @@ function NameDialog({ novelId, texts, onSaved, onClose }: NameDialogProps) {
     }
   };
   return (
-    <Dialog open onClose={isSaving ? undefined : onClose} fullWidth maxWidth="xs">
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (label && !isSaving) void save();
-        }}
-      >
-        <DialogTitle>{text('DialogTitle')}</DialogTitle>
-        <DialogContent>
-          <TextField
-            autoFocus
-            label={text('Label')}
-            placeholder={text('Placeholder')}
-            value={name}
-            onChange={(event) => setName(event.target.value)}
-            slotProps={{ inputLabel: { shrink: true } }}
-          />
-        </DialogContent>
-        <DialogActions>
-          <Button onClick={onClose} disabled={isSaving}>
-            {text('Cancel')}
-          </Button>
-          <Button type="submit" variant="contained" disabled={isSaving || !label}>
-            {text('Confirm')}
-          </Button>
-        </DialogActions>
-      </form>
-    </Dialog>
+    <ActionDialog
+      title={text('DialogTitle')}
+      action={text('Confirm')}
+      cancel={text('Cancel')}
+      disabled={!label}
+      isBusy={isSaving}
+      onAction={save}
+      onClose={onClose}
+    >
+      <TextField
+        autoFocus
+        label={text('Label')}
+        placeholder={text('Placeholder')}
+        value={name}
+        onChange={(event) => setName(event.target.value)}
+        slotProps={{ inputLabel: { shrink: true } }}
+      />
+    </ActionDialog>
   );
 }

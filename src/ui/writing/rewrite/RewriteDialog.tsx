@@ -1,16 +1,7 @@
-import {
-  Button,
-  Dialog,
-  DialogActions,
-  DialogContent,
-  DialogTitle,
-  MenuItem,
-  TextField,
-  Typography,
-} from '@mui/material';
+import { Box, MenuItem, TextField, Typography } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
+import { ActionDialog } from '../../kit/notices/ActionDialog';
 import type { RewriteRequest } from '../../kit/window-events';
 import { defaultRewritePrompt, useRewritePrompts } from './rewrite-prompts';
 import type { Rewriting } from './use-rewriting';
@@ -22,7 +13,6 @@ interface RewriteDialogProps extends Pick<Rewriting, 'start' | 'closeDialog'> {
 /** Asks for the prompt and the instruction of a rewriting. */
 export function RewriteDialog({ request, start, closeDialog }: RewriteDialogProps) {
   const text = useTexts('novels.manuscript.rewrite');
-  const translate = useTranslate();
   const prompts = useRewritePrompts();
   const [chosenId, setChosenId] = useState<string | null>(null);
   const [instruction, setInstruction] = useState('');
@@ -37,9 +27,15 @@ export function RewriteDialog({ request, start, closeDialog }: RewriteDialogProp
     if (hasStarted) closeDialog();
   };
   return (
-    <Dialog open fullWidth maxWidth="sm" onClose={() => !isSubmitting && closeDialog()}>
-      <DialogTitle>{text('dialog.title_title')}</DialogTitle>
-      <DialogContent sx={{ display: 'grid', gap: 2 }}>
+    <ActionDialog
+      title={text('dialog.title_title')}
+      action={text('dialog.start_action_command')}
+      disabled={isMissing || !promptId}
+      isBusy={isSubmitting}
+      onAction={submit}
+      onClose={closeDialog}
+    >
+      <Box sx={{ display: 'grid', gap: 2 }}>
         <Typography variant="body2" color="text.secondary">
           {text('dialog.summary_title', {
             mode: text(`dialog.modes.${mode}_title`),
@@ -71,15 +67,7 @@ export function RewriteDialog({ request, start, closeDialog }: RewriteDialogProp
           helperText={text(isMissing ? 'dialog.instructionRequired' : 'dialog.instructionHelp')}
           onChange={({ target }) => setInstruction(target.value)}
         />
-      </DialogContent>
-      <DialogActions>
-        <Button disabled={isSubmitting} onClick={closeDialog}>
-          {translate('ra.action.cancel')}
-        </Button>
-        <Button variant="contained" disabled={isSubmitting || isMissing || !promptId} onClick={submit}>
-          {text('dialog.start_action_command')}
-        </Button>
-      </DialogActions>
-    </Dialog>
+      </Box>
+    </ActionDialog>
   );
 }
