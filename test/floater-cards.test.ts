@@ -149,6 +149,34 @@ test('a bubble can be opened and closed by keyboard', async () => {
   await frame.waitForSelector('[aria-label="Floater MQ"]');
 });
 
+test('a card shows the details of its entry, and those that are changed meanwhile', async () => {
+  const { call } = running;
+  const createDetail = async (name: string, type: string) =>
+    ((await call('loreFields.create', { novelId, name, type })) as { data: { id: string } }).data.id;
+  const [place, owner] = [await createDetail('Place', 'line'), await createDetail('Owner', 'lore_reference')];
+  const describe = (contents: string) =>
+    call('loreEntries.update', ids['The Mill'], {
+      changedFields: {
+        [place]: { textarea: { contents } },
+        [owner]: { reference: { entryIds: [ids['Mara Quill']] } },
+      },
+    });
+  const shows = async (...words: string[]) =>
+    (await overlay()).waitForFunction(
+      (wanted) => wanted.every((word) => document.querySelector('[role=region]')?.textContent.includes(word)),
+      {},
+      words,
+    );
+  await describe('By the weir');
+  await clickOn('TM');
+  const preview = '[aria-label="Show preview floater The Mill"]';
+  await (await (await overlay()).waitForSelector(preview))!.click();
+  await shows('PlaceBy the weir', 'OwnerMara Quill');
+  await describe('On the hill');
+  await shows('PlaceOn the hill');
+  await (await overlay()).click('[aria-label="Show compact floater The Mill"]');
+});
+
 test('a character answers in its floater, in a single chat of the novel', async () => {
   const { page, call } = running;
   const frame = await overlay();

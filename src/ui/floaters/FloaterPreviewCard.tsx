@@ -1,5 +1,6 @@
 import { Box, Chip, Stack, Typography } from '@mui/material';
 import type { ReactNode } from 'react';
+import { useGetMany } from 'react-admin';
 import { richTextToPlainText } from '#shared/documents/index';
 import { isLabelColor } from '#shared/records/labels';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
@@ -10,18 +11,15 @@ import { loreEntryTypeIcon } from '../lore/entry-type-icon';
 import { cardSx } from './card-sx';
 import { loreEntryTypeLabel, type OverlayFloater, unnamedEntry } from './floaters';
 import type { FloaterRect } from './layout';
-import type { OverlayView } from './overlay';
 import { rectStyle } from './rect-style';
 
 interface FloaterPreviewCardProps {
   floater: OverlayFloater;
   card: FloaterRect;
-  fields: OverlayView['fields'];
-  referenced: OverlayView['referenced'];
 }
 
 /** The codex entry of a floater, to read. */
-export function FloaterPreviewCard({ floater, card, fields, referenced }: FloaterPreviewCardProps) {
+export function FloaterPreviewCard({ floater, card }: FloaterPreviewCardProps) {
   const text = useTexts('floaters.card');
   const { entry, label } = floater;
   if (!entry) return null;
@@ -42,37 +40,30 @@ export function FloaterPreviewCard({ floater, card, fields, referenced }: Floate
           <Section title={text('tags')}>{chips(tags.map((tag) => ({ label: tag })))}</Section>
         )}
         <TextSection title={text('description')} text={entry.description} />
-        {[...detailsOf(entry)].map(([id, content]) => {
-          const field = fields.get(id);
-          return field && <Detail key={id} field={field} content={content} referenced={referenced} />;
-        })}
+        <Details entry={entry} />
       </Stack>
     </Box>
   );
 }
 
-interface DetailProps {
-  field: LoreField;
-  content: DetailContent;
-  referenced: ReadonlyMap<string, LoreEntry | null>;
+/** The custom details of an entry. */
+function Details({ entry }: { entry: LoreEntry }) {
+  const contents = detailsOf(entry);
+  const { data: fields = [] } = useGetMany<LoreField>('loreFields', { ids: [...contents.keys()] });
+  return fields.map((field) => <Detail key={field.id} field={field} content={contents.get(field.id)} />);
 }
 
-function Detail({ field, content, referenced }: DetailProps) {
+function Detail({ field, content }: { field: LoreField; content: DetailContent }) {
+  const { data: entries = [] } = useGetMany<LoreEntry>('loreEntries', { ids: entriesIn(content) });
   if (field.type === 'dropdown') {
     const option = field.selectOptions?.find(({ id }) => id === choiceIn(content));
     return option && <Section title={field.name}>{chips([option])}</Section>;
   }
-  if (field.type === 'lore_reference') {
-    const ids = entriesIn(content);
-    const entries = ids.flatMap((id) => referenced.get(id) ?? []);
-    if (!ids.length) return null;
-    return (
-      <Section title={field.name}>
-        {chips(entries.map(({ name }) => ({ label: name?.trim() || unnamedEntry() })))}
-      </Section>
-    );
-  }
-  return <TextSection title={field.name} text={textIn(content)} />;
+  if (field.type !== 'lore_reference') return <TextSection title={field.name} text={textIn(content)} />;
+  const names = entries
+    .filter(({ state }) => state !== 'deleted')
+    .map(({ name }) => ({ label: name?.trim() || unnamedEntry() }));
+  return names.length > 0 && <Section title={field.name}>{chips(names)}</Section>;
 }
 
 function TextSection({ title, text }: { title: string; text: string | null | undefined }) {

@@ -31,8 +31,10 @@ const transparentPage = {
 
 function Floaters() {
   const [overlay] = useState(() => new FloaterOverlay());
-  const { enabled, suspended, safeTop, novelId, floaters, fields, referenced, hover, dialogue } =
-    useSyncExternalStore(overlay.subscribe, () => overlay.view);
+  const { enabled, suspended, safeTop, novelId, floaters, hover, dialogue } = useSyncExternalStore(
+    overlay.subscribe,
+    () => overlay.view,
+  );
   useEffect(() => overlay.start(), [overlay]);
   const title = useTranslate()('floaters.title');
   useEffect(() => {
@@ -66,7 +68,7 @@ function Floaters() {
                 overlay={overlay}
               />
             ) : (
-              <FloaterPreviewCard floater={floater} card={card} fields={fields} referenced={referenced} />
+              <FloaterPreviewCard floater={floater} card={card} />
             )}
             <FloaterResizeHandles floater={floater} layout={layout} overlay={overlay} />
           </Box>

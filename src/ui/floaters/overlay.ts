@@ -1,5 +1,5 @@
 import type { LoreChangedEvent } from '#shared/records/events';
-import type { LoreEntry, LoreField } from '#shared/records/lore';
+import type { LoreEntry } from '#shared/records/lore';
 import type {
   FloaterMode,
   FloaterSettings,
@@ -14,7 +14,7 @@ import type {
 } from '#shared/records/windows';
 import { Signal } from '#shared/signal';
 import { bridge } from '../kit/bridge';
-import { detailsOf, entriesIn } from '../lore/custom-details';
+import { queryClient } from '../kit/frame/PageProviders';
 import { type FloaterArea, layoutFloater, settleFloaters } from './arrangement';
 import { BUBBLE_SIZE, constrainDraggedPosition, findFreeFloaterSpot, type Position } from './bubbles';
 import {
@@ -27,7 +27,6 @@ import {
 } from './floaters';
 import { toHitTarget } from './hit-targets';
 import { CARD } from './layout';
-import { fetchLoreEntry, fetchLoreFields, fetchSeriesId } from './load-lore';
 
 export interface OverlayView {
   enabled: boolean;
@@ -36,9 +35,6 @@ export interface OverlayView {
   novelId: string | null;
   /** In the order of drawing: the last one is on top. */
   floaters: readonly OverlayFloater[];
-  fields: ReadonlyMap<string, LoreField>;
-  /** Entries to which the details of pinned entries refer. Null while they load, or when they cannot be loaded. */
-  referenced: ReadonlyMap<string, LoreEntry | null>;
   hover: FloaterHover;
   dialogue: FloaterDialogueState;
 }
@@ -66,8 +62,6 @@ export class FloaterOverlay {
     safeTop: 0,
     novelId: null,
     floaters: [],
-    fields: new Map(),
-    referenced: new Map(),
     hover: nothingHovered,
     dialogue: {
       manuscriptTargetAvailable: false,
@@ -80,7 +74,6 @@ export class FloaterOverlay {
   readonly chatDrafts = new Map<string, string>();
   private readonly changed = new Signal();
   private size = { width: window.innerWidth, height: window.innerHeight };
-  private seriesId: string | null = null;
   private appliedKey: string | undefined;
   private savedKey: string | undefined;
   private loadCount = 0;
@@ -240,7 +233,6 @@ export class FloaterOverlay {
     this.update({ floaters: allowed });
     this.reportHitTargets();
     this.sendPinnedSources();
-    this.loadReferenced();
     this.saveUnlessDragging();
   }
 
@@ -259,19 +251,6 @@ export class FloaterOverlay {
     if (sources === this.sentSources || this.isLoading) return;
     this.sentSources = sources;
     bridge.floaterOverlay.syncPinnedSources({ sourceIds });
-  }
-
-  private async loadReferenced() {
-    const { floaters, referenced } = this.view;
-    const wanted = floaters
-      .flatMap(({ entry }) => (entry ? [...detailsOf(entry).values()] : []))
-      .flatMap(entriesIn);
-    const missing = [...new Set(wanted)].filter((id) => !referenced.has(id));
-    if (!missing.length) return;
-    // Entries that are being loaded are listed as null, so that they are not requested twice.
-    this.update({ referenced: new Map([...referenced, ...missing.map((id) => [id, null] as const)]) });
-    const read = await Promise.all(missing.map(async (id) => [id, await fetchLoreEntry(id)] as const));
-    this.update({ referenced: new Map([...this.view.referenced, ...read]) });
   }
 
   private apply({ enabled, suspended, safeTop, novelId, ...state }: FloaterOverlayState) {
@@ -296,21 +275,15 @@ export class FloaterOverlay {
     this.savedKey = undefined;
     // Entries that were pinned before the novel was known belong to this novel.
     this.update({ novelId, floaters: this.view.novelId ? [] : this.view.floaters });
-    const seriesId = novelId && (await fetchSeriesId(novelId));
     const stored = new Map(settings?.loreFloaters.map((floater) => [floater.sourceId, floater]));
-    const [fields, read] = await Promise.all([
-      novelId ? fetchLoreFields(novelId, seriesId) : new Map<string, LoreField>(),
-      Promise.all(
-        [...stored.values()].map(async (setting) => {
-          const entry = await fetchLoreEntry(setting.sourceId);
-          return entry && hydrateFloater(entry, createFloater(setting));
-        }),
-      ),
-    ]);
+    const read = await Promise.all(
+      [...stored.values()].map(async (setting) => {
+        const entry = await fetchLoreEntry(setting.sourceId);
+        return entry && hydrateFloater(entry, createFloater(setting));
+      }),
+    );
     if (load !== this.loadCount) return;
-    this.seriesId = seriesId;
     this.isLoading = false;
-    this.update({ fields });
     // An entry may have been pinned while the stored ones were loading.
     const spawned = this.view.floaters.filter(({ sourceId }) => !sourceId || !stored.has(sourceId));
     this.restorePositions([...read.filter((floater) => floater !== null), ...spawned]);
@@ -339,10 +312,11 @@ export class FloaterOverlay {
     if (kept.length < this.view.floaters.length && !this.isLoading) this.setFloaters(kept);
   }
 
-  private async onLoreChange({ novelId, seriesId, entity, action, ids = [] }: LoreChangedEvent) {
-    const own = this.view.novelId;
-    if (!own || (novelId !== own && !(this.seriesId && seriesId === this.seriesId))) return;
-    if (entity !== 'lore_entry') return this.update({ fields: await fetchLoreFields(own, this.seriesId) });
+  private async onLoreChange({ entity, action, ids = [] }: LoreChangedEvent) {
+    if (entity === 'lore_match') return;
+    // The cards read the custom details of their entries.
+    queryClient.invalidateQueries({ predicate: ({ queryKey }) => String(queryKey[0]).startsWith('lore') });
+    if (entity !== 'lore_entry') return;
     if (action === 'deleted')
       this.setFloaters(this.view.floaters.filter(({ sourceId }) => !sourceId || !ids.includes(sourceId)));
     else await this.reloadEntries(ids, { removesMissing: true });
@@ -390,3 +364,14 @@ const createFloater = (setting: Partial<LoreFloaterSetting> & Position): Overlay
   home: { x: setting.x, y: setting.y },
   allowChatCreate: false,
 });
+
+/** An entry that cannot be read counts as missing. */
+async function fetchLoreEntry(id: string): Promise<LoreEntry | null> {
+  try {
+    const { data } = await bridge.loreEntries.getOne(id);
+    return data && data.state !== 'deleted' ? data : null;
+  } catch (error) {
+    console.warn('Failed to load lore entry for floaters', error);
+    return null;
+  }
+}
