@@ -1,14 +1,13 @@
-import Close from '@mui/icons-material/Close';
-import { Alert, Box, CircularProgress, Dialog, DialogTitle, IconButton } from '@mui/material';
-import { useEffect, useState } from 'react';
+import { Alert, Box, CircularProgress, Dialog } from '@mui/material';
+import { useEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { AddProvider } from './connections/AddProvider';
 import { ConnectionEditor } from './connections/ConnectionEditor';
 import { ConnectionList } from './connections/ConnectionList';
 import { EmptyState } from './connections/EmptyState';
 import { noFilter } from './connections/model-rows';
 import { testNewConnections, useConnections } from './connections/use-connections';
+import { DialogHeading } from './DialogHeading';
 
 interface LlmProvidersDialogProps {
   open: boolean;
@@ -19,15 +18,15 @@ interface LlmProvidersDialogProps {
 export function LlmProvidersDialog({ open, onClose }: LlmProvidersDialogProps) {
   const translate = useTranslate();
   const notify = useNotify();
-  const { ensureSaved } = useSavingRegister();
+  const save = useRef<() => Promise<unknown>>(undefined);
   const [isClosing, setClosing] = useState(false);
-  const title = translate('ai.providers.dialog.title', { context: 'settings_title' });
+  const title = translate('ai.providers.dialog.title_settings_title');
 
   const close = async () => {
     if (isClosing) return;
     setClosing(true);
     try {
-      await ensureSaved();
+      await save.current?.();
       onClose();
       void testNewConnections();
     } catch (error) {
@@ -45,22 +44,14 @@ export function LlmProvidersDialog({ open, onClose }: LlmProvidersDialogProps) {
       aria-label={title}
       slotProps={{ paper: { sx: { height: '85vh' } } }}
     >
-      <Box sx={{ display: 'flex', alignItems: 'center', pr: 2, borderBottom: 1, borderColor: 'divider' }}>
-        <DialogTitle sx={{ flexGrow: 1 }}>{title}</DialogTitle>
-        <IconButton
-          aria-label={translate('ai.providers.dialog.closeAria', { context: 'action_command' })}
-          disabled={isClosing}
-          onClick={close}
-        >
-          <Close />
-        </IconButton>
-      </Box>
-      <Connections />
+      <DialogHeading title={title} isClosing={isClosing} onClose={close} />
+      <Connections save={save} />
     </Dialog>
   );
 }
 
-function Connections() {
+/** `save` receives a function that saves the connection that is being edited. */
+function Connections({ save }: { save: { current?: () => Promise<unknown> } }) {
   const translate = useTranslate();
   const all = useConnections();
   const { connections, isModelLoading, modelError, refreshModels } = all;
@@ -111,6 +102,7 @@ function Connections() {
             connection={selected}
             isNew={selected.id === newId}
             all={all}
+            save={save}
             filter={filter}
             onFilter={setFilter}
           />

@@ -2,6 +2,7 @@ import { Box, Button, Card, Chip, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { providerDefinitions } from '#shared/models/providers';
 import type { FeatureBadge, ProviderKey } from '#shared/records/models';
+import { useTexts } from '../../i18n/use-texts';
 import { useWebLink } from '../../kit/link';
 import { readableChipSx } from './ConnectionList';
 import { providerSummary } from './connection-labels';
@@ -17,22 +18,20 @@ interface AddProviderProps {
 }
 
 export function AddProvider({ all, onAdded, onBack }: AddProviderProps) {
-  const translate = useTranslate();
-  const text = (name: string, context: string) =>
-    translate(`ai.providers.dialog.addProvider.${name}`, { context });
+  const text = useTexts('ai.providers.dialog');
   return (
     <>
       <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', mb: 1 }}>
         <Typography variant="h6" component="h2">
-          {text('heading', 'action_behavior')}
+          {text('addProvider.heading_action_behavior')}
         </Typography>
         {/* This button takes the focus, because the one that led here may be gone. Tab leads on to the cards. */}
         <Button autoFocus onClick={onBack}>
-          {text('backButton', 'action_command')}
+          {text('addProvider.backButton_action_command')}
         </Button>
       </Box>
       <Typography variant="body2" color="text.secondary" sx={{ mb: 2 }}>
-        {translate('ai.providers.dialog.emptyState.whatToInstall')}
+        {text('emptyState.whatToInstall')}
       </Typography>
       <Box sx={{ display: 'grid', gap: 2, gridTemplateColumns: 'repeat(auto-fill, minmax(260px, 1fr))' }}>
         {offered.map((providerKey) => (
@@ -58,7 +57,7 @@ interface ProviderAddCardProps {
 function ProviderAddCard({ providerKey, count, onAdd }: ProviderAddCardProps) {
   const translate = useTranslate();
   const { displayName, featureBadges, helpUrl, websiteUrl } = providerDefinitions[providerKey];
-  const text = (name: string, options?: object) => translate(`ai.providers.dialog.${name}`, options);
+  const text = useTexts('ai.providers.dialog');
   return (
     <Card
       component="section"
@@ -92,10 +91,10 @@ function ProviderAddCard({ providerKey, count, onAdd }: ProviderAddCardProps) {
           variant="contained"
           size="small"
           onClick={onAdd}
-          aria-label={`${text('actions.add', { context: 'settings_action_command' })}: ${displayName}`}
+          aria-label={`${text('actions.add_settings_action_command')}: ${displayName}`}
           sx={{ ml: 'auto' }}
         >
-          {text('actions.add', { context: 'settings_action_command' })}
+          {text('actions.add_settings_action_command')}
         </Button>
       </Box>
     </Card>

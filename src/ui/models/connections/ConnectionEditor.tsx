@@ -1,9 +1,10 @@
 import { Alert, Box, Button, FormControlLabel, Stack, Switch, Tooltip, Typography } from '@mui/material';
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useLocaleState, useNotify, useTranslate } from 'react-admin';
 import { llmProviders } from '#shared/channels/models';
 import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderConnection } from '#shared/records/models';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { useWebLink } from '../../kit/link';
 import { isSameValue } from '../../kit/records/same-value';
@@ -29,13 +30,16 @@ interface ConnectionEditorProps {
   /** Whether the writer has just added the connection. The first field gets the focus then. */
   isNew: boolean;
   all: Connections;
+  /** Receives a function that saves the connection. */
+  save: { current?: () => Promise<unknown> };
   filter: ModelFilter;
   onFilter: (filter: ModelFilter) => void;
 }
 
-export function ConnectionEditor({ connection, isNew, all, filter, onFilter }: ConnectionEditorProps) {
+export function ConnectionEditor({ connection, isNew, all, save, filter, onFilter }: ConnectionEditorProps) {
   const { id } = connection;
   const translate = useTranslate();
+  const text = useTexts('ai.providers.dialog');
   const notify = useNotify();
   const stored = useMemo(() => connectionToForm(connection), [connection]);
   const form = useAutosave({
@@ -48,19 +52,19 @@ export function ConnectionEditor({ connection, isNew, all, filter, onFilter }: C
     onFailure: () => notify('ai.providers.dialog.notifications.saveError', { type: 'error' }),
   });
 
+  const { flush } = form;
+  useEffect(() => {
+    save.current = flush;
+  }, [save, flush]);
+
   const test = async (edited: ConnectionForm) => {
     const missing = missingFields(connection, edited).map(({ label }) => translate(label));
-    const text = (name: string) => translate(`ai.providers.dialog.${name}`);
     if (missing.length > 0) {
       const failure = `${text('errors.missingFields')} ${missing.join(', ')}`;
-      return all.showFailure(
-        id,
-        failure,
-        translate('ai.providers.dialog.notifications.testMissingFields', instruction),
-      );
+      return all.showFailure(id, failure, text('notifications.testMissingFields_action_instruction'));
     }
     if (!hasValidAddress(connection, edited)) return all.showFailure(id, text('errors.address'));
-    await all.test(id, form.flush);
+    await all.test(id, flush);
   };
   /** Switches the connection on and tests it, so that the writer sees at once whether it works. */
   const switchOn = (edited: ConnectionForm) => {
@@ -91,11 +95,11 @@ export function ConnectionEditor({ connection, isNew, all, filter, onFilter }: C
           role="status"
           action={
             <Button color="inherit" size="small" onClick={() => switchOn(form.value)}>
-              {translate('ai.providers.dialog.fields.enableConnection', instruction)}
+              {text('fields.enableConnection_action_instruction')}
             </Button>
           }
         >
-          {translate('ai.providers.dialog.connection.switchedOff')}
+          {text('connection.switchedOff')}
         </Alert>
       )}
       <ConnectionFields
@@ -121,8 +125,6 @@ export function ConnectionEditor({ connection, isNew, all, filter, onFilter }: C
   );
 }
 
-const instruction = { context: 'action_instruction' };
-
 interface HeaderProps {
   connection: ProviderConnection;
   all: Connections;
@@ -137,19 +139,17 @@ function Header({ connection, all, onTest, onDelete }: HeaderProps) {
   const { displayName, helpUrl } = providerDefinitions[providerKey];
   const status = all.statusOf(connection);
   const isTesting = status === 'testing';
-  const text = (key: string, context?: string, values?: object) =>
-    translate(`ai.providers.dialog.${key}`, { context, ...values });
-  const command = 'settings_action_command';
+  const text = useTexts('ai.providers.dialog');
   const timestamp = formatTimestamp(locale, lastTestedAt);
   return (
     <Box>
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1, mb: 2 }}>
         <StatusChip status={status} />
         <Typography variant="caption" color="text.secondary">
-          {timestamp ? text('connection.lastChecked', undefined, { timestamp }) : text('models.emptyState')}
+          {timestamp ? text('connection.lastChecked', { timestamp }) : text('models.emptyState')}
         </Typography>
         <Box sx={{ display: 'flex', gap: 1, ml: 'auto' }}>
-          <Tooltip title={text('connection.testTooltip', command)}>
+          <Tooltip title={text('connection.testTooltip_settings_action_command')}>
             <span>
               <Button
                 variant="contained"
@@ -158,13 +158,13 @@ function Header({ connection, all, onTest, onDelete }: HeaderProps) {
                 onClick={() => isTesting || onTest()}
                 sx={isTesting ? { opacity: 0.6, cursor: 'default' } : undefined}
               >
-                {isTesting ? text('actions.testing', 'settings') : text('actions.test', command)}
+                {isTesting ? text('actions.testing_settings') : text('actions.test_settings_action_command')}
               </Button>
             </span>
           </Tooltip>
-          <Tooltip title={text('connection.deleteTooltip', command)}>
+          <Tooltip title={text('connection.deleteTooltip_settings_action_command')}>
             <Button variant="outlined" onClick={onDelete}>
-              {text('actions.delete', command)}
+              {text('actions.delete_settings_action_command')}
             </Button>
           </Tooltip>
           {helpUrl && <GuideButton address={helpUrl} />}
@@ -181,15 +181,11 @@ function Header({ connection, all, onTest, onDelete }: HeaderProps) {
 }
 
 function GuideButton({ address }: { address: string }) {
-  const translate = useTranslate();
+  const text = useTexts('ai.providers.dialog.connection');
   const { title: _, ...link } = useWebLink(address);
   return (
-    <Tooltip
-      title={translate('ai.providers.dialog.connection.guideTooltip', { context: 'settings_action_command' })}
-    >
-      <Button {...link}>
-        {translate('ai.providers.dialog.connection.guideButton', { context: 'settings_title' })}
-      </Button>
+    <Tooltip title={text('guideTooltip_settings_action_command')}>
+      <Button {...link}>{text('guideButton_settings_title')}</Button>
     </Tooltip>
   );
 }
@@ -201,22 +197,22 @@ interface SwitchesProps {
 }
 
 const switches = [
-  { field: 'enabled', text: 'enableConnection' },
-  { field: 'enableStreaming', text: 'enableStreaming' },
-  { field: 'moderated', text: 'moderated' },
+  { field: 'enabled', name: 'enableConnection' },
+  { field: 'enableStreaming', name: 'enableStreaming' },
+  { field: 'moderated', name: 'moderated' },
 ] as const;
 
 function Switches({ form, onChange, onSwitchOn }: SwitchesProps) {
-  const translate = useTranslate();
+  const text = useTexts('ai.providers.dialog');
   const toggle = (field: (typeof switches)[number]['field']) =>
     field === 'enabled' && !form.enabled ? onSwitchOn(form) : onChange({ ...form, [field]: !form[field] });
   return (
     <Box>
-      {switches.map(({ field, text }) => (
+      {switches.map(({ field, name }) => (
         <FormControlLabel
           key={field}
           control={<Switch checked={form[field]} onChange={() => toggle(field)} />}
-          label={translate(`ai.providers.dialog.fields.${text}`, instruction)}
+          label={text(`fields.${name}_action_instruction`)}
           sx={{ display: 'flex' }}
         />
       ))}

@@ -3,6 +3,7 @@ import { Box, Button, Chip, ListItemButton, Tooltip, Typography } from '@mui/mat
 import { useTranslate } from 'react-admin';
 import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderConnection } from '#shared/records/models';
+import { useTexts } from '../../i18n/use-texts';
 import { DragHandle } from '../../kit/sorting/DragHandle';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { providerStatusChips, providerStatusLabel, type ShownStatus } from './connection-labels';
@@ -20,17 +21,16 @@ const handle = 'connection-drag-handle';
 
 /** The list of connections. The first one is the default for requests without a chosen model. */
 export function ConnectionList({ all, selectedId, onSelect, onAdd }: ConnectionListProps) {
-  const translate = useTranslate();
-  const text = (name: string, context: string) => translate(`ai.providers.dialog.${name}`, { context });
+  const text = useTexts('ai.providers.dialog');
   return (
     <Box sx={column}>
       <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', mb: 1 }}>
         <Typography variant="subtitle1" component="h2">
-          {text('sidebar.title', 'settings_title')}
+          {text('sidebar.title_settings_title')}
         </Typography>
-        <Tooltip title={text('sidebar.createTooltip', 'settings_action_command')}>
+        <Tooltip title={text('sidebar.createTooltip_settings_action_command')}>
           <Button size="small" variant="outlined" startIcon={<Add />} onClick={onAdd}>
-            {text('actions.add', 'settings_action_command')}
+            {text('actions.add_settings_action_command')}
           </Button>
         </Tooltip>
       </Box>

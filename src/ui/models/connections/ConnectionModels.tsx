@@ -16,6 +16,7 @@ import {
 import { useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { ProviderConnection } from '#shared/records/models';
+import { useTexts } from '../../i18n/use-texts';
 import { readableChipSx } from './ConnectionList';
 import { formatTimestamp, reasoningCapabilityChipLabel } from './connection-labels';
 import { ModelTraitsEditor } from './ModelTraitsEditor';
@@ -38,11 +39,12 @@ interface ConnectionModelsProps {
 
 /** The models of a connection. The writer selects those that menus offer. */
 export function ConnectionModels({ connection, all, isOutdated, filter, onFilter }: ConnectionModelsProps) {
-  const text = useModelTexts();
+  const text = useTexts('ai.providers.dialog.models');
   const [locale] = useLocaleState();
   const [editedId, setEditedId] = useState<string | null>(null);
   const rows = buildProviderModelRows(connection, all);
   const shown = filterProviderModels(rows, filter);
+  const edited = rows.find(({ modelId }) => modelId === editedId);
   const timestamp = formatTimestamp(locale, connection.modelsCache?.fetchedAt);
   return (
     <Box component="section" aria-label={text('heading')}>
@@ -87,10 +89,10 @@ export function ConnectionModels({ connection, all, isOutdated, filter, onFilter
           ))}
         </List>
       )}
-      {editedId && (
+      {edited && (
         <ModelTraitsEditor
           connectionId={connection.id}
-          row={rows.find(({ modelId }) => modelId === editedId)}
+          row={edited}
           all={all}
           onClose={() => setEditedId(null)}
         />
@@ -99,13 +101,8 @@ export function ConnectionModels({ connection, all, isOutdated, filter, onFilter
   );
 }
 
-function useModelTexts() {
-  const translate = useTranslate();
-  return (name: string, values?: object) => translate(`ai.providers.dialog.models.${name}`, values);
-}
-
 function MissingNotice({ rows }: { rows: ProviderModelRow[] }) {
-  const text = useModelTexts();
+  const text = useTexts('ai.providers.dialog.models');
   const missing = rows.filter(({ isMissing }) => isMissing);
   const enabled = missing.filter(({ isEnabled }) => isEnabled).length;
   if (missing.length === 0) return null;
@@ -126,15 +123,15 @@ interface FilterProps extends Pick<ConnectionModelsProps, 'filter' | 'onFilter'>
 }
 
 function Filter({ filter, onFilter, shown, total }: FilterProps) {
-  const text = useModelTexts();
+  const text = useTexts('ai.providers.dialog.models');
   return (
     <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1, my: 1.5 }}>
       <TextField
         size="small"
         value={filter.searchText}
         onChange={({ target }) => onFilter({ ...filter, searchText: target.value })}
-        placeholder={text('searchPlaceholder', { context: 'action_behavior' })}
-        slotProps={{ htmlInput: { 'aria-label': text('searchLabel', { context: 'action_command' }) } }}
+        placeholder={text('searchPlaceholder_action_behavior')}
+        slotProps={{ htmlInput: { 'aria-label': text('searchLabel_action_command') } }}
         sx={{ flex: '1 1 200px' }}
       />
       {(['reasoning', 'tools'] as const).map((name) => (
@@ -164,7 +161,7 @@ interface ModelRowProps {
 }
 
 function ModelRow({ row, onSwitch, onForget, onConfigure }: ModelRowProps) {
-  const text = useModelTexts();
+  const text = useTexts('ai.providers.dialog.models');
   const translate = useTranslate();
   const { modelId, displayName, isMissing, isEnabled } = row;
   const [isPending, setPending] = useState(false);
@@ -176,7 +173,7 @@ function ModelRow({ row, onSwitch, onForget, onConfigure }: ModelRowProps) {
     setPending(false);
   };
   const configure = translate('ai.providers.dialog.modelTraits.actions.configure');
-  const forget = text('removeMissingAction', { context: 'action_command' });
+  const forget = text('removeMissingAction_action_command');
   return (
     <ListItem disableGutters sx={{ gap: 1, borderBottom: 1, borderColor: 'divider' }}>
       <Checkbox
@@ -221,7 +218,7 @@ const Detail = ({ text }: { text: string }) => (
 );
 
 function ContextLengths({ runtimeContextLength, maxContextLength }: ProviderModelRow) {
-  const text = useModelTexts();
+  const text = useTexts('ai.providers.dialog.models');
   const [locale] = useLocaleState();
   const lengths = { contextLengthRuntime: runtimeContextLength, contextLengthMax: maxContextLength };
   const known = Object.entries(lengths).flatMap(([name, count]) =>
@@ -233,7 +230,7 @@ function ContextLengths({ runtimeContextLength, maxContextLength }: ProviderMode
 }
 
 function ModelChips({ row: { capabilities, hasOverride } }: { row: ProviderModelRow }) {
-  const text = useModelTexts();
+  const text = useTexts('ai.providers.dialog.models');
   const translate = useTranslate();
   const labels = [
     capabilities?.tools && text('capabilities.tools'),

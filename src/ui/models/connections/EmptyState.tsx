@@ -1,10 +1,8 @@
 import { Button, Stack, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 
 export function EmptyState({ onAdd }: { onAdd: () => void }) {
-  const translate = useTranslate();
-  const text = (name: string, context?: string) =>
-    translate(`ai.providers.dialog.emptyState.${name}`, { context });
+  const text = useTexts('ai.providers.dialog.emptyState');
   return (
     <Stack sx={{ alignItems: 'center', textAlign: 'center', gap: 2, maxWidth: 520, mx: 'auto', py: 6 }}>
       <Typography variant="h6" component="h2">
@@ -13,7 +11,7 @@ export function EmptyState({ onAdd }: { onAdd: () => void }) {
       <Typography color="text.secondary">{text('description')}</Typography>
       <Typography>{text('whatToInstall')}</Typography>
       <Button variant="contained" onClick={onAdd}>
-        {text('addButton', 'action_command')}
+        {text('addButton_action_command')}
       </Button>
     </Stack>
   );

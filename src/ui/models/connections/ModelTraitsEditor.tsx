@@ -1,19 +1,10 @@
-import Close from '@mui/icons-material/Close';
-import {
-  Box,
-  Button,
-  Dialog,
-  DialogActions,
-  DialogContent,
-  DialogTitle,
-  IconButton,
-  Stack,
-  Typography,
-} from '@mui/material';
+import { Box, Button, Dialog, DialogActions, DialogContent, Stack, Typography } from '@mui/material';
 import { type ReactNode, useState } from 'react';
-import { useLocaleState, useTranslate } from 'react-admin';
+import { useLocale, useTranslate } from 'react-admin';
 import { resolveModelTraits } from '#shared/models/traits';
 import type { ModelTraits } from '#shared/records/models';
+import { useTexts } from '../../i18n/use-texts';
+import { DialogHeading } from '../DialogHeading';
 import { modelOptionKey } from '../model-options';
 import {
   capabilityLabel,
@@ -23,14 +14,12 @@ import {
 } from './connection-labels';
 import type { ProviderModelRow } from './model-rows';
 import { TraitOverrides } from './TraitOverrides';
-import { useTraitTexts } from './trait-texts';
 import type { Connections } from './use-connections';
 import { useTraitsDraft } from './use-traits-draft';
 
 interface ModelTraitsEditorProps {
   connectionId: string;
-  /** Undefined when the model was removed from the list while the editor was open. */
-  row?: ProviderModelRow;
+  row: ProviderModelRow;
   all: Connections;
   onClose: () => void;
 }
@@ -38,42 +27,21 @@ interface ModelTraitsEditorProps {
 /** The detected traits of a model, and the writer's corrections. */
 export function ModelTraitsEditor({ connectionId, row, all, onClose }: ModelTraitsEditorProps) {
   const translate = useTranslate();
-  const text = useTraitTexts();
-  const title = text('title', { model: row?.displayName ?? '' });
-  return (
-    <Dialog open onClose={onClose} maxWidth="sm" fullWidth aria-label={title}>
-      <Box sx={{ display: 'flex', alignItems: 'center', pr: 2 }}>
-        <DialogTitle sx={{ flex: 1, overflowWrap: 'anywhere' }}>{title}</DialogTitle>
-        <IconButton
-          aria-label={translate('ai.providers.dialog.closeAria', { context: 'action_command' })}
-          onClick={onClose}
-        >
-          <Close />
-        </IconButton>
-      </Box>
-      {row ? (
-        <Traits connectionId={connectionId} row={row} all={all} onClose={onClose} />
-      ) : (
-        <DialogContent>{text('loading')}</DialogContent>
-      )}
-    </Dialog>
-  );
-}
-
-function Traits({ connectionId, row, all, onClose }: ModelTraitsEditorProps & { row: ProviderModelRow }) {
-  const translate = useTranslate();
-  const text = useTraitTexts();
-  const stored = all.overrideMap[modelOptionKey({ connectionId, modelId: row.modelId })];
-  const draft = useTraitsDraft({ connectionId, modelId: row.modelId, stored });
+  const text = useTexts('ai.providers.dialog.modelTraits');
+  const { modelId } = row;
+  const stored = all.overrideMap[modelOptionKey({ connectionId, modelId })];
+  const draft = useTraitsDraft({ connectionId, modelId, stored });
   const [isSaving, setSaving] = useState(false);
   const save = async () => {
     setSaving(true);
     if (await draft.save()) onClose();
     setSaving(false);
   };
+  const title = text('title', { model: row.displayName });
   return (
-    <>
-      <DialogContent dividers>
+    <Dialog open onClose={onClose} maxWidth="sm" fullWidth aria-label={title}>
+      <DialogHeading title={title} onClose={onClose} />
+      <DialogContent>
         <Stack sx={{ gap: 3 }}>
           <ReasoningMetadata row={row} />
           <EffectiveTraits row={row} overrides={stored} />
@@ -82,29 +50,28 @@ function Traits({ connectionId, row, all, onClose }: ModelTraitsEditorProps & { 
           </Section>
         </Stack>
       </DialogContent>
-      <DialogActions>
+      <DialogActions sx={{ borderTop: 1, borderColor: 'divider' }}>
         <Button onClick={onClose}>{translate('ra.action.cancel')}</Button>
         <Button variant="contained" disabled={isSaving} onClick={save}>
           {translate('ra.action.save')}
         </Button>
       </DialogActions>
-    </>
+    </Dialog>
   );
 }
 
 function ReasoningMetadata({ row: { capabilities } }: { row: ProviderModelRow }) {
   const translate = useTranslate();
-  const text = useTraitTexts();
+  const text = useTexts('ai.providers.dialog.modelTraits');
   const reasoning = capabilities?.reasoning;
-  const unknown = text('values.unknown');
+  const facts = {
+    reasoningState: reasoningStateText(translate, reasoning),
+    reasoningAllowedOptions: describeReasoningOptions(reasoning),
+    reasoningDefaultOption: typeof reasoning === 'object' && reasoning.defaultOption,
+  };
   return (
     <Section heading={text('reasoningMetadataHeading')}>
-      <Fact name="reasoningState" value={reasoningStateText(translate, reasoning)} />
-      <Fact name="reasoningAllowedOptions" value={describeReasoningOptions(reasoning) || unknown} />
-      <Fact
-        name="reasoningDefaultOption"
-        value={(typeof reasoning === 'object' && reasoning.defaultOption) || unknown}
-      />
+      <Facts facts={facts} />
     </Section>
   );
 }
@@ -112,40 +79,27 @@ function ReasoningMetadata({ row: { capabilities } }: { row: ProviderModelRow })
 /** The traits that apply now. Unsaved changes are not included. */
 function EffectiveTraits({ row, overrides }: { row: ProviderModelRow; overrides?: ModelTraits }) {
   const translate = useTranslate();
-  const text = useTraitTexts();
-  const [locale] = useLocaleState();
+  const text = useTexts('ai.providers.dialog.modelTraits');
   const { modelId, displayName, capabilities, traits, traitsDetectedAt, isMissing } = row;
-  const timestamp = formatTimestamp(locale, traitsDetectedAt);
+  const timestamp = formatTimestamp(useLocale(), traitsDetectedAt);
   const { family, reasoningWrapper, reasoningTag, ...supports } = resolveModelTraits({
     candidates: [modelId, displayName],
     capabilities,
     runtimeTraits: traits,
     userOverrides: overrides,
   });
-  const unknown = text('values.unknown');
+  const detected = timestamp ? text('detectedAt', { timestamp }) : text('detectedNone');
+  const facts = {
+    family,
+    reasoningWrapper: reasoningWrapper && text(`values.wrapper.${reasoningWrapper}`),
+    reasoningTag: reasoningTag ? `${reasoningTag.start} … ${reasoningTag.end}` : text('values.none'),
+    reasoningEffort: capabilityLabel(translate, supports.supportsReasoningEffort),
+    tools: capabilityLabel(translate, supports.supportsTools),
+    vision: capabilityLabel(translate, supports.supportsVision),
+  };
   return (
-    <Section
-      heading={text('detectedHeading')}
-      caption={
-        isMissing
-          ? text('detectedMissing')
-          : timestamp
-            ? text('detectedAt', { timestamp })
-            : text('detectedNone')
-      }
-    >
-      <Fact name="family" value={family || unknown} />
-      <Fact
-        name="reasoningWrapper"
-        value={reasoningWrapper ? text(`values.wrapper.${reasoningWrapper}`) : unknown}
-      />
-      <Fact
-        name="reasoningTag"
-        value={reasoningTag ? `${reasoningTag.start} … ${reasoningTag.end}` : text('values.none')}
-      />
-      <Fact name="reasoningEffort" value={capabilityLabel(translate, supports.supportsReasoningEffort)} />
-      <Fact name="tools" value={capabilityLabel(translate, supports.supportsTools)} />
-      <Fact name="vision" value={capabilityLabel(translate, supports.supportsVision)} />
+    <Section heading={text('detectedHeading')} caption={isMissing ? text('detectedMissing') : detected}>
+      <Facts facts={facts} />
     </Section>
   );
 }
@@ -170,16 +124,17 @@ const Section = ({ heading, caption, children }: SectionProps) => (
   </section>
 );
 
-function Fact({ name, value }: { name: string; value: string }) {
-  const text = useTraitTexts();
-  return (
-    <Box sx={{ display: 'flex', justifyContent: 'space-between', gap: 2 }}>
+/** The values by the names of their texts. Those that are empty are unknown. */
+function Facts({ facts }: { facts: Record<string, string | false | null | undefined> }) {
+  const text = useTexts('ai.providers.dialog.modelTraits');
+  return Object.entries(facts).map(([name, value]) => (
+    <Box key={name} sx={{ display: 'flex', justifyContent: 'space-between', gap: 2 }}>
       <Typography variant="body2" color="text.secondary">
         {text(`fields.${name}`)}
       </Typography>
       <Typography variant="body2" sx={{ textAlign: 'right' }}>
-        {value}
+        {value || text('values.unknown')}
       </Typography>
     </Box>
-  );
+  ));
 }

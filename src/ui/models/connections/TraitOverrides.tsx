@@ -1,6 +1,6 @@
 import { Box, MenuItem, Stack, TextField } from '@mui/material';
 import type { ModelTraits, ReasoningWrapper } from '#shared/records/models';
-import { useTraitTexts } from './trait-texts';
+import { useTexts } from '../../i18n/use-texts';
 
 interface TraitOverridesProps {
   /** The writer's corrections only, without detected traits. */
@@ -17,23 +17,17 @@ const supports = [
 const wrappers: ReasoningWrapper[] = ['harmony', 'think-tag', 'none'];
 
 export function TraitOverrides({ traits, onChange }: TraitOverridesProps) {
-  const text = useTraitTexts();
-  const { reasoningWrapper, reasoningTag, ...others } = traits;
-  const chooseWrapper = (chosen: string) => {
-    const wrapper = wrappers.find((name) => name === chosen);
-    onChange({
-      ...others,
-      ...(wrapper && { reasoningWrapper: wrapper }),
-      ...(wrapper === 'think-tag' && reasoningTag && { reasoningTag }),
-    });
-  };
+  const text = useTexts('ai.providers.dialog.modelTraits');
+  const { reasoningWrapper, reasoningTag } = traits;
   const tag = { start: '', end: '', ...reasoningTag };
   return (
     <Stack sx={{ gap: 2, mt: 1 }}>
       <Choice
         label={text('fields.reasoningWrapper')}
         value={reasoningWrapper ?? ''}
-        onChange={chooseWrapper}
+        onChange={(chosen) =>
+          onChange({ ...traits, reasoningWrapper: wrappers.find((name) => name === chosen) })
+        }
         options={wrappers.map((value) => ({ value, label: text(`values.wrapper.${value}`) }))}
       />
       {reasoningWrapper === 'think-tag' && (
@@ -57,10 +51,7 @@ export function TraitOverrides({ traits, onChange }: TraitOverridesProps) {
           key={trait}
           label={text(`fields.${name}`)}
           value={traits[trait] === undefined ? '' : String(traits[trait])}
-          onChange={(chosen) => {
-            const { [trait]: _, ...rest } = traits;
-            onChange(chosen ? { ...rest, [trait]: chosen === 'true' } : rest);
-          }}
+          onChange={(chosen) => onChange({ ...traits, [trait]: chosen ? chosen === 'true' : undefined })}
           options={[
             { value: 'true', label: text('values.enabled') },
             { value: 'false', label: text('values.disabled') },
@@ -79,8 +70,8 @@ interface ChoiceProps {
 }
 
 function Choice({ label, value, onChange, options }: ChoiceProps) {
-  const text = useTraitTexts();
-  const inherit = text('values.inherit', { context: 'action_behavior' });
+  const text = useTexts('ai.providers.dialog.modelTraits');
+  const inherit = text('values.inherit_action_behavior');
   return (
     <TextField
       select

@@ -1,9 +1,10 @@
 import { useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { isGone } from '#shared/errors';
 import { providerDefinitions } from '#shared/models/providers';
 import { missingSettingOf } from '#shared/models/settings';
 import type { ProviderConnection, ProviderKey } from '#shared/records/models';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import {
@@ -32,7 +33,6 @@ const inConnections =
 /** The connections with all actions on them. Every failure is shown to the writer. */
 export function useConnections() {
   const models = useModels();
-  const translate = useTranslate();
   const notify = useNotify();
   const changeModels = useChange<LoadedModels>(MODELS_QUERY_KEY);
   const createConnection = useCreation<LoadedModels>(MODELS_QUERY_KEY);
@@ -40,8 +40,7 @@ export function useConnections() {
   const setTestState = (id: string, state: TestState) =>
     setTestStates((others) => ({ ...others, [id]: state }));
 
-  const text = (name: string, context?: string) =>
-    translate(`ai.providers.dialog.notifications.${name}`, { context });
+  const text = useTexts('ai.providers.dialog.notifications');
   const notifySuccess = (name: string) => notify(text(name), { type: 'info', autoHideDuration: 2000 });
   const notifyFailure = (name: string) => (error: unknown) => {
     console.error(text(name), error);
@@ -92,7 +91,7 @@ export function useConnections() {
       await save();
     } catch {
       setTestState(id, {});
-      notify(text('testRequiresSave', 'action_instruction'), { type: 'error' });
+      notify(text('testRequiresSave_action_instruction'), { type: 'error' });
       return;
     }
     try {

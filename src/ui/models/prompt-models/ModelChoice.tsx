@@ -1,6 +1,7 @@
 import { ListItemText, MenuItem, TextField } from '@mui/material';
 import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { useTextWithDefault } from '../../kit/fields/text-with-default';
 import { useModels } from '../use-models';
 import {
@@ -25,7 +26,7 @@ interface ModelChoiceProps {
 export function ModelChoice({ modelId: id, draft, onType, focusHandlers, onChoose }: ModelChoiceProps) {
   const translate = useTranslate();
   const { enabledConnections, availabilityMap, isModelLoading, modelError } = useModels();
-  const text = (name: string, context?: string) => translate(`prompts.modelEditor.${name}`, { context });
+  const text = useTexts('prompts.modelEditor');
   const name = useTextWithDefault(draft.name, (name) => onType({ ...draft, name }));
   const connection = enabledConnections.find((one) => one.id === draft.connectionId);
   const models = enabledModels(connection, availabilityMap);
@@ -89,7 +90,7 @@ export function ModelChoice({ modelId: id, draft, onType, focusHandlers, onChoos
         onChange={({ target }) => chooseModel(target.value)}
         slotProps={{ ...shrunk, select: { displayEmpty: true } }}
       >
-        {option('', text('useProviderDefault', 'action_command'), text('connectionDefaultModel'))}
+        {option('', text('useProviderDefault_action_command'), text('connectionDefaultModel'))}
         {isMissing && option(draft.modelId!, missingModelLabel(translate, draft.modelId!))}
         {models.map((model) => option(model.id, nameOf(model), model.id))}
       </TextField>

@@ -5,6 +5,7 @@ import { useMemo, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { promptModels } from '#shared/channels/prompts';
 import type { PromptModel } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { DeletionDialog } from '../../kit/notices/DeletionDialog';
 import { isSameValue } from '../../kit/records/same-value';
 import { useAutosave } from '../../kit/saving/autosave';
@@ -94,7 +95,7 @@ function Header({ draft, isExpanded, onToggle, onClone, onDelete }: HeaderProps)
   const connection = enabledConnections.find(({ id }) => id === draft.connectionId);
   const model = modelDisplayLabel(translate, draft, connection);
   const title = draft.name.trim() || model;
-  const text = (name: string) => translate(`prompts.modelEditor.${name}`, { context: 'action_command' });
+  const text = useTexts('prompts.modelEditor');
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, p: 1 }}>
       <DragHandle className={modelHandle} label={title} />
@@ -110,20 +111,20 @@ function Header({ draft, isExpanded, onToggle, onClone, onDelete }: HeaderProps)
           {`${connectionDisplayName(translate, connection)} • ${model}`}
         </Typography>
       </ButtonBase>
-      <Tooltip title={text('cloneModel')}>
+      <Tooltip title={text('cloneModel_action_command')}>
         <IconButton size="small" onClick={onClone}>
           <ContentCopy fontSize="small" />
         </IconButton>
       </Tooltip>
-      <Tooltip title={text('deleteModel')}>
+      <Tooltip title={text('deleteModel_action_command')}>
         <IconButton size="small" onClick={() => setAsking(true)}>
           <Delete fontSize="small" />
         </IconButton>
       </Tooltip>
       {isAsking && (
         <DeletionDialog
-          question={translate('prompts.modelEditor.deleteQuestion')}
-          action={text('deleteModel')}
+          question={text('deleteQuestion')}
+          action={text('deleteModel_action_command')}
           onDelete={onDelete}
           onClose={() => setAsking(false)}
         />

@@ -1,8 +1,9 @@
 import Add from '@mui/icons-material/Add';
 import { Alert, Box, Button, CircularProgress, Typography } from '@mui/material';
 import { useEffect, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import type { PromptModel } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { useModels } from '../use-models';
 import { modelHandle, PromptModelCard } from './PromptModelCard';
@@ -23,11 +24,10 @@ interface PromptModelListProps {
 
 /** The models that a prompt recommends, each with its own settings. */
 export function PromptModelList({ models, changes }: PromptModelListProps) {
-  const translate = useTranslate();
   const notify = useNotify();
   const { enabledConnections, availabilityMap, isModelLoading, modelError } = useModels();
   const [expandedId, setExpandedId] = useExpanded(models);
-  const text = (name: string) => translate(`prompts.models.${name}`);
+  const text = useTexts('prompts.models');
 
   const add = () => {
     const first = defaultModelChoice(enabledConnections, availabilityMap);
@@ -65,7 +65,7 @@ export function PromptModelList({ models, changes }: PromptModelListProps) {
           disabled={isModelLoading || Boolean(modelError)}
           onClick={add}
         >
-          {translate('prompts.models.addModel', { context: 'action_command' })}
+          {text('addModel_action_command')}
         </Button>
         {isModelLoading && (
           <>
