@@ -1,7 +1,7 @@
 import { and, asc, eq, or, type SQL } from 'drizzle-orm';
 import { docToPlainText } from '#shared/documents/index';
 import { isEntryKeptFromAi, isFieldKeptFromAi, proseForAi } from '#shared/kept-from-ai';
-import type { ChatAttachmentRef, ChatAttachmentSnapshot, ChatAttachmentType } from '#shared/records/chat';
+import type { ChatAttachmentRef, ChatAttachmentSnapshot } from '#shared/records/chat';
 import type { StructureMode } from '#shared/records/novels';
 import { formatSceneLabelWithSubtitle, positionToNumber } from '#shared/scene-labels';
 import {
@@ -52,16 +52,13 @@ type RenderedPart = Pick<ChatAttachmentSnapshot, 'title' | 'rendered'> | null;
 
 /** Renders attachments from the current story. Deleted and hidden ones are left out. */
 export class ChatAttachmentRenderer {
-  private readonly renderers: Record<
-    ChatAttachmentType,
-    (id: string, context: RenderContext) => RenderedPart
-  > = {
-    loreEntry: (id, context) => this.renderLoreEntry(id, context),
-    note: (id, { knownTexts }) => this.renderNote(id, knownTexts),
-    scene: (id, context) => this.renderScene(id, context),
-    chapter: (id, context) => this.renderChapter(id, context),
-    act: (id, context) => this.renderAct(id, context),
-    novel: (id, context) => this.renderNovel(id, context),
+  private readonly renderers = {
+    loreEntry: this.renderLoreEntry,
+    note: this.renderNote,
+    scene: this.renderScene,
+    chapter: this.renderChapter,
+    act: this.renderAct,
+    novel: this.renderNovel,
   };
 
   constructor(private readonly db: Database) {}
@@ -72,7 +69,7 @@ export class ChatAttachmentRenderer {
     if (refs.length === 0) return { snapshots: [], contextPack: '', knownTexts };
     const context = { ...this.readContext(novelId, isNsfw), knownTexts };
     const snapshots = refs.flatMap((ref) => {
-      const part = this.renderers[ref.type]?.(ref.entityId, context);
+      const part = this.renderers[ref.type]?.call(this, ref.entityId, context);
       return part ? [{ ...ref, ...part }] : [];
     });
     const elements = snapshots.map(({ type, entityId, title, rendered }) =>
@@ -120,7 +117,7 @@ export class ChatAttachmentRenderer {
     return { title: entry.name?.trim() || 'Lore entry', rendered };
   }
 
-  private renderNote(id: string, knownTexts: KnownTexts): RenderedPart {
+  private renderNote(id: string, { knownTexts }: RenderContext): RenderedPart {
     const note = this.db
       .select()
       .from(notesTable)

@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { RunCallbacks } from '#shared/channels/define';
 import type { ChatConversation } from '#shared/records/chat';
-import type { TokenUsage, ToolChunk } from '#shared/records/generation';
+import type { AnswerPieces } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
 import type { GenerationCallbacks, LlmService, ToolProvider } from '../llm/generation';
 import { definedFields } from '../records/patches';
@@ -19,16 +20,8 @@ import { type ChatToolRegistry, ChatToolsPlugin } from './tools';
 
 const log = logger.child('CHAT_SERVICE');
 
-/** The events that the page receives. The last one is either `onComplete` or `onError`. */
-export interface ChatStreamCallbacks {
-  onData: (chunk: { messageId: string; text: string }) => void;
-  onThinking?: (state: { isThinking: boolean }) => void;
-  onReasoning?: (chunk: { messageId: string; text: string }) => void;
-  onTool?: (event: { messageId: string; tool: ToolChunk }) => void;
-  onUsage?: (event: { messageId: string; usage: TokenUsage }) => void;
-  onComplete: (result: { messageId: string }) => void;
-  onError: (error: unknown) => void;
-}
+/** Sends the events of an answer to the page. The last one is either `onComplete` or `onError`. */
+export type ChatStreamCallbacks = RunCallbacks<AnswerPieces>;
 
 export interface TurnCollaborators extends PreparationCollaborators {
   llmService: LlmService;
@@ -165,18 +158,18 @@ export class ChatTurn {
         callbacks.onData({ messageId, text: reply.addText(text) });
         if (reply.isSaveDue) this.saveProgress(reply);
       }),
-      onThinking: whileRunning((isThinking) => callbacks.onThinking?.({ isThinking })),
+      onThinking: whileRunning((isThinking) => callbacks.onThinking({ isThinking })),
       onReasoning: whileRunning(({ text = '' }) => {
         reply.addReasoning(text);
-        callbacks.onReasoning?.({ messageId, text });
+        callbacks.onReasoning({ messageId, text });
       }),
       onUsage: whileRunning((usage) => {
         reply.setUsage(usage);
-        callbacks.onUsage?.({ messageId, usage });
+        callbacks.onUsage({ messageId, usage });
       }),
       onTool: (tool) => {
         if (this.hasEnded) reply.recordLateTool(tool);
-        else if (reply.recordTool(tool)) callbacks.onTool?.({ messageId, tool });
+        else if (reply.recordTool(tool)) callbacks.onTool({ messageId, tool });
       },
       onComplete: () => void this.complete(reply, model),
       onError: (error) => this.fail(error),
