@@ -184,7 +184,14 @@ test('a reply continues as long as any window shows its chat, and an interrupted
     Object.assign(models.setting, slowly);
     await type(page, question);
     await page.keyboard.press('Enter');
-    await page.waitForSelector('article::-p-text(line 1)');
+    await page.waitForFunction(
+      (asked) => {
+        const [last, reply] = [...document.querySelectorAll('article')].slice(-2);
+        return last?.textContent.includes(asked) && reply?.textContent.includes('line 1');
+      },
+      {},
+      question,
+    );
   };
   await ask(main, 'Who rang it?');
   const window = await detach('Plot');

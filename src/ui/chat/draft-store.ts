@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { Signal } from '#shared/signal';
 
 /** A store for unsent texts. It uses localStorage, so all windows share it and it survives a restart. */
 interface DraftStore<Draft> {
@@ -7,13 +8,8 @@ interface DraftStore<Draft> {
   write: (key: string, draft: Draft | null) => void;
 }
 
-interface CacheEntry {
-  stored: string | null;
-  draft: unknown;
-}
-
-const cache = new Map<string, CacheEntry>();
-const listeners = new Set<() => void>();
+const cache = new Map<string, { stored: string | null; draft: unknown }>();
+const changed = new Signal();
 
 /** `parse` gets whatever is stored, and returns the valid part of it or null. */
 export function createDraftStore<Draft extends object>(
@@ -34,7 +30,7 @@ export function createDraftStore<Draft extends object>(
         draft ? localStorage.setItem(key, JSON.stringify(draft)) : localStorage.removeItem(key),
       );
       cache.set(key, { stored: tryStorage(() => localStorage.getItem(key)), draft });
-      for (const listener of listeners) listener();
+      changed.emit();
     },
   };
 }
@@ -47,10 +43,10 @@ export const useStoredDraft = <Draft, Picked>(
 ): Picked => useSyncExternalStore(subscribe, () => pick(store.read(key)));
 
 function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
+  const forget = changed.subscribe(listener);
   window.addEventListener('storage', listener);
   return () => {
-    listeners.delete(listener);
+    forget();
     window.removeEventListener('storage', listener);
   };
 }

@@ -1,4 +1,3 @@
-import { useMemo } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { chooseReasoningEffort } from '#shared/models/reasoning';
 import type { ChatConversation, ChatConversationPatch, ChatSessionSelection } from '#shared/records/chat';
@@ -71,28 +70,22 @@ export function useChatChoices(conversation: ChatConversation | null, isEnabled:
     minButtonWidth: 0,
     settingsTooltipLabel: isCharacter ? translate('prompts.selector.chatSettings') : undefined,
   };
-  const promptId = prompts.prompt?.id ?? null;
-  const modelConfig = model.modelForExecution;
-  const { enabledConnections } = models;
   return {
     selector,
     /** Whether the chat's prompt was deleted. The writer must choose another one before asking. */
     isPromptMissing: prompts.isMissing,
     /** The options that are sent with each question. */
-    requestOptions: useMemo(
-      () => ({
-        promptId,
-        modelConfig,
-        reasoningEffort: chooseReasoningEffort(model.reasoningControl, effort),
-      }),
-      [promptId, modelConfig, model.reasoningControl, effort],
-    ),
+    requestOptions: {
+      promptId: selector.selectedPromptId,
+      modelConfig: model.modelForExecution,
+      reasoningEffort: chooseReasoningEffort(model.reasoningControl, effort),
+    },
     jobOptions: {
       modelSelectionForQueue: model.modelSelectionForQueue,
       providerLabel: model.providerLabel,
       modelLabel: model.modelLabel,
     },
     /** Changes whenever the context length of a model may have changed. */
-    modelsRevision: useMemo(() => connectionsFingerprint(enabledConnections), [enabledConnections]),
+    modelsRevision: connectionsFingerprint(models.enabledConnections),
   };
 }

@@ -2,17 +2,15 @@ import Close from '@mui/icons-material/Close';
 import KeyboardArrowDown from '@mui/icons-material/KeyboardArrowDown';
 import KeyboardArrowUp from '@mui/icons-material/KeyboardArrowUp';
 import { Box, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { FindButton, FindField, FindOption, FindSurface } from '../../kit/find/FindControls';
 import { useChatSearch } from './ChatSearchProvider';
 
 /** The search bar above the messages of a chat. */
 export function ChatSearchBar() {
-  const translate = useTranslate();
-  const text = (name: string, options?: object) => translate(`chat.search.${name}`, options);
+  const text = useTexts('chat.search');
   const { search, isOpen, query, matches, caseSensitive, wholeWord, focusKey } = useChatSearch();
   if (!isOpen) return null;
-  const behaviour = { context: 'action_behavior' };
   const hasNoOtherMatch = matches.length <= 1;
   return (
     <FindSurface search={search} sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 0.5 }}>
@@ -22,7 +20,7 @@ export function ChatSearchBar() {
         label={text('inputAria')}
       />
       <FindOption
-        label={text('caseSensitive', behaviour)}
+        label={text('caseSensitive_action_behavior')}
         help={text('caseSensitiveHelp')}
         isOn={caseSensitive}
         onToggle={() => search.setOptions({ caseSensitive: !caseSensitive })}
@@ -30,7 +28,7 @@ export function ChatSearchBar() {
         Aa
       </FindOption>
       <FindOption
-        label={text('wholeWord', behaviour)}
+        label={text('wholeWord_action_behavior')}
         help={text('wholeWordHelp')}
         isOn={wholeWord}
         onToggle={() => search.setOptions({ wholeWord: !wholeWord })}
@@ -47,7 +45,7 @@ export function ChatSearchBar() {
         <FindButton label={text('next')} disabled={hasNoOtherMatch} onClick={search.goToNextMatch}>
           <KeyboardArrowDown />
         </FindButton>
-        <FindButton label={text('close', { context: 'action_command' })} onClick={search.closeSearch}>
+        <FindButton label={text('close_action_command')} onClick={search.closeSearch}>
           <Close />
         </FindButton>
       </Box>
@@ -56,14 +54,14 @@ export function ChatSearchBar() {
 }
 
 function Results() {
-  const translate = useTranslate();
+  const text = useTexts('chat.search');
   const { query, matches, activeId } = useChatSearch();
   const total = matches.length;
   const current = matches.findIndex(({ id }) => id === activeId) + 1;
   const name = !total ? 'resultsNone' : current ? 'resultsActive' : 'resultsTotal';
   return (
     <Typography variant="body2" role="status" color="text.secondary" sx={{ px: 1 }}>
-      {query.trim() && translate(`chat.search.${name}`, { current, total })}
+      {query.trim() && text(name, { current, total })}
     </Typography>
   );
 }

@@ -117,7 +117,7 @@ export function StatusChip({ status }: { status: ShownStatus }) {
     <Chip
       size="small"
       variant="outlined"
-      color={providerStatusChips(status)}
+      color={providerStatusChips[status]}
       label={providerStatusLabel(translate, status)}
       sx={readableChipSx}
     />

@@ -9,18 +9,15 @@ type Translate = (key: string, options?: Record<string, unknown>) => string;
 /** The stored status, or "testing" while this page runs a test. */
 export type ShownStatus = ProviderConnection['lastStatus'] | 'testing';
 
-const statuses = ['connected', 'disconnected', 'error', 'testing'];
+export const providerStatusLabel = (translate: Translate, status: ShownStatus) =>
+  translate(`ai.providers.dialog.status.${status}`);
 
-export const providerStatusLabel = (translate: Translate, status: string) =>
-  translate(`ai.providers.dialog.status.${statuses.includes(status) ? status : 'unknown'}`);
-
-const chipColors: Record<string, 'success' | 'error' | 'info'> = {
+export const providerStatusChips = {
   connected: 'success',
+  disconnected: 'default',
   error: 'error',
   testing: 'info',
-};
-
-export const providerStatusChips = (status: string) => chipColors[status] ?? 'default';
+} as const;
 
 export const providerSummary = (translate: Translate, providerKey: ProviderKey) =>
   translate(`ai.providers.kinds.${providerKey}`);
