@@ -119,8 +119,9 @@ function toBlock(node: SimpleHtmlNode): DocumentNode {
   const holder = node.type === 'root' ? 'doc' : HOLDERS[node.tag];
   if (holder) return { type: holder, content: node.children.map(toBlock) };
   const content = [{ type: 'text', text: inlineToMarkdown(node).trim() }];
-  const level = TEXT_BLOCKS.indexOf((node as SimpleHtmlElement).tag);
-  return level > 0 ? { type: 'heading', attrs: { level }, content } : { type: 'paragraph', content };
+  const { tag } = node as SimpleHtmlElement;
+  if (!tag.startsWith('h')) return { type: 'paragraph', content };
+  return { type: 'heading', attrs: { level: Number(tag[1]) }, content };
 }
 
 const EMPHASIS: Partial<Record<SimpleHtmlTag, string>> = { strong: '**', b: '**', em: '*', i: '*' };
