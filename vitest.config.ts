@@ -28,10 +28,8 @@ export default defineConfig({
     // What the program logs is shown with the test that fails.
     silent: 'passed-only',
     sequence: { sequencer: LongestFirst },
-    projects: [
-      { extends: true, test: { name: 'program', include: ['test/**/*.test.ts'] } },
-      // Unit tests share their processes, since importing the services takes longer than most of these tests.
-      { extends: true, test: { name: 'units', include: ['src/**/*.test.{ts,tsx}'], isolate: false } },
-    ],
+    include: ['{src,test}/**/*.test.{ts,tsx}'],
+    // The files share a process for each processor. Importing the program takes longer than most of them.
+    isolate: false,
   },
 });

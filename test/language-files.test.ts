@@ -29,8 +29,6 @@ beforeAll(async () => {
   feed = await startLanguageFeed();
   const env = {
     TAMBERLYN_UPDATES_BASE_URL: feed.baseUrl,
-    TAMBERLYN_TEXT_CHECK_ASSET_ROOT: undefined,
-    TAMBERLYN_ENGLISH_NGRAM_DATASET_BASE_PATH: undefined,
   };
   program = await startProgram({ scripted: false, env });
   page = program.page;

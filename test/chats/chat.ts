@@ -9,7 +9,6 @@ import { startModels } from '../support/models';
 import { startProgram } from '../support/program';
 import { deferred, patience } from '../support/waiting';
 
-export const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-chats-'));
 export let models: Awaited<ReturnType<typeof startModels>>;
 export let program: Awaited<ReturnType<typeof startProgram>>;
 export let page: Page;
@@ -18,26 +17,30 @@ export const ANSWER = Array.from({ length: 60 }, (_, line) => `The bell was **he
   '\n\n',
 );
 
-beforeAll(async () => {
-  models = await startModels({ play: () => ({ text: ANSWER }) });
-  program = await startProgram({ scripted: false, dataDir });
-  page = program.page;
-  page.setDefaultTimeout(patience);
-  await page.setViewport({ width: 1300, height: 800 });
-  storeLongChat(dataDir, { title: 'Nights', length: 80 });
-  await program.call('llmProviders.create', models.connection('ollama'));
-  await page.waitForSelector('#main-content h1');
-  await page.evaluate(() => {
-    location.hash = '#/novels/novel/manuscript';
+/** Starts the program for all tests of a file, with a long chat and a service that answers. */
+export function startOnce() {
+  const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-chats-'));
+  beforeAll(async () => {
+    models = await startModels({ play: () => ({ text: ANSWER }) });
+    program = await startProgram({ scripted: false, dataDir });
+    page = program.page;
+    page.setDefaultTimeout(patience);
+    await page.setViewport({ width: 1300, height: 800 });
+    storeLongChat(dataDir, { title: 'Nights', length: 80 });
+    await program.call('llmProviders.create', models.connection('ollama'));
+    await page.waitForSelector('#main-content h1');
+    await page.evaluate(() => {
+      location.hash = '#/novels/novel/manuscript';
+    });
+    await pressTab('Chat');
   });
-  await pressTab('Chat');
-});
-afterAll(async () => {
-  await program?.stop();
-  await models?.stop();
-  rmSync(dataDir, { recursive: true, force: true });
-});
-beforeEach(() => Object.assign(models.setting, { pace: 0, fault: null }));
+  afterAll(async () => {
+    await program?.stop();
+    await models?.stop();
+    rmSync(dataDir, { recursive: true, force: true });
+  });
+  beforeEach(() => Object.assign(models.setting, { pace: 0, fault: null }));
+}
 
 export const pressTab = (name: string) => page.locator(`aside [role=tab][aria-label="${name}"]`).click();
 export const press = (label: string, where = page) => where.locator(`[aria-label="${label}"]`).click();

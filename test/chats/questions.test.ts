@@ -18,10 +18,13 @@ import {
   pressTab,
   pressText,
   program,
+  startOnce,
   storedMessages,
   untilMessages,
   untilReplied,
 } from './chat';
+
+startOnce();
 
 test('a question can be typed right after a new chat was opened', async () => {
   await beginChat('Only the gulls.');

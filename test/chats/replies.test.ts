@@ -18,11 +18,14 @@ import {
   program,
   regenerate,
   shortDelay,
+  startOnce,
   storedMessages,
   topOf,
   untilMessages,
   untilReplied,
 } from './chat';
+
+startOnce();
 
 test('a growing reply does not render the other messages of a long chat again', async () => {
   await untilMessages(80);

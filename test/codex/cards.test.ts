@@ -15,8 +15,11 @@ import {
   press,
   program,
   sceneId,
+  startOnce,
   typedIn,
 } from './novel';
+
+startOnce();
 
 test('the toolbar shared by the texts of an entry can be used by keyboard alone', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });

@@ -20,8 +20,11 @@ import {
   press,
   program,
   sceneId,
+  startOnce,
   typedIn,
 } from './novel';
+
+startOnce();
 
 test('typing in a new entry creates only one, whose names are then marked in the manuscript', async () => {
   await openNovel();

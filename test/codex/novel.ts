@@ -14,23 +14,23 @@ export let sceneId: string;
 export const call = async <Answer>(member: string, ...args: unknown[]) =>
   ((await program.call(member, ...args)) as { data: Answer }).data;
 
-beforeAll(async () => {
-  program = await startProgram();
-  page = program.page;
-  await page.setViewport({ width: 1400, height: 900 });
-  await page.waitForSelector('#main-content');
-});
-
-afterAll(() => program?.stop());
-
-/** Each test has its own novel with one scene. */
-beforeEach(async () => {
-  ({ id: novelId } = await call<{ id: string }>('novels.create', { title: 'The Weir' }));
-  const acts = await call<Act[]>('acts.getOutline', novelId);
-  sceneId = acts[0]!.chapters![0]!.scenes![0]!.id;
-  const text = paragraph('Mara waits at the weir. Old Tom rows.');
-  await call('scenes.update', sceneId, { content: text });
-});
+/** Starts the program for all tests of a file. Each of them has its own novel with one scene. */
+export function startOnce() {
+  beforeAll(async () => {
+    program = await startProgram();
+    page = program.page;
+    await page.setViewport({ width: 1400, height: 900 });
+    await page.waitForSelector('#main-content');
+  });
+  afterAll(() => program?.stop());
+  beforeEach(async () => {
+    ({ id: novelId } = await call<{ id: string }>('novels.create', { title: 'The Weir' }));
+    const acts = await call<Act[]>('acts.getOutline', novelId);
+    sceneId = acts[0]!.chapters![0]!.scenes![0]!.id;
+    const text = paragraph('Mara waits at the weir. Old Tom rows.');
+    await call('scenes.update', sceneId, { content: text });
+  });
+}
 
 export async function openNovel(tab: 'Lore Book' | 'Note Book' = 'Lore Book') {
   await page.evaluate((hash) => {

@@ -19,7 +19,10 @@ import {
   press,
   program,
   reload,
+  startOnce,
 } from './novel';
+
+startOnce();
 
 test('a late answer to an earlier save does not reset the field in use', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });

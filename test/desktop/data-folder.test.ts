@@ -5,18 +5,18 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import Sqlite from 'better-sqlite3';
 import { build } from 'vite';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { Desktop } from '#host';
 import { startProgram as startItself } from '../../src/main/app/start-program';
 import { flushLog } from '../../src/main/storage/logging';
 import { startProgram as start } from '../support/program';
 import { eventually } from '../support/waiting';
-import { dataFolder, endings, pageFolder, startProgram } from './desktop';
+import { dataFolder, pageFolder, startProgram } from './desktop';
 
 /** Runs another process that writes into the folder, and kills it. Returns the titles that it has reported as saved. */
 async function writeUntilKilled(dataDir: string): Promise<string[]> {
   const outDir = 'dist/test';
-  endings.push(() => rmSync(outDir, { recursive: true, force: true }));
+  onTestFinished(() => rmSync(outDir, { recursive: true, force: true }));
   const ssr = 'test/support/writing-program.ts';
   await build({ configFile: false, logLevel: 'warn', build: { ssr, outDir, target: 'node20' } });
 
@@ -121,7 +121,7 @@ describe('while the first window opens', () => {
     const folder = dataFolder();
     const variables = { E2E: '1', TAMBERLYN_WINDOW_VISIBLE: '0', TAMBERLYN_LOG_DIR: folder };
     for (const [name, value] of Object.entries(variables)) vi.stubEnv(name, value);
-    endings.push(() => vi.unstubAllEnvs());
+    onTestFinished(() => void vi.unstubAllEnvs());
     const watch = async (desktop: Desktop) => {
       const open = desktop.openWindow.bind(desktop);
       desktop.openWindow = (options) => {

@@ -2,27 +2,22 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterEach } from 'vitest';
+import { onTestFinished } from 'vitest';
 import { startProgram as start } from '../support/program';
 
 export const pageFolder = join(import.meta.dirname, '../support/plain-page');
 
-export const endings: (() => unknown)[] = [];
-
-afterEach(async () => {
-  for (const end of endings.splice(0).reverse()) await end();
-});
-
+/** Starts the program until the end of the test. */
 export async function startProgram(options: Parameters<typeof start>[0] = {}) {
   const running = await start({ pageFolder, ...options });
-  endings.push(running.stop);
+  onTestFinished(running.stop);
   return running;
 }
 
 /** Creates a data folder that is kept when the program stops, and deleted after the test. */
 export function dataFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-data-'));
-  endings.push(() => rmSync(folder, { recursive: true, force: true }));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   return folder;
 }
 

@@ -1,10 +1,10 @@
 import { createSocket } from 'node:dgram';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { novels } from '#shared/channels/index';
 import { eventually } from '../support/waiting';
-import { endings, pressClose, startProgram } from './desktop';
+import { pressClose, startProgram } from './desktop';
 
 describe('a page', () => {
   test('cannot reach other origins, even without its security policy', async () => {
@@ -17,14 +17,14 @@ describe('a page', () => {
       socket.destroy();
     });
     await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
-    endings.push(() => server.close());
+    onTestFinished(() => void server.close());
     const elsewhere = `127.0.0.1:${(server.address() as AddressInfo).port}`;
 
     const socket = createSocket('udp4').on('message', () => {
       visits += 1;
     });
     await new Promise<void>((done) => socket.bind(0, '127.0.0.1', done));
-    endings.push(() => socket.close());
+    onTestFinished(() => void socket.close());
 
     const { page } = await startProgram();
     await page.setBypassCSP(true);

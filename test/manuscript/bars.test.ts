@@ -13,9 +13,12 @@ import {
   program,
   putCaretAfter,
   shown,
+  startOnce,
   textIn,
   writeNovel,
 } from './novel';
+
+startOnce();
 
 test('the context menu of the text can cut and paste', async () => {
   const { sceneIds } = await openNovel(paragraphs('rose The river'));

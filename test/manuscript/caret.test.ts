@@ -16,10 +16,13 @@ import {
   putCaretAfter,
   restarts,
   shown,
+  startOnce,
   textIn,
   topLine,
   writeNovel,
 } from './novel';
+
+startOnce();
 
 /** Puts a folded beat above the text, in which a caret would be invisible. */
 const belowPlan = ({ content = [] }: EditorDocument): EditorDocument => {

@@ -1,11 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { scenes, undoHistory } from '#shared/channels/index';
 import type { Act } from '#shared/records/structure';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { deferred, eventually } from '../support/waiting';
 import {
   call,
-  endings,
   open,
   openNovel,
   page,
@@ -14,10 +13,13 @@ import {
   program,
   putCaretAfter,
   shown,
+  startOnce,
   stored,
   textIn,
   writeNovel,
 } from './novel';
+
+startOnce();
 
 test('letters typed in two scenes during a slow undo stay in their scenes', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
@@ -241,7 +243,7 @@ test('restored text that arrives after the page was left causes no error', async
   const faults: unknown[] = [];
   const note = (fault: unknown) => faults.push(fault);
   page.on('pageerror', note);
-  endings.push(() => page.off('pageerror', note));
+  onTestFinished(() => void page.off('pageerror', note));
   const line = delayRequest(program, scenes.getTexts.channel, () =>
     page.waitForSelector('.scene-text', { hidden: true }),
   );

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { scenes } from '#shared/channels/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
@@ -6,7 +6,6 @@ import { deferred, eventually } from '../support/waiting';
 import {
   call,
   delayTimers,
-  endings,
   open,
   openNovel,
   page,
@@ -14,10 +13,13 @@ import {
   press,
   program,
   putCaretAfter,
+  startOnce,
   stored,
   textIn,
   writeNovel,
 } from './novel';
+
+startOnce();
 
 test('a new chapter can be named and its first scene started by keyboard', async () => {
   await openNovel(paragraphs('Low tide.'));
@@ -76,7 +78,7 @@ test('letters typed right after creating a novel or a scene are not lost', async
 test('the outline of a new scene moves no button when it appears, and a click on it before that is not lost', async () => {
   await openNovel(paragraphs('Low tide.'));
   await page.emulateCPUThrottling(4);
-  endings.push(() => page.emulateCPUThrottling(1));
+  onTestFinished(() => page.emulateCPUThrottling(1));
   const newScene = '.add-buttons button ::-p-text(New Scene)';
   await page.locator(newScene).click();
   await page.keyboard.type('High tide.');
@@ -105,8 +107,10 @@ test('text typed right after the title of a new novel begins its first scene, ev
     Object.assign(window, { drawSoon: requestAnimationFrame });
     window.requestAnimationFrame = (draw) => window.setTimeout(() => requestAnimationFrame(draw), 1000);
   });
-  endings.push(() =>
-    page.evaluate(() => Object.assign(window, { requestAnimationFrame: Reflect.get(window, 'drawSoon') })),
+  onTestFinished(() =>
+    page.evaluate(
+      () => void Object.assign(window, { requestAnimationFrame: Reflect.get(window, 'drawSoon') }),
+    ),
   );
   await page.evaluate(() => {
     const button = [...document.querySelectorAll<HTMLElement>('[role=link]')];
@@ -145,7 +149,7 @@ test('letters typed at once in a new novel keep their order on a slow processor'
   await page.waitForFunction(() => document.activeElement?.matches('#title'));
   await page.keyboard.type('Salt');
   await page.emulateCPUThrottling(5);
-  endings.push(() => page.emulateCPUThrottling(1));
+  onTestFinished(() => page.emulateCPUThrottling(1));
   await page.keyboard.press('Enter');
   const words = Array.from({ length: 40 }, (_, number) => `${number} `).join('');
   await page.keyboard.type(words, { delay: 15 });

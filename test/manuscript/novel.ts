@@ -2,15 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { KeyInput, Page } from 'puppeteer-core';
-import { afterAll, afterEach, beforeAll } from 'vitest';
+import { afterAll, beforeAll, onTestFinished } from 'vitest';
 import type { EditorDocument } from '#shared/documents/index';
 import type { Act, Scene } from '#shared/records/structure';
 import { startProgram } from '../support/program';
-
-export const endings: (() => unknown)[] = [];
-afterEach(async () => {
-  for (const end of endings.splice(0).reverse()) await end();
-});
 
 export type Program = Awaited<ReturnType<typeof startProgram>>;
 
@@ -22,25 +17,31 @@ async function start(dataDir?: string) {
 }
 
 /** Deleted after all tests, since programs in one process share a log file, which is in the folder of the latest one. */
-const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-manuscript-'));
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+let folder: string;
 
-/** The program for all tests that need no restart. Each of them creates its own novel. */
 export let program: Program;
 export let page: Page;
 export let call: Program['call'];
-beforeAll(async () => {
-  program = await start();
-  ({ page, call } = program);
-});
-afterAll(() => program.stop());
+
+/** Starts the program for all tests of a file that need no restart. Each of them creates its own novel. */
+export function startOnce() {
+  beforeAll(async () => {
+    folder = mkdtempSync(join(tmpdir(), 'tamberlyn-manuscript-'));
+    program = await start();
+    ({ page, call } = program);
+  });
+  afterAll(async () => {
+    await program.stop();
+    rmSync(folder, { recursive: true, force: true });
+  });
+}
 
 /** Returns a function that starts the program, each time with the same data. */
 export function restarts() {
   const dataDir = mkdtempSync(join(folder, 'data-'));
   return async () => {
     const started = await start(dataDir);
-    endings.push(started.stop);
+    onTestFinished(started.stop);
     return started;
   };
 }
@@ -117,8 +118,8 @@ export async function delayTimers(page: Page, delay: number) {
     const late = (run: () => void, after = 0) => onTime(run, after + by);
     Object.assign(window, { onTime, setTimeout: late });
   }, delay);
-  endings.push(() =>
-    page.evaluate(() => Object.assign(window, { setTimeout: Reflect.get(window, 'onTime') })),
+  onTestFinished(() =>
+    page.evaluate(() => void Object.assign(window, { setTimeout: Reflect.get(window, 'onTime') })),
   );
 }
 

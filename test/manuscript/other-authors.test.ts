@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { acts, scenes, undoHistory } from '#shared/channels/index';
 import { docToPlainText } from '#shared/documents/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
@@ -6,7 +6,6 @@ import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { deferred, eventually } from '../support/waiting';
 import {
   call,
-  endings,
   open,
   openNovel,
   page,
@@ -14,10 +13,13 @@ import {
   program,
   putCaretAfter,
   shown,
+  startOnce,
   stored,
   textIn,
   writeNovel,
 } from './novel';
+
+startOnce();
 
 test('an outdated outline that arrives late does not remove a new subtitle', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'));
@@ -33,7 +35,7 @@ test('an outdated outline that arrives late does not remove a new subtitle', asy
     await late;
     return given;
   });
-  endings.push(() => line.mockRestore());
+  onTestFinished(() => line.mockRestore());
   await call('scenes.update', sceneIds[0], { summary: 'The river rises.' });
   await eventually(() => expect(isHeld).toBe(true));
   await page.locator(`${scene} .scene-menus button`).click();
@@ -198,7 +200,7 @@ test('words of a failed save are stored with the next one, together with text of
     await eventually(() => expect(saves).toBe(2));
     throw new Error('disk full');
   });
-  endings.push(() => line.mockRestore());
+  onTestFinished(() => line.mockRestore());
   const write = async (after: string, words: string) => {
     await putCaretAfter(page, scene, after);
     await page.keyboard.type(words);

@@ -17,10 +17,13 @@ import {
   putCaretAfter,
   restarts,
   shown,
+  startOnce,
   textIn,
   topLine,
   writeNovel,
 } from './novel';
+
+startOnce();
 
 const longParagraphs = paragraphs(
   ...longNight.map((line, index) => `${line} `.repeat(5 + ((index * 7) % 12))),

@@ -1,10 +1,9 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { novelPreferences, scenes } from '#shared/channels/index';
 import { delayRequest } from '../support/delayed-requests';
 import { deferred, eventually } from '../support/waiting';
 import {
   call,
-  endings,
   open,
   openNovel,
   page,
@@ -14,10 +13,13 @@ import {
   putCaretAfter,
   restarts,
   shown,
+  startOnce,
   stored,
   textIn,
   writeNovel,
 } from './novel';
+
+startOnce();
 
 test('text typed right before the window closes is saved, and the caret is at its end after a restart', async () => {
   const startAgain = restarts();
@@ -118,7 +120,7 @@ test('settings that cannot be saved are not sent again and again', async () => {
     tries.push(JSON.stringify(rest[0]));
     throw new Error('The disk is full');
   });
-  endings.push(() => line.mockRestore());
+  onTestFinished(() => line.mockRestore());
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
   await eventually(() => expect(tries.join()).toContain('formatSettings'));
   await putCaretAfter(page, sceneIds[0]!, 'One.');

@@ -14,11 +14,14 @@ import {
   program,
   putCaretAfter,
   shown,
+  startOnce,
   stored,
   textIn,
   topLine,
   writeNovel,
 } from './novel';
+
+startOnce();
 
 test('undo reverts typing in the editor, and the history menu restores earlier revisions', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));

@@ -42,6 +42,9 @@ export async function startProgram({ scripted = true, dataDir, env, pageFolder }
     E2E: scripted ? '1' : undefined,
     TAMBERLYN_WINDOW_VISIBLE: '0',
     TAMBERLYN_LOG_DIR: logs,
+    // A program that ran before in this process has set these.
+    TAMBERLYN_TEXT_CHECK_ASSET_ROOT: undefined,
+    TAMBERLYN_ENGLISH_NGRAM_DATASET_BASE_PATH: undefined,
     ...env,
   });
   const cleanUp = () => {

@@ -24,10 +24,13 @@ import {
   rewriteScene,
   shown,
   slowly,
+  startOnce,
   stored,
   textIn,
   undo,
 } from './scene';
+
+startOnce();
 
 test('prose is written below a beat while the writer types elsewhere, and undo removes it when accepted', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('first'), paragraph('Morning.', 'b'));

@@ -24,10 +24,13 @@ import {
   rewriteScene,
   shown,
   slowly,
+  startOnce,
   stored,
   textIn,
   undo,
 } from './scene';
+
+startOnce();
 
 test('a double click on a button of a beat counts as one click', async () => {
   const scene = await open(beat('twice'));

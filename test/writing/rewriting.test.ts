@@ -24,10 +24,13 @@ import {
   rewriteScene,
   rewriteSelection,
   shown,
+  startOnce,
   stored,
   textIn,
   undo,
 } from './scene';
+
+startOnce();
 
 test('leaving the page discards a pending rewrite, unless the writer has edited it', async () => {
   const scene = await open(paragraph('It was late.', 'a'));

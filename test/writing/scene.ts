@@ -7,6 +7,7 @@ import {
   press as pressWithControl,
   program,
   putCaretAfter as putCaretIn,
+  startOnce as startProgramOnce,
   textIn,
 } from '../manuscript/novel';
 import { startModels } from '../support/models';
@@ -26,13 +27,17 @@ export const quickly = { pace: 20, play: () => ({ text: answer }) };
 export const call = async <Answer>(member: string, ...args: unknown[]) =>
   ((await program.call(member, ...args)) as { data: Answer }).data;
 
-beforeAll(async () => {
-  models = await startModels(quickly);
-  await page.setViewport({ width: 1300, height: 900 });
-  const { id } = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
-  await call('llmProviders.test', id);
-});
-afterAll(() => models?.stop());
+/** Starts the program and the service for all tests of a file. */
+export function startOnce() {
+  startProgramOnce();
+  beforeAll(async () => {
+    models = await startModels(quickly);
+    await page.setViewport({ width: 1300, height: 900 });
+    const { id } = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
+    await call('llmProviders.test', id);
+  });
+  afterAll(() => models?.stop());
+}
 
 export const paragraph = (text: string, id: string): DocumentNode => ({
   type: 'paragraph',
