@@ -102,7 +102,10 @@ function withoutBeat({ beat: _, ...nodes }: typeof spec.nodes): SchemaSpec['node
 
 export type EditorKind = keyof typeof editorSchemas;
 
-/** Checks a document from outside before it is stored. Throws an error if the editor would not show it unchanged. */
+/**
+ * Checks a document from outside before it is stored. Throws an error with the reason if the editor would not show it
+ * unchanged.
+ */
 export function requireEditorDocument(value: unknown, editor: EditorKind): EditorDocument {
   refuseTooDeep(value);
   const document = parseEditorDocument(value);

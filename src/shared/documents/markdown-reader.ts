@@ -1,7 +1,10 @@
 import { addMarkToNodes, type DocumentNode, type FilledDocument } from './document';
 import { linesToInline, normalizeLineBreaks, paragraph } from './plain-text';
 
-/** The limit for quotes and lists inside each other. A model that repeats itself may write thousands. */
+/**
+ * The limit for quotes and lists inside each other. Deeper ones stay text, because a model that repeats itself may
+ * write thousands.
+ */
 const MAX_NESTING = 50;
 
 /** Reads headings, quotes, lists, bold, italic and line breaks; everything else stays text. */

@@ -5,14 +5,20 @@ import { linesToInline, normalizeLineBreaks, plainTextToDoc } from './plain-text
 /** Whether text becomes blocks of its own or goes inside a paragraph. */
 export type InsertionKind = 'block' | 'inline';
 
-/** Converts a model's text to marked content. An empty answer becomes a space, because a mark needs text. */
+/**
+ * Converts a model's text to content that has a mark everywhere. An empty answer becomes one marked space, because a
+ * mark needs text.
+ */
 export function textToMarkedContent(text: string, kind: InsertionKind, mark: DocumentMark): DocumentNode[] {
   const read = markdownToNodes(text, kind);
   const plain = hasTextContent(read) ? read : plainTextToNodes(text, kind);
   return addMarkToNodes(hasTextContent(plain) ? plain : plainTextToNodes(' ', kind), mark);
 }
 
-/** Converts Markdown to nodes. Inside a paragraph, a text of several blocks keeps its lines as plain text. */
+/**
+ * Converts Markdown to nodes. For use inside a paragraph, it must be a single paragraph; any other text keeps its lines
+ * as plain text.
+ */
 export function markdownToNodes(text: string, kind: InsertionKind): DocumentNode[] {
   const blocks = markdownTextToDoc(text).content;
   if (kind === 'block') return blocks;

@@ -32,7 +32,10 @@ export function parseJson(text: string): unknown {
 /** The number of levels in which a record may contain documents. */
 const RECORD_LEVELS = 20;
 
-/** Flattens values from before there was a limit: a block that is too deep is replaced by its paragraphs. */
+/**
+ * Flattens values that were stored before there was a limit. A block that is nested too deeply is replaced by its
+ * paragraphs.
+ */
 function flatten(value: unknown, levels = RECORD_LEVELS): unknown {
   if (!isTooDeep(value, MAX_LEVELS - RECORD_LEVELS + levels)) return value;
   if (levels === 0) return null;

@@ -53,7 +53,10 @@ export function paragraph(content: DocumentNode[]): DocumentNode {
   return content.length ? { type: 'paragraph', content } : { type: 'paragraph' };
 }
 
-/** Replaces line breaks with spaces. The pattern is simple, because an exact one is slow with endless spaces. */
+/**
+ * Replaces line breaks with spaces. The pattern is simple because a model that repeats itself may write endless spaces,
+ * on which a more exact one would take very long.
+ */
 export const inOneLine = (text: string) =>
   text.replace(/\s+/g, (blank) => (blank.includes('\n') ? ' ' : blank));
 

@@ -3,7 +3,10 @@ import { ReplaceStep, type Transform } from '@tiptap/pm/transform';
 import { changesBetween } from '../sequence-diff';
 import { type Token, tokenize } from './text-tokens';
 
-/** Replaces a text by changing only the parts that differ, so that the caret and folded blocks stay. */
+/**
+ * Replaces a text with another one by changing only the parts that differ. The caret and folded blocks stay as they are
+ * in all other parts.
+ */
 export function replaceChangedParts(tr: Transform, incoming: Node): void {
   const { doc } = tr;
   let place = doc.content.size;
@@ -65,7 +68,9 @@ function trimParagraph(before: Node, after: Node) {
   };
 }
 
-/** The keys for a comparison. With the depth in them, a change begins and ends at the same depth. */
+/**
+ * The keys for a comparison. They include the depth, so that a change begins and ends at the same depth in both texts.
+ */
 function formsIn(row: Token[]): string[] {
   let depth = 0;
   return row.map(({ key, marks, path, entered }) => {

@@ -80,7 +80,10 @@ export function buildSimpleHtmlTree(html: string): SimpleHtmlNode {
 const INLINE = new Set<SimpleHtmlTag>(['br', 'strong', 'b', 'em', 'i']);
 const TEXT_BLOCKS: SimpleHtmlTag[] = ['p', 'h1', 'h2', 'h3'];
 
-/** Closes the elements that cannot contain the new one, such as a paragraph before a block. */
+/**
+ * Closes the elements that cannot contain the new one: a paragraph has no blocks, and a list item no other item of its
+ * list.
+ */
 function endBefore(tag: SimpleHtmlTag, open: SimpleHtmlElement[]) {
   if (INLINE.has(tag)) return;
   const ended = tag === 'li' ? [...TEXT_BLOCKS, 'li'] : TEXT_BLOCKS;

@@ -80,7 +80,10 @@ interface Line {
   inline: Node[];
 }
 
-/** Builds a document from tokens. Throws an error if a block cannot contain what was merged into it. */
+/**
+ * Builds a document from tokens. `attrsOf` returns the attributes of each block. Throws an error if a block cannot
+ * contain what was merged into it.
+ */
 export function buildDocument(row: Token[], doc: Node, attrsOf: (block: Node) => Node['attrs']): Node {
   const { schema } = doc.type;
   const lines: Line[] = [];

@@ -107,7 +107,10 @@ class Merge {
     this.theirs = versionOf(known, theirs);
   }
 
-  /** Puts the blocks of all three texts in one order, or the words of a moved block would count as changed. */
+  /**
+   * Puts the blocks of all three texts in the same order. Otherwise the words of a moved block would count as removed
+   * and added.
+   */
   private alignBlocks(rows: Token[][], isShared: (id?: string) => boolean): Token[][] {
     const texts = rows.map((row) => {
       const blocks = new Map<string, Token[]>([['', []]]);
@@ -174,7 +177,9 @@ class Merge {
     return places.flatMap(({ before, here }) => [...before, ...here]);
   }
 
-  /** Applies an author's new formatting of a known word to the other author's version. */
+  /**
+   * Applies the formatting that an author has added to a known word, or removed from it, to the other author's version.
+   */
   private mergeMarks(token: Token, author: Version, at: number): Token {
     const [before, after] = [this.known[at]?.marks, author.kept[at]?.marks];
     if (!before || !after || before === after) return token;
@@ -188,7 +193,10 @@ class Merge {
     return { ...token, marks };
   }
 
-  /** Puts added words into a new block if the other author has deleted theirs or filled the same empty one. */
+  /**
+   * Puts added words into a new block if the other author has deleted their block, or has begun to write in the same
+   * empty one.
+   */
   private withBlock(edit: Edit, others: Edit[]): Edit {
     const { from, to, written } = edit;
     const { known, own } = this;

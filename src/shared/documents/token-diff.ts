@@ -40,7 +40,9 @@ function joinPunctuation(row: Token[]) {
   return { keys: keys.map(withNext), starts: [...starts, row.length] };
 }
 
-/** Joins two changes with only a few unchanged letters between them, which are the same by chance. */
+/**
+ * Joins two changes when only a few letters between them are unchanged, because such letters are the same by chance.
+ */
 function joinNearby(changes: Change[], row: Token[]): Change[] {
   const lettersIn = (from: number, to: number) => textIn(row.slice(from, to)).replace(/\s/g, '').length;
   const joined: Change[] = [];

@@ -128,7 +128,10 @@ interface SectionTitleProps {
   onDone: () => void;
 }
 
-/** The name of a section. It shows typed text itself, because that of the document comes later and moves the caret. */
+/**
+ * The name of a section. It shows typed text itself, since the document returns it a moment later, which moves the
+ * caret.
+ */
 function SectionTitle({ title, readOnly, onChange, onDone }: SectionTitleProps) {
   const translate = useTranslate();
   const [typed, setTyped] = useState(() => shownTitle('section', title));
@@ -162,7 +165,9 @@ function SectionTitle({ title, readOnly, onChange, onDone }: SectionTitleProps) 
 
 type WordCountProps = Pick<ReactNodeViewProps, 'editor' | 'getPos' | 'updateAttributes'>;
 
-/** The word count of a section, read from the document: typing there does not render this header again. */
+/**
+ * The word count of a section. It reads the document, because typing in the section does not render its header again.
+ */
 function WordCountOption({ editor, getPos, updateAttributes }: WordCountProps) {
   const translate = useTranslate();
   const section = editor.state.doc.nodeAt(getPos() ?? 0);

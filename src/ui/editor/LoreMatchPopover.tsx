@@ -132,7 +132,10 @@ function referenceRect(
   return placePopoverAvoiding({ anchorRect, popupRect, obstacleRect, viewport });
 }
 
-/** The place of the clicked name. Its element may have been drawn again, or only another of the same entry be left. */
+/**
+ * The place of the clicked name. When the text is drawn again, its element is replaced by that of the same match, or
+ * else of the same entry.
+ */
 function anchorRectOf(
   editor: Editor,
   { entryId, from, to, anchorElement, anchorRect }: OpenLoreMatch,

@@ -16,7 +16,10 @@ const label = (name: string, attribute: string, state: string): Partial<Attribut
     attributes[state] === true && attributes[name] ? { [attribute]: attributes[name] } : {},
 });
 
-/** The mark of a model's text that is not accepted yet. Its changes must stay out of the undo history. */
+/**
+ * The mark of a model's text that the writer has not accepted yet. Transactions that add, change or remove it must stay
+ * out of the undo history.
+ */
 export const AiInteraction = Mark.create({
   name: 'aiInteraction',
   // Clearing a block's formatting must not accept the text.

@@ -1,6 +1,9 @@
 import type { Attribute } from '@tiptap/core';
 
-/** Attributes of the editor's own blocks, as they are written to HTML: a copied or dragged block travels as HTML. */
+/**
+ * Attributes of the editor's own blocks, as they are written to HTML and read back. A block that is copied, cut or
+ * dragged travels as HTML and must come back whole.
+ */
 
 export const flagAttribute = (name: string, attribute: string): Partial<Attribute> => ({
   default: false,

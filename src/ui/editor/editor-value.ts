@@ -25,7 +25,9 @@ export class ValueSync {
   /** The text that the host and the editor last agreed on: the value last taken, or the text last reported. */
   private known: Node;
   private isUnsaved = false;
-  /** The texts before the latest changes. A late answer may still bring one of them. */
+  /**
+   * The texts before the latest changes. Answers may arrive in the wrong order, and a value among these is outdated.
+   */
   private outdatedTexts: Node[] = [];
 
   constructor(
@@ -93,11 +95,17 @@ export class ValueSync {
 
 const hosted = new WeakMap<Editor, ValueSync>();
 
-/** Replaces the text of an editor, focused or not, and clears its undo history. Nothing is reported. */
+/**
+ * Replaces the text of an editor, focused or not, for undo, redo and restored revisions. Nothing is reported, and the
+ * editor's own undo history is cleared.
+ */
 export const replaceDocument = (editor: Editor, value: EditorDocument | string) =>
   hosted.get(editor)?.replace(value);
 
-/** Merges another author's changes of the known text into the editor. Returns whether all could be merged. */
+/**
+ * Merges another author's changes of the known text into the editor, where the writer may have changed it too. Returns
+ * whether every change could be merged.
+ */
 export function mergeChanges(editor: Editor, known: EditorValue, incoming: EditorValue): boolean {
   const { view } = editor;
   readCaret(view);
@@ -112,7 +120,9 @@ export function mergeChanges(editor: Editor, known: EditorValue, incoming: Edito
   return isWhole;
 }
 
-/** Clears the undo history: a plugin that is removed and added again starts with a new state. */
+/**
+ * Clears the undo history. A plugin that is removed and added again starts with a new state; the others keep theirs.
+ */
 export function forgetHistory({ state, view }: Editor) {
   const { plugins } = state;
   const withoutHistory = plugins.filter((plugin) => !isHistory(plugin));
@@ -144,7 +154,10 @@ function blockJson(node: Node): DocumentNode {
 const readFor = ({ schema, state }: Editor, value: EditorValue) =>
   asShownIn(state, readDocument(schema, value));
 
-/** Reads a stored document, or HTML. Of a block that the editor cannot hold, the text is kept. */
+/**
+ * Reads a stored document, or HTML. A block that needs a parent gets one. A block that the editor cannot hold becomes
+ * plain paragraphs with its text.
+ */
 export function readDocument(schema: Schema, value: EditorValue): Node {
   if (typeof value === 'string') {
     const { body } = new window.DOMParser().parseFromString(value, 'text/html');

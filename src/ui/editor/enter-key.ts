@@ -31,14 +31,19 @@ export const EnterKey = Extension.create({
   },
 });
 
-/** Whether the caret is in an empty line between others in a beat, section or quote, which Enter would split. */
+/**
+ * Whether the caret is in an empty line between others in a beat, section or quote, where Enter would split the block.
+ */
 function isEmptyLineWithin({ selection: { $from } }: EditorState): boolean {
   if ($from.depth < 2 || $from.parent.content.size) return false;
   const around = $from.node(-1);
   return around.type.name !== 'listItem' && $from.indexAfter(-1) < around.childCount;
 }
 
-/** Inserts an empty block above a text, for Enter at its start. A split would give the text a new id. */
+/**
+ * Inserts an empty block above when the caret is at the start of a text. A split would give the text a new id, and
+ * notes and beats that refer to it would lose it.
+ */
 function emptyBlockAbove({ tr, selection: { $from }, schema }: EditorState): Transaction | undefined {
   const { parent, parentOffset, depth } = $from;
   if (parentOffset > 0 || !parent.content.size) return;

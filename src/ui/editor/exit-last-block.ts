@@ -1,7 +1,10 @@
 import { Extension } from '@tiptap/core';
 import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state';
 
-/** Adds a paragraph below a beat, section or list that ends the document, for the down arrow. */
+/**
+ * Adds a paragraph below a beat, section or list that ends the document when the writer presses the down arrow. So no
+ * empty paragraph has to be stored there.
+ */
 export const ExitLastBlock = Extension.create({
   name: 'exitLastBlock',
 

@@ -86,7 +86,9 @@ const blocksAndMarks = getExtensionField<() => Extensions>(starterKit, 'addExten
   .map(withoutInputRules);
 const StoredAlignment = withoutShortcuts(TextAlign).configure({ types: ['heading', 'paragraph'] });
 
-/** Stores the options of an extension, which the framework would compute thousands of times for one editor. */
+/**
+ * Stores the options of an extension. The framework computes them at every access, thousands of times for one editor.
+ */
 function withSettledOptions(piece: AnyExtension): AnyExtension {
   if (Object.hasOwn(piece, 'options')) return piece;
   return Object.defineProperty(piece, 'options', { value: piece.options });

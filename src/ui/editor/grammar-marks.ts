@@ -12,7 +12,9 @@ import { markViewportText, type ViewportMarks } from './viewport-marks';
 export interface DecoratedGrammarFinding extends GrammarFinding, DocumentRange {
   /** The id of the finding within one check. */
   key: string;
-  /** False while its words are changed. The finding is then hidden, and returns with the words after an undo. */
+  /**
+   * False after the writer has changed its words. The finding is then hidden, and returns with the words after an undo.
+   */
   isCurrent: boolean;
 }
 

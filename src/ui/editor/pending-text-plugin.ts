@@ -30,11 +30,17 @@ interface AwaitedText {
   label?: string;
 }
 
-/** The pending texts of models in one editor. Versions and undo only know the text around them. */
+/**
+ * The pending texts of models in one editor. The writer has not accepted them yet, so versions and undo only know the
+ * text around them.
+ */
 interface PendingState {
   waiting: readonly AwaitedText[];
   texts: readonly PendingText[];
-  /** The accepted parts of a rewriting. They stay marked until the last one, because all are one undo step. */
+  /**
+   * The accepted parts of a rewriting that arrives in parts. They stay marked until the last one, because all parts
+   * together are one undo step.
+   */
   parts: readonly PendingText[];
 }
 
@@ -70,7 +76,10 @@ export const PendingTexts = pluginExtension<PendingState>('pendingTexts', () => 
   },
 }));
 
-/** Moves a waiting place with the text, or removes it with its passage. New text comes after the text before it. */
+/**
+ * Moves a waiting place with the text. A deleted passage removes it. A place for new text stays behind the text before
+ * it.
+ */
 function mapPlace(waiting: AwaitedText, { mapping }: Transaction): AwaitedText | [] {
   const { from, to, isInline } = waiting.place;
   const isPassage = from < to;
@@ -99,7 +108,10 @@ function decorationFor({ callId, place: { from, to }, label }: AwaitedText, doc:
   return Decoration.widget(from, toDom, { key: callId, side: -1, ignoreSelection: true });
 }
 
-/** Marks what the writer types within a model's text, and removes marks that an undo brings back too late. */
+/**
+ * Marks what the writer types between the words of a model's text as part of it. Words that an undo brings back after
+ * the text was accepted or rejected lose their mark.
+ */
 function markTypedText(transactions: readonly Transaction[], state: EditorState): Transaction | null {
   const known = [...pendingIn(state).texts, ...pendingIn(state).parts];
   const { tr, doc } = state;
@@ -184,7 +196,10 @@ export function awaitText({ state, view }: Editor, waiting: AwaitedText) {
   view.dispatch(asModelChange(state.tr, { waiting: [...pendingIn(state).waiting, waiting] }));
 }
 
-/** Shows a model's text so far; false if its place was deleted. `isSaved` reports the change to the host. */
+/**
+ * Shows the text that a model has written so far. Returns false if the writer has deleted its place. `isSaved` reports
+ * the change to the host, which saves it.
+ */
 export function showText({ view }: Editor, callId: string, blocks: DocumentNode[], isSaved = false): boolean {
   readCaret(view);
   const { state } = view;
@@ -351,7 +366,10 @@ export const isStored = (state: EditorState, callId: string): boolean =>
   piecesOf(state.doc, callId).length > 0 &&
   !undecidedTexts(state).some((text) => text.callId === callId && isRewriting(text));
 
-/** Removes the marks of texts that are not pending here from a stored document, for a comparison. */
+/**
+ * Prepares a stored document for a comparison with that of the editor: marks of texts that are not pending here are
+ * removed.
+ */
 export const asShownIn = (state: EditorState, stored: Node): Node =>
   withMarksOf(stored, pendingIn(state).texts);
 

@@ -21,7 +21,10 @@ export interface PendingPlace extends DocumentRange {
   isInline: boolean;
 }
 
-/** The place of a passage. From a list into a paragraph, whole blocks are replaced: no text could continue both. */
+/**
+ * The place of a passage. If it begins in a list and ends in a paragraph, for example, whole blocks are replaced: no
+ * text could continue both.
+ */
 export function placeOfPassage(doc: Node, { from, to }: DocumentRange): PendingPlace {
   const [$from, $to] = [doc.resolve(from), doc.resolve(to)];
   const wayTo = ($position: ResolvedPos) =>

@@ -8,7 +8,10 @@ interface SelectAllCycleOptions {
   sceneId: string | null;
 }
 
-/** Makes Mod-a select the text of a beat before the whole document, and clears the selections of other editors. */
+/**
+ * Makes Mod-a select the text of a beat first and the whole document second, and clears the selections of all other
+ * editors.
+ */
 export const SelectAllCycle = Extension.create<SelectAllCycleOptions>({
   name: 'selectAllCycle',
 

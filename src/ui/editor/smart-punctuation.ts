@@ -124,7 +124,10 @@ interface TypedCharacter {
   config: TypographyConfig;
 }
 
-/** The replacement for a typed character, or null. With two characters it also replaces the apostrophe before it. */
+/**
+ * The replacement for a typed character; null leaves it as it is. A result of two characters also replaces the straight
+ * apostrophe before the caret.
+ */
 export function smartPunctuationForTypedChar({
   typedText,
   previousCharacter,

@@ -71,7 +71,9 @@ function correctionOf(
   return state.tr.insertText(corrected, replacesApostrophe ? from - 1 : from, to);
 }
 
-/** Corrects pasted text. Neighbours count too, so that a quotation mark after italic text closes. */
+/**
+ * Corrects pasted text. The neighbours in the same block count too, so that a quotation mark after italic text closes.
+ */
 export function smartenPastedContent(slice: Slice, config: TypographyConfig): Slice {
   const content = smartenFragment(slice.content, config);
   return content === slice.content ? slice : new Slice(content, slice.openStart, slice.openEnd);

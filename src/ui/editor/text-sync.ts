@@ -41,7 +41,9 @@ interface TextSyncOptions
   asRequest: (text: EditorValue, change: TextChange) => UnsentRequest | undefined;
   /** Reads the text after an undo; undefined if its record was deleted. */
   read: () => Promise<StoredText | undefined>;
-  /** Called before much text is removed at once. By default the text before that becomes an undo step. */
+  /**
+   * Called before a large part of the text is removed at once. By default the text before that becomes an undo step.
+   */
   beforeCut?: (autosaver: EditSaver<EditorValue>) => void;
   /** The notice for a save whose words replaced those that another author had changed. */
   displacedNotice: string;
@@ -88,7 +90,10 @@ class SyncState {
   }
 }
 
-/** The number of removed characters that counts as a large cut, as when a letter replaces the whole text. */
+/**
+ * The number of removed characters that counts as a large cut. It happens easily: two keys select the whole text, and
+ * the next letter replaces it.
+ */
 const LARGE_CUT = 500;
 
 /** The text without pending text of models. */
@@ -114,7 +119,10 @@ export function isEmptyText(text: EditorValue): boolean {
 const isSameText = (one: EditorValue, other: EditorValue) =>
   isSameValue(one, other) || (isEmptyText(one) && isEmptyText(other));
 
-/** Saves a text while the writer types, and updates the editor when the text changes elsewhere. */
+/**
+ * Saves a text while the writer types, and updates the editor when the text changes elsewhere. Scenes, notes and the
+ * texts of the codex all use it.
+ */
 export function useTextSync({
   stored,
   thing,
@@ -216,7 +224,9 @@ export function useTextSync({
       own.current = ownText(ready);
       setEditor(ready);
     },
-    /** Reports a change. Returns whether it was an undo or redo in the editor, outside of pending text. */
+    /**
+     * Reports a change. Returns whether it was an undo or redo in the editor. Steps within a pending text do not count.
+     */
     change(text: EditorDocument): HistoryStep | undefined {
       const before = own.current;
       const now = ownText(editor);

@@ -23,7 +23,10 @@ function readStorage(): string | null {
   }
 }
 
-/** The cached switch, which is read for every transaction. It is cleared when the switch changes. */
+/**
+ * The cached switch, since it is read for every transaction. It is cleared when the switch changes, here or in another
+ * window.
+ */
 let known: TraceState | undefined;
 const readTraceState = (): TraceState => (known ??= readSwitches());
 

@@ -56,7 +56,10 @@ export function mergeRanges(ranges: DocumentRange[]): DocumentRange[] {
 /** A change of a document by one or several transactions. */
 export type DocumentChange = Pick<Transaction, 'mapping' | 'doc'>;
 
-/** The changed ranges in the new document. A deletion gives one position, so that the text around it is checked. */
+/**
+ * The changed ranges, as positions in the resulting document. A deletion gives a range of one position, so that the
+ * text around it is checked again.
+ */
 export function changedRanges({ mapping, doc }: DocumentChange): DocumentRange[] {
   const ranges: DocumentRange[] = [];
   mapping.maps.forEach((map, step) => {

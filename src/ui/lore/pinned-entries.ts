@@ -29,7 +29,9 @@ export function sendWaitingPins(novelId: string | null) {
   for (const { pin } of pins) setPinned(novelId, pin);
 }
 
-/** The pinned entries, which float over the manuscript only, and the function to pin one. */
+/**
+ * The pinned entries, which float over the manuscript, and the function to pin one. Only the manuscript has floaters.
+ */
 export function usePinnedEntries() {
   const translate = useTranslate();
   const novelId = useMatch('/novels/:novelId/manuscript/*')?.params.novelId;

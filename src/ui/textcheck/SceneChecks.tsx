@@ -17,7 +17,10 @@ export function SceneChecks({ scene: { id }, editor }: ScenePartProps) {
 const sceneIdOf = ({ thing: { surface, targetRef } }: TextChecker) =>
   surface === 'default' ? targetRef?.targetId : undefined;
 
-/** Receives the findings of scenes that the program has checked again, for example after a save. */
+/**
+ * Receives the findings of scenes that the program has checked again, after a save, a learnt word or a change of the
+ * settings.
+ */
 export function SceneCheckUpdates() {
   useEffect(
     () =>
@@ -40,7 +43,10 @@ function wait(checker: TextChecker) {
   if (!isReading) requestIdleCallback(readStored);
 }
 
-/** Reads the stored findings one scene at a time, the nearest first, because an unchecked novel takes long. */
+/**
+ * Reads the stored findings one scene at a time, the nearest first. A novel that was never checked keeps the program
+ * busy for a while.
+ */
 async function readStored() {
   if (isReading) return;
   isReading = true;

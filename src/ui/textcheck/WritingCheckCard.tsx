@@ -83,7 +83,10 @@ function Card({ open }: { open: OpenFinding }) {
   );
 }
 
-/** Closes the card after a click elsewhere or Escape. If it was opened by keyboard, Enter applies a suggestion. */
+/**
+ * Closes the card after a click elsewhere or Escape. Enter applies the first suggestion if the card was opened by
+ * keyboard.
+ */
 function useClosingCard(
   card: RefObject<HTMLDivElement | null>,
   { checker: { editor }, item, isChosen }: OpenFinding,
@@ -192,7 +195,9 @@ function useActions({ checker, item }: OpenFinding): WritingCheckPopoverAction[]
   return actions;
 }
 
-/** Stores an ignored finding of a scene or its summary. Other texts forget it when they leave the page. */
+/**
+ * Stores an ignored finding of a scene or its summary. In other texts it is ignored only while they are on the page.
+ */
 async function keepIgnored({ novelId, surface, targetRef }: CheckedThing, finding: DecoratedGrammarFinding) {
   if (!novelId || targetRef?.type !== 'scene' || (surface !== 'default' && surface !== 'summary')) return;
   const { ruleId, text: matchedText, prefix, suffix } = finding;

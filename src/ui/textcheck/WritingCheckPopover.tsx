@@ -31,7 +31,9 @@ interface WritingCheckPopoverProps {
 
 const width = 380;
 
-/** The card with the explanation of a finding and its suggestions, beside the words and never over them. */
+/**
+ * The card with the explanation of a finding and its suggestions. It is placed beside the words and never covers them.
+ */
 export function WritingCheckPopover({ card, anchorRect, ...content }: WritingCheckPopoverProps) {
   const translate = useTranslate();
   const place = usePlace(card, content.finding, anchorRect);

@@ -27,7 +27,9 @@ import { goToFinding } from './finding-navigation';
 import { MissingData } from './language-data/MissingData';
 import { useLocaleChoice } from './locale-choice';
 
-/** The button for the writing checks in the manuscript's toolbar: on or off, language, and a walk through them. */
+/**
+ * The button for the writing checks in the manuscript's toolbar: on or off, language, and steps through the findings.
+ */
 export function WritingChecksButton() {
   const translate = useTranslate();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);

@@ -9,7 +9,10 @@ import {
 const gap = 10;
 const margin = 8;
 
-/** Finds the place for a card: below its words if possible, never over them, and smaller if no side has room. */
+/**
+ * Finds the place for a card of that size: below its words if possible, and never over them. If no side has enough
+ * room, the card gets the height of the larger one.
+ */
 export function placeCard(
   anchor: Rect,
   { width, height }: Pick<Rect, 'width' | 'height'>,

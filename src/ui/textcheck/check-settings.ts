@@ -8,7 +8,10 @@ import { resolveNovelSpellcheckSettings } from './spellcheck-settings';
 type CheckSettingsChange =
   Partial<SpellcheckSettings> | ((current: SpellcheckSettings) => Partial<SpellcheckSettings>);
 
-/** The check settings of a novel. A change is applied to the stored ones, which another window may have changed. */
+/**
+ * The check settings of a novel. A change is applied to the latest stored settings, which another window may have
+ * changed.
+ */
 export function useCheckSettings(novelId: string | null | undefined) {
   const notify = useNotify();
   const { preferences, isLoading, error, save } = useNovelPreferences(novelId);

@@ -81,7 +81,10 @@ export function goToNextFinding({ checker, item }: Place, step: Step) {
 export const checkerAround = (element: Element | null): TextChecker | undefined =>
   [...textCheckers].find(({ editor }) => editor.view.dom.contains(element));
 
-/** Goes to the next or previous finding, from the open card, the caret or the first visible scene, if there is one. */
+/**
+ * Goes to the next or previous finding, from the open card, the caret or the first visible scene. Returns false if
+ * there is no text.
+ */
 export function goToFinding(step: Step): boolean {
   const finding = openCard.read();
   const checker = checkerAround(document.activeElement) ?? firstInSight();

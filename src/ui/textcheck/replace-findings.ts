@@ -8,7 +8,10 @@ import { textAfter, textBefore } from './writing-check-items';
 const opensText = /[([{<«‹“‘"']/;
 const closesText = /[.,!?;:%)\]}>»›”’"']/;
 
-/** The range and the text for a replacement. With a removed text, the spaces around it become one or none. */
+/**
+ * The range and the text for a replacement. Removing a text also removes the spaces around it, but leaves one between
+ * two words.
+ */
 export function widenGrammarReplacementRange(
   doc: Node,
   from: number,

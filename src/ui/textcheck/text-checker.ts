@@ -86,7 +86,9 @@ export class TextChecker {
     else this.timer ??= setTimeout(this.checkAfterPause, CHECK_DELAY_MS);
   };
 
-  /** Shows the program's findings for the stored text, or checks the text if the editor has another one. */
+  /**
+   * Shows the program's findings for the stored text, if the editor has the same text. Otherwise the text is checked.
+   */
   async showStored(result: SceneTextCheckResult) {
     const reading = this.read();
     const isPresent = (await hashOf(reading.text)) === result.contentHash;
@@ -95,7 +97,10 @@ export class TextChecker {
     reading.end(isPresent ? result : undefined);
   }
 
-  /** Hides an ignored finding or learnt words at once. Running checks do not know of them and are ignored. */
+  /**
+   * Hides an ignored finding or learnt words at once. Running checks are ignored, because they do not know of the
+   * change yet.
+   */
   forget({ words = [], finding }: { words?: readonly string[]; finding?: GrammarFinding }) {
     this.answers += 1;
     if (this.isChecking) this.isDue = true;

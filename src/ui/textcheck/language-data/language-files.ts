@@ -24,7 +24,10 @@ export function formatLanguageFileMessage(
 const { system } = enMessages.app as { system: { languageAssets: { said: Record<string, string> } } };
 const keys = new Map(Object.entries(system.languageAssets.said).map(([key, text]) => [text, key]));
 
-/** Translates an English sentence, or else its kind: one with names of files or sizes has no translation of its own. */
+/**
+ * Translates an English sentence. One with names of files or sizes has no translation of its own, only one for its
+ * kind.
+ */
 export function languageFileSentence(sentence: string, kind?: LanguageAssetErrorCode | null): string {
   const key = keys.get(sentence) ?? kind;
   return key && texts.getLocale() !== 'en' ? texts.translate(`system.languageAssets.said.${key}`) : sentence;
