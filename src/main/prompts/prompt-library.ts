@@ -1,8 +1,8 @@
-import { asc, eq, inArray, or, type SQL } from 'drizzle-orm';
+import { asc, eq, inArray, or } from 'drizzle-orm';
 import { parseJson } from '#shared/documents/nesting-limit';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { LibraryPrompt, type Prompt } from '#shared/records/prompts';
-import { contains, type ListRules, listPage, readRow } from '../records/listing';
+import { contains, type ListRules, listPage, type RowQuery, readRow } from '../records/listing';
 import type { Connection, Database } from '../storage/database';
 import {
   promptLibraryDependenciesTable,
@@ -49,14 +49,7 @@ export class PromptLibraryModel {
   }
 }
 
-interface LibraryQuery {
-  where?: SQL;
-  orderBy?: SQL;
-  limit?: number;
-  offset?: number;
-}
-
-export function readLibraryPrompts(connection: Connection, query: LibraryQuery): LibraryPrompt[] {
+export function readLibraryPrompts(connection: Connection, query: RowQuery): LibraryPrompt[] {
   return connection.query.promptLibraryTable
     .findMany({
       ...query,

@@ -1,9 +1,7 @@
 import { and, eq, max } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
-import type { z } from 'zod';
 import { GoneError } from '#shared/errors';
 import { inputKeyOf } from '#shared/prompts/input-keys';
-import type { ListParams, ListResult } from '#shared/records/common';
 import {
   PromptInput,
   PromptInputPatch,
@@ -16,19 +14,15 @@ import {
   PromptModelInput,
   PromptModelPatch,
 } from '#shared/records/prompts';
-import { type ListRules, listPage, readRow } from '../records/listing';
 import { definedFields } from '../records/patches';
+import { type RecordKind, RecordModel } from '../records/record-model';
 import type { Database } from '../storage/database';
 import { promptInputsTable, promptMessagesTable, promptModelsTable } from '../storage/schema';
 import type { PromptsModel, PromptWriteOptions } from './prompts';
 import { withKey } from './stored-prompts';
 
-interface Kind<Part> {
+interface Kind<Part> extends Pick<RecordKind<Part>, 'schema' | 'name' | 'sortable'> {
   table: SQLiteTable & Record<'id' | 'promptId' | 'position', SQLiteColumn>;
-  record: z.ZodType<Part>;
-  /** The name of a record in error messages about damaged rows. */
-  entity: string;
-  sortable: string[];
   /** The position that reordering gives to the first part. */
   firstPosition: number;
 }
@@ -41,52 +35,37 @@ abstract class PromptParts<
   Part extends { id: string; promptId: string },
   Payload,
   Patch extends { __undoGroupId?: string | null },
-> {
+> extends RecordModel<Part, object, { promptId?: string }> {
   constructor(
-    protected readonly db: Database,
+    db: Database,
     private readonly prompts: PromptsModel,
-    private readonly kind: Kind<Part>,
-  ) {}
+    private readonly part: Kind<Part>,
+  ) {
+    super(db, {
+      ...part,
+      filters: ['promptId'],
+      sort: { field: 'position', order: 'DESC' },
+      perPage: 100,
+    });
+  }
 
   protected abstract valuesOf(payload: Payload): { promptId: string };
   /** The changed columns; undefined for an empty patch. */
   protected abstract editsOf(patch: Patch, stored: Part): object | undefined;
   protected abstract notFound(id: string): Error;
 
-  list(params: ListParams<{ promptId?: string }> = {}): ListResult<Part> {
-    const { table, sortable } = this.kind;
-    const promptId = params.filter?.promptId;
-    const ofPrompt = promptId ? eq(table.promptId, promptId) : undefined;
-    const rules: ListRules = {
-      table,
-      sortable,
-      sort: { field: 'position', order: 'DESC' },
-      perPage: 100,
-    };
-    return listPage(this.db, rules, params, ofPrompt, ({ where, orderBy, limit, offset }) => {
-      const rows = this.db.select().from(table).where(where);
-      return rows.orderBy(orderBy).limit(limit).offset(offset).all().map(this.read);
-    });
-  }
-
-  getOne(id: string): Part | null {
-    const { table } = this.kind;
-    const row = this.db.select().from(table).where(eq(table.id, id)).get();
-    return row ? this.read(row) : null;
-  }
-
   create(payload: Payload, options: PromptWriteOptions = {}): Part {
     const values = this.valuesOf(payload);
     return this.prompts.change(values.promptId, options, (tx) =>
-      this.read(tx.insert(this.kind.table).values(values).returning().get()),
+      this.read(tx.insert(this.part.table).values(values).returning().get()),
     );
   }
 
   update(id: string, patch: Patch, options: PromptWriteOptions = {}): Part {
-    const stored = this.find(id);
+    const stored = this.existing(id);
     const edits = this.editsOf(patch, stored);
     if (!edits) return stored;
-    const { table } = this.kind;
+    const { table } = this.part;
     const groupId = patch.__undoGroupId ?? options.groupId;
     return this.prompts.change(stored.promptId, { ...options, groupId }, (tx) =>
       this.read(tx.update(table).set(edits).where(eq(table.id, id)).returning().get()),
@@ -94,15 +73,15 @@ abstract class PromptParts<
   }
 
   remove(id: string, options: PromptWriteOptions = {}): Part {
-    const stored = this.find(id);
-    const { table } = this.kind;
+    const stored = this.existing(id);
+    const { table } = this.part;
     this.prompts.change(stored.promptId, options, (tx) => tx.delete(table).where(eq(table.id, id)).run());
     return stored;
   }
 
   /** Sets the order. Ids that are unknown or belong to another prompt are ignored. */
   reorder(promptId: string, orderedIds: string[], options: PromptWriteOptions = {}): { success: true } {
-    const { table, firstPosition } = this.kind;
+    const { table, firstPosition } = this.part;
     this.prompts.change(promptId, options, (tx) => {
       orderedIds.forEach((id, index) => {
         tx.update(table)
@@ -116,7 +95,7 @@ abstract class PromptParts<
 
   /** The position after the prompt's last part. */
   nextPosition(promptId: string): number {
-    const { table } = this.kind;
+    const { table } = this.part;
     const last = this.db
       .select({ position: max(table.position) })
       .from(table)
@@ -130,13 +109,11 @@ abstract class PromptParts<
     return {};
   }
 
-  protected find(id: string): Part {
+  protected existing(id: string): Part {
     const part = this.getOne(id);
     if (!part) throw this.notFound(id);
     return part;
   }
-
-  private readonly read = (row: unknown): Part => readRow(this.kind.record, this.kind.entity, row);
 }
 
 /** The inputs that a prompt shows to the writer. */
@@ -144,8 +121,8 @@ export class PromptInputsModel extends PromptParts<PromptInput, PromptInputPaylo
   constructor(db: Database, prompts: PromptsModel) {
     super(db, prompts, {
       table: promptInputsTable,
-      record: PromptInput.transform(withKey),
-      entity: 'prompt input',
+      schema: PromptInput.transform(withKey),
+      name: 'prompt input',
       sortable: ['id', 'name', 'position'],
       firstPosition: 0,
     });
@@ -179,8 +156,8 @@ export class PromptMessagesModel extends PromptParts<
   constructor(db: Database, prompts: PromptsModel) {
     super(db, prompts, {
       table: promptMessagesTable,
-      record: PromptMessage,
-      entity: 'prompt message',
+      schema: PromptMessage,
+      name: 'prompt message',
       sortable: ['id', 'position'],
       firstPosition: 1,
     });
@@ -206,8 +183,8 @@ export class PromptModelsModel extends PromptParts<PromptModel, PromptModelInput
   constructor(db: Database, prompts: PromptsModel) {
     super(db, prompts, {
       table: promptModelsTable,
-      record: PromptModel,
-      entity: 'prompt model',
+      schema: PromptModel,
+      name: 'prompt model',
       sortable: ['id', 'name', 'position', 'createdAt'],
       firstPosition: 0,
     });
@@ -215,7 +192,7 @@ export class PromptModelsModel extends PromptParts<PromptModel, PromptModelInput
 
   clone(payload: PromptModelClone, options: PromptWriteOptions = {}): PromptModel {
     const { id, name } = PromptModelClone.parse(payload);
-    const { promptId, connectionId, modelId, settings, name: original } = this.find(id);
+    const { promptId, connectionId, modelId, settings, name: original } = this.existing(id);
     const copy = { promptId, connectionId, modelId, settings, name: name?.trim() || `${original} Copy` };
     return this.create(copy, options);
   }

@@ -2,7 +2,7 @@ import { eq } from 'drizzle-orm';
 import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Prompt, type PromptNeed, PromptPatch, PromptPayload } from '#shared/records/prompts';
-import { byAlphabet, type ListRules, listPage } from '../records/listing';
+import { type ListRules, listPage } from '../records/listing';
 import { definedFields } from '../records/patches';
 import type { Database, Transaction } from '../storage/database';
 import { logger } from '../storage/logging';
@@ -20,10 +20,11 @@ const log = logger.child('PROMPTS_MODEL');
 export const DEFAULT_SYSTEM_MESSAGE =
   "You are an expert novelist. Your task is to write the next part of a story based on the user's request and the provided context. Maintain a consistent tone, style, and point of view. Use the provided information about characters, locations, and lore to enrich the narrative.";
 
-const { id, name } = promptsTable;
+const { id } = promptsTable;
 const listRules: ListRules = {
   table: promptsTable,
   sortable: ['id', 'name', 'createdAt', 'updatedAt'],
+  alphabetical: 'name',
   sort: { field: 'name', order: 'DESC' },
   perPage: 100,
 };
@@ -40,10 +41,7 @@ export class PromptsModel {
   ) {}
 
   list(params: ListParams = {}): ListResult<Prompt> {
-    const orders = { name: byAlphabet(this.db, id, name) };
-    return listPage(this.db, { ...listRules, orders }, params, undefined, (page) =>
-      readPrompts(this.db, page),
-    );
+    return listPage(this.db, listRules, params, undefined, (page) => readPrompts(this.db, page));
   }
 
   getOne(promptId: string): Prompt | null {

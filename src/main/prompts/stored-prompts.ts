@@ -1,7 +1,7 @@
-import { asc, type SQL } from 'drizzle-orm';
+import { asc } from 'drizzle-orm';
 import { inputKeyOf } from '#shared/prompts/input-keys';
 import { Prompt } from '#shared/records/prompts';
-import { readRow } from '../records/listing';
+import { type RowQuery, readRow } from '../records/listing';
 import type { Connection } from '../storage/database';
 import { promptInputsTable, promptMessagesTable, promptModelsTable, promptsTable } from '../storage/schema';
 
@@ -14,15 +14,8 @@ export type WholePrompt = typeof promptsTable.$inferInsert & {
   models?: Part<typeof promptModelsTable>[];
 };
 
-interface PromptQuery {
-  where?: SQL;
-  orderBy?: SQL;
-  limit?: number;
-  offset?: number;
-}
-
 /** The writer's prompts, each with its inputs, messages and models in their order. */
-export function readPrompts(connection: Connection, query: PromptQuery): Prompt[] {
+export function readPrompts(connection: Connection, query: RowQuery): Prompt[] {
   return connection.query.promptsTable
     .findMany({
       ...query,

@@ -13,8 +13,8 @@ export interface ListRules {
   table: SQLiteTable;
   /** The fields by which a page can sort. */
   sortable: string[];
-  /** The orders of fields that are not sorted by their columns. */
-  orders?: Record<string, SQL>;
+  /** The field that is sorted by the alphabet. The database itself would sort by character codes. */
+  alphabetical?: string;
   sort: { field: string; order: SortOrder };
   perPage: number;
   /** The default is 500. */
@@ -30,6 +30,7 @@ type PageQuery = {
   limit: number;
   offset: number;
 };
+export type RowQuery = Partial<PageQuery>;
 
 export function listPage<Row>(
   connection: Connection,
@@ -41,30 +42,36 @@ export function listPage<Row>(
   const page = Math.max(1, whole(params.page ?? params.pagination?.page, 1));
   const wanted = whole(params.perPage ?? params.pagination?.perPage, rules.perPage);
   const limit = Math.min(rules.maxPerPage ?? 500, Math.max(1, wanted));
-  const data = read({ where, orderBy: ordering(rules, params), limit, offset: (page - 1) * limit });
+  const data = read({
+    where,
+    orderBy: ordering(connection, rules, params),
+    limit,
+    offset: (page - 1) * limit,
+  });
   const total = connection.select({ rows: count() }).from(rules.table).where(where).get()!.rows;
   return { data, total };
 }
 
 function ordering(
-  { table, sortable, orders, sort, creationOrder = sql`rowid` }: ListRules,
+  connection: Connection,
+  { table, sortable, alphabetical, sort, creationOrder = sql`rowid` }: ListRules,
   params: ListParams<unknown>,
 ): SQL {
   const field = sortable.find((name) => name === params.sort?.field) ?? sort.field;
-  const column = orders?.[field] ?? getTableColumns(table)[field]!;
+  const column = getTableColumns(table)[field]!;
+  const value = field === alphabetical ? byAlphabet(connection, table, column) : column;
   const other = sort.order === 'ASC' ? 'DESC' : 'ASC';
   const order = params.sort?.order === other ? other : sort.order;
   // Rows with equal values are sorted by their creation, so that the order is always the same.
-  return order === 'ASC'
-    ? sql`${asc(column)}, ${creationOrder}`
-    : sql`${desc(column)}, ${creationOrder} desc`;
+  return order === 'ASC' ? sql`${asc(value)}, ${creationOrder}` : sql`${desc(value)}, ${creationOrder} desc`;
 }
 
 const alphabet = new Intl.Collator();
 
-/** Sorts names by the alphabet. The database itself would sort them by character codes. */
-export function byAlphabet(connection: Connection, id: SQLiteColumn, name: SQLiteColumn): SQL {
-  const rows = connection.select({ id, name }).from(id.table).all() as { id: string; name: string }[];
+/** The place of each name in the alphabet. */
+function byAlphabet(connection: Connection, table: SQLiteTable, name: SQLiteColumn): SQL {
+  const { id } = getTableColumns(table) as { id: SQLiteColumn };
+  const rows = connection.select({ id, name }).from(table).all() as { id: string; name: string }[];
   const ids = rows.sort((one, other) => alphabet.compare(one.name, other.name)).map(({ id }) => id);
   return sql`(SELECT key FROM json_each(${JSON.stringify(ids)}) WHERE value = ${id})`;
 }

@@ -1,7 +1,7 @@
-import { and, eq, inArray } from 'drizzle-orm';
-import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import { eq, inArray } from 'drizzle-orm';
+import type { MutationOptions } from '#shared/records/common';
 import { Act, ActInput, ActPatch } from '#shared/records/structure';
-import { type ListRules, listPage, readEach } from '../records/listing';
+import { readEach } from '../records/listing';
 import type { Connection, Database } from '../storage/database';
 import { actsTable, chaptersTable } from '../storage/schema';
 import { actLevel, chapterLevel, siblingOrder, visibleIds, visibleUnder } from './positions';
@@ -18,25 +18,14 @@ import { readAct } from './structure-rows';
 
 type ActRow = typeof actsTable.$inferSelect;
 
-const listRules: ListRules = {
-  table: actsTable,
-  sortable: ['id', 'title', 'position', 'createdAt', 'updatedAt'],
-  sort: { field: 'position', order: 'ASC' },
-  perPage: 50,
-};
-
 export class ActsModel extends StructureModel<ActRow, Act> {
   constructor(db: Database, services: StructureServices) {
     super(db, services, actLevel, Act);
   }
 
-  /** Acts with their chapters and scenes, including the labels and lore entries of the scenes. */
-  list(params: ListParams<{ novelId?: string }> = {}): ListResult<Act> {
-    const novelId = params.filter?.novelId;
-    const visible = and(eq(actsTable.state, 'active'), novelId ? eq(actsTable.novelId, novelId) : undefined);
-    return listPage(this.db, listRules, params, visible, (page) =>
-      this.filled(this.db.query.actsTable.findMany(page).sync(), linkedScenesOfChapters),
-    );
+  /** Lists acts with their chapters and scenes, including the labels and lore entries of the scenes. */
+  protected override readAll(acts: ActRow[]): Act[] {
+    return this.filled(acts, linkedScenesOfChapters);
   }
 
   /** All acts of a novel with their chapters and scenes, but without the scenes' texts. */
@@ -50,7 +39,7 @@ export class ActsModel extends StructureModel<ActRow, Act> {
     return this.filled(acts, outlinedScenesOfChapters);
   }
 
-  getOne(id: string): Act | null {
+  override getOne(id: string): Act | null {
     const act = this.find(this.db, id);
     if (act?.state !== 'active') return null;
     return readAct({ ...act, chapters: chaptersOfActs(this.db, [id], scenesOfChapters) });

@@ -1,8 +1,8 @@
-import { and, eq } from 'drizzle-orm';
+import { eq } from 'drizzle-orm';
 import type { ChapterMove } from '#shared/channels/structure';
-import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import type { MutationOptions } from '#shared/records/common';
 import { Chapter, ChapterInput, ChapterPatch } from '#shared/records/structure';
-import { type ListRules, listPage, readEach } from '../records/listing';
+import { readEach } from '../records/listing';
 import type { Connection, Database } from '../storage/database';
 import { chaptersTable } from '../storage/schema';
 import { chapterLevel } from './positions';
@@ -10,35 +10,22 @@ import { forgetViewPositions, scenesOfChapters, visibleSceneIds } from './struct
 import { StructureModel, type StructureServices } from './structure-model';
 import { readChapter } from './structure-rows';
 
-const listRules: ListRules = {
-  table: chaptersTable,
-  sortable: ['id', 'title', 'position', 'createdAt', 'updatedAt'],
-  sort: { field: 'position', order: 'ASC' },
-  perPage: 50,
-};
+type ChapterRow = typeof chaptersTable.$inferSelect;
 
-export class ChaptersModel extends StructureModel<typeof chaptersTable.$inferSelect, Chapter> {
+export class ChaptersModel extends StructureModel<ChapterRow, Chapter> {
   constructor(db: Database, services: StructureServices) {
     super(db, services, chapterLevel, Chapter);
   }
 
-  list(params: ListParams<{ actId?: string }> = {}): ListResult<Chapter> {
-    const actId = params.filter?.actId;
-    const visible = and(
-      eq(chaptersTable.state, 'active'),
-      actId ? eq(chaptersTable.actId, actId) : undefined,
+  protected override readAll(chapters: ChapterRow[]): Chapter[] {
+    const ids = chapters.map((chapter) => chapter.id);
+    const scenes = scenesOfChapters(this.db, ids);
+    return readEach(chapters, (chapter) =>
+      readChapter({ ...chapter, scenes: scenes.filter((scene) => scene.chapterId === chapter.id) }),
     );
-    return listPage(this.db, listRules, params, visible, (page) => {
-      const chapters = this.db.query.chaptersTable.findMany(page).sync();
-      const ids = chapters.map((chapter) => chapter.id);
-      const scenes = scenesOfChapters(this.db, ids);
-      return readEach(chapters, (chapter) =>
-        readChapter({ ...chapter, scenes: scenes.filter((scene) => scene.chapterId === chapter.id) }),
-      );
-    });
   }
 
-  getOne(id: string): Chapter | null {
+  override getOne(id: string): Chapter | null {
     const chapter = this.find(this.db, id);
     if (chapter?.state !== 'active') return null;
     return readChapter({ ...chapter, scenes: scenesOfChapters(this.db, [id]) });

@@ -1,10 +1,9 @@
 import { asc, eq } from 'drizzle-orm';
-import { GoneError } from '#shared/errors';
-import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import type { MutationOptions } from '#shared/records/common';
 import { Label, LabelInput, LabelPatch } from '#shared/records/labels';
 import { moveToFront } from '../records/collections';
-import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { changesAnything } from '../records/patches';
+import { RecordModel } from '../records/record-model';
 import type { Connection, Database } from '../storage/database';
 import { labelsTable, novelsToLabels, scenesLabelsTable } from '../storage/schema';
 import { recordChange } from './undo/record-change';
@@ -20,29 +19,20 @@ interface LabelSnapshot {
   sceneLinks: { sceneId: string; state: string }[];
 }
 
-const listRules: ListRules = {
-  table: labelsTable,
-  sortable: ['id', 'label', 'position'],
-  sort: { field: 'position', order: 'DESC' },
-  perPage: 100,
-};
-
 /** The labels, which all novels share. */
-export class LabelsModel {
+export class LabelsModel extends RecordModel<Label, typeof labelsTable.$inferSelect> {
   constructor(
-    private readonly db: Database,
+    db: Database,
     private readonly undoLog: UndoHistoryModel,
-  ) {}
-
-  list(params: ListParams = {}): ListResult<Label> {
-    return listPage(this.db, listRules, params, undefined, (page) =>
-      readEach(this.db.query.labelsTable.findMany(page).sync(), readLabel),
-    );
-  }
-
-  getOne(id: string): Label | null {
-    const row = findLabel(this.db, id);
-    return row ? readLabel(row) : null;
+  ) {
+    super(db, {
+      table: labelsTable,
+      schema: Label,
+      name: 'label',
+      sortable: ['id', 'label', 'position'],
+      sort: { field: 'position', order: 'DESC' },
+      perPage: 100,
+    });
   }
 
   create(input: LabelInput, options: MutationOptions = {}): Label {
@@ -64,7 +54,7 @@ export class LabelsModel {
     const { __undoGroupId, ...fields } = LabelPatch.parse(patch);
     return this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id);
-      if (!before) throw new GoneError('Label to update not found');
+      if (!before) throw this.gone('update');
       if (!changesAnything(fields, before)) return Label.parse(before);
       const label = tx.update(labelsTable).set(fields).where(eq(labelsTable.id, id)).returning().get();
       const after = this.buildSnapshot(tx, id)!;
@@ -92,7 +82,7 @@ export class LabelsModel {
   remove(id: string, options: MutationOptions = {}): Label {
     return this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id);
-      if (!before) throw new GoneError('Label to delete not found');
+      if (!before) throw this.gone('delete');
       tx.delete(scenesLabelsTable).where(eq(scenesLabelsTable.labelId, id)).run();
       tx.delete(novelsToLabels).where(eq(novelsToLabels.labelId, id)).run();
       tx.delete(labelsTable).where(eq(labelsTable.id, id)).run();
@@ -134,7 +124,7 @@ export class LabelsModel {
   }
 
   buildSnapshot(connection: Connection, id: string): LabelSnapshot | null {
-    const row = findLabel(connection, id);
+    const row = this.find(connection, id);
     if (!row) return null;
     const novels = connection.select().from(novelsToLabels).where(eq(novelsToLabels.labelId, id)).all();
     const scenes = connection.select().from(scenesLabelsTable).where(eq(scenesLabelsTable.labelId, id)).all();
@@ -144,10 +134,4 @@ export class LabelsModel {
       sceneLinks: scenes.map(({ sceneId, state }) => ({ sceneId, state })),
     };
   }
-}
-
-const readLabel = (row: unknown) => readRow(Label, 'label', row);
-
-function findLabel(connection: Connection, id: string) {
-  return connection.select().from(labelsTable).where(eq(labelsTable.id, id)).get();
 }

@@ -1,41 +1,28 @@
-import { eq, getTableColumns, sql } from 'drizzle-orm';
-import { GoneError } from '#shared/errors';
-import type { ListParams, ListResult } from '#shared/records/common';
+import { eq } from 'drizzle-orm';
 import { Language, LanguageInput, LanguagePatch } from '#shared/records/languages';
-import { type ListRules, listPage, readRow } from '../records/listing';
+import { RecordModel } from '../records/record-model';
 import type { Database } from '../storage/database';
 import { languagesTable, novelsTable } from '../storage/schema';
 
-const listRules: ListRules = {
-  table: languagesTable,
-  sortable: ['id', 'name', 'position'],
-  sort: { field: 'position', order: 'DESC' },
-  perPage: 100,
-};
-
-const itsNovels = eq(novelsTable.language, languagesTable.id);
-const novelCount = sql<number>`(select count(*) from ${novelsTable} where ${itsNovels})`;
+type LanguageRow = typeof languagesTable.$inferSelect;
 
 /** The languages in which the writer's novels are written. */
-export class LanguagesModel {
-  constructor(private readonly db: Database) {}
-
-  list(params: ListParams = {}): ListResult<Language> {
-    return listPage(this.db, listRules, params, undefined, (page) =>
-      this.db
-        .select({ ...getTableColumns(languagesTable), novelCount })
-        .from(languagesTable)
-        .orderBy(page.orderBy)
-        .limit(page.limit)
-        .offset(page.offset)
-        .all()
-        .map(readLanguage),
-    );
+export class LanguagesModel extends RecordModel<Language, LanguageRow> {
+  constructor(db: Database) {
+    super(db, {
+      table: languagesTable,
+      schema: Language,
+      name: 'language',
+      sortable: ['id', 'name', 'position'],
+      sort: { field: 'position', order: 'DESC' },
+      perPage: 100,
+    });
   }
 
-  getOne(id: string): Language | null {
-    const row = this.db.select().from(languagesTable).where(eq(languagesTable.id, id)).get();
-    return row ? readLanguage(row) : null;
+  protected override readAll(rows: LanguageRow[]): Language[] {
+    const novels = this.db.select({ language: novelsTable.language }).from(novelsTable).all();
+    const countOf = (id: string) => novels.filter(({ language }) => language === id).length;
+    return super.readAll(rows).map((language) => ({ ...language, novelCount: countOf(language.id) }));
   }
 
   isInUse(id: string): boolean {
@@ -50,8 +37,7 @@ export class LanguagesModel {
 
   update(id: string, patch: LanguagePatch): Language {
     const { name, position } = LanguagePatch.parse(patch);
-    const stored = this.getOne(id);
-    if (!stored) throw new GoneError('Language to update not found');
+    const stored = this.require(this.db, id, 'update');
     const fields = { name: name ?? stored.name, position: position ?? stored.position };
     const changed = this.db.update(languagesTable).set(fields).where(eq(languagesTable.id, id)).returning();
     return cacheName(Language.parse(changed.get()));
@@ -59,7 +45,7 @@ export class LanguagesModel {
 
   remove(id: string): Language {
     const removed = this.db.delete(languagesTable).where(eq(languagesTable.id, id)).returning().get();
-    if (!removed) throw new GoneError('Language to delete not found');
+    if (!removed) throw this.gone('delete');
     removeLanguageName(id);
     return Language.parse(removed);
   }
@@ -73,8 +59,6 @@ export class LanguagesModel {
     return { success: true };
   }
 }
-
-const readLanguage = (row: unknown) => readRow(Language, 'language', row);
 
 function cacheName(language: Language): Language {
   putLanguageName(language);

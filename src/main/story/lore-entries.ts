@@ -1,6 +1,5 @@
 import { and, eq, inArray, or } from 'drizzle-orm';
-import { GoneError } from '#shared/errors';
-import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import type { MutationOptions } from '#shared/records/common';
 import {
   LoreEntry,
   LoreEntryInput,
@@ -9,8 +8,9 @@ import {
   type LoreFieldValueContent,
 } from '#shared/records/lore';
 import { dateOfChange } from '../records/dates';
-import { type ListRules, listPage, readEach, readRow } from '../records/listing';
+import type { RowQuery } from '../records/listing';
 import { mergeWithStored } from '../records/merge-documents';
+import { RecordModel } from '../records/record-model';
 import type { Connection, Database } from '../storage/database';
 import {
   loreEntriesRelations,
@@ -26,17 +26,13 @@ import type { EntitySearchIndexService } from './search/entity-index';
 import { recordChange } from './undo/record-change';
 import type { UndoHistoryModel } from './undo/undo-log';
 
+type EntryRow = typeof loreEntriesTable.$inferSelect;
+type EntryFilter = LoreFilter & { type?: string };
+
 /** A lore entry as it is stored in the undo history. */
-type LoreEntrySnapshot = typeof loreEntriesTable.$inferSelect & {
+type LoreEntrySnapshot = EntryRow & {
   /** The values of the custom fields, by the field's id. */
   fields: Record<string, unknown>;
-};
-
-const listRules: ListRules = {
-  table: loreEntriesTable,
-  sortable: ['id', 'name', 'type', 'createdAt', 'updatedAt'],
-  sort: { field: 'name', order: 'DESC' },
-  perPage: 50,
 };
 
 const fieldValues = {
@@ -53,28 +49,30 @@ interface Collaborators {
 }
 
 /** The entries of the codex, such as characters, places and objects. */
-export class LoreEntriesModel {
+export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilter> {
   private readonly outlines = new LoreOutlines();
 
   constructor(
-    private readonly db: Database,
+    db: Database,
     private readonly services: Collaborators,
-  ) {}
-
-  list(params: ListParams<LoreFilter & { type?: string }> = {}): ListResult<LoreEntry> {
-    const type = params.filter?.type;
-    const ofType = type ? eq(loreEntriesTable.type, type) : undefined;
-    const where = and(ofType, matchesLoreFilter(loreEntriesTable, params.filter));
-    return listPage(this.db, listRules, params, where, (page) =>
-      readEach(this.db.query.loreEntriesTable.findMany({ ...page, with: fieldValues }).sync(), readEntry),
-    );
+  ) {
+    super(db, {
+      table: loreEntriesTable,
+      schema: LoreEntry,
+      name: 'lore entry',
+      sortable: ['id', 'name', 'type', 'createdAt', 'updatedAt'],
+      sort: { field: 'name', order: 'DESC' },
+      perPage: 50,
+    });
   }
 
-  getOne(id: string): LoreEntry | null {
-    const entry = this.db.query.loreEntriesTable
-      .findFirst({ where: eq(loreEntriesTable.id, id), with: fieldValues })
-      .sync();
-    return entry ? readEntry(entry) : null;
+  protected override matching({ type, ...filter }: EntryFilter) {
+    const ofType = type ? eq(loreEntriesTable.type, type) : undefined;
+    return and(ofType, matchesLoreFilter(loreEntriesTable, filter));
+  }
+
+  protected override select(query: RowQuery) {
+    return this.db.query.loreEntriesTable.findMany({ ...query, with: fieldValues }).sync();
   }
 
   outline(novelId: string): LoreEntryOutline[] {
@@ -156,7 +154,7 @@ export class LoreEntriesModel {
   remove(id: string, options: MutationOptions = {}): LoreEntry {
     return this.db.transaction((tx) => {
       const snapshot = this.buildSnapshot(tx, id);
-      if (!snapshot) throw new GoneError('Lore entry to delete not found');
+      if (!snapshot) throw this.gone('delete');
       recordChange(this.services.undoLog, options, {
         ...changeOf(id, snapshot.novelId),
         actionType: 'lore.entry.delete',
@@ -174,7 +172,7 @@ export class LoreEntriesModel {
   }
 
   buildSnapshot(connection: Connection, id: string): LoreEntrySnapshot | null {
-    const entry = connection.select().from(loreEntriesTable).where(eq(loreEntriesTable.id, id)).get();
+    const entry = this.find(connection, id);
     if (!entry) return null;
     const values = connection
       .select()
@@ -186,8 +184,6 @@ export class LoreEntriesModel {
     return { ...entry, fields };
   }
 }
-
-const readEntry = (row: unknown) => readRow(LoreEntry, 'lore entry', row);
 
 /** Leaves out the date, so that an undo in the editor can be recognised as a return to an earlier state. */
 const withoutDate = ({ updatedAt: _, ...snapshot }: LoreEntrySnapshot) => snapshot;

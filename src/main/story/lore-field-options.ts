@@ -1,14 +1,14 @@
 import { and, asc, eq, max } from 'drizzle-orm';
 import { GoneError } from '#shared/errors';
-import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import type { MutationOptions } from '#shared/records/common';
 import {
   LoreFieldSelectOption,
   LoreFieldSelectOptionInput,
   LoreFieldSelectOptionPatch,
 } from '#shared/records/lore';
 import type { UndoActionType } from '#shared/records/undo';
-import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { changesAnything } from '../records/patches';
+import { RecordModel } from '../records/record-model';
 import type { Connection, Database } from '../storage/database';
 import { loreFieldsTable, loreFieldSelectOptionsTable as optionsTable } from '../storage/schema';
 import { recordChange } from './undo/record-change';
@@ -16,34 +16,29 @@ import type { UndoHistoryModel } from './undo/undo-log';
 
 export type OptionRow = typeof optionsTable.$inferSelect;
 
-const listRules: ListRules = {
-  table: optionsTable,
-  sortable: ['id', 'label', 'position'],
-  sort: { field: 'position', order: 'DESC' },
-  perPage: 100,
-};
-
 const active = eq(optionsTable.state, 'active');
 export const optionOrder = [asc(optionsTable.position), asc(optionsTable.createdAt), asc(optionsTable.id)];
 
 /** The options of the codex's dropdown fields. Removed options are archived, since entries may still use them. */
-export class LoreFieldSelectOptionsModel {
+export class LoreFieldSelectOptionsModel extends RecordModel<
+  LoreFieldSelectOption,
+  OptionRow,
+  { loreFieldId?: string }
+> {
   constructor(
-    private readonly db: Database,
+    db: Database,
     private readonly undoLog: UndoHistoryModel,
-  ) {}
-
-  list(params: ListParams<{ loreFieldId?: string }> = {}): ListResult<LoreFieldSelectOption> {
-    const loreFieldId = params.filter?.loreFieldId;
-    const where = and(active, loreFieldId ? eq(optionsTable.loreFieldId, loreFieldId) : undefined);
-    return listPage(this.db, listRules, params, where, (page) =>
-      readEach(this.db.query.loreFieldSelectOptionsTable.findMany(page).sync(), readOption),
-    );
-  }
-
-  getOne(id: string): LoreFieldSelectOption | null {
-    const option = findOption(this.db, id);
-    return option ? readOption(option) : null;
+  ) {
+    super(db, {
+      table: optionsTable,
+      schema: LoreFieldSelectOption,
+      name: 'lore field select option',
+      listed: active,
+      filters: ['loreFieldId'],
+      sortable: ['id', 'label', 'position'],
+      sort: { field: 'position', order: 'DESC' },
+      perPage: 100,
+    });
   }
 
   create(input: LoreFieldSelectOptionInput, options: MutationOptions = {}): LoreFieldSelectOption {
@@ -71,7 +66,7 @@ export class LoreFieldSelectOptionsModel {
   ): LoreFieldSelectOption {
     const { __undoGroupId, ...fields } = LoreFieldSelectOptionPatch.parse(patch);
     return this.db.transaction((tx) => {
-      const before = findOption(tx, id);
+      const before = this.find(tx, id);
       if (!before) throw new GoneError('Lore field option to update not found');
       if (!changesAnything(fields, before)) return LoreFieldSelectOption.parse(before);
       const after = tx
@@ -88,7 +83,7 @@ export class LoreFieldSelectOptionsModel {
 
   remove(id: string, options: MutationOptions = {}): LoreFieldSelectOption {
     return this.db.transaction((tx) => {
-      const before = findOption(tx, id);
+      const before = this.find(tx, id);
       if (!before) throw new GoneError('Lore field option to delete not found');
       if (before.state !== 'active') return LoreFieldSelectOption.parse(before);
       const updatedAt = new Date().toISOString();
@@ -110,12 +105,6 @@ export class LoreFieldSelectOptionsModel {
     const change = { entityType: 'lore_field_option', entityId: after.id, novelId, actionType } as const;
     recordChange(this.undoLog, options, { ...change, before, after });
   }
-}
-
-const readOption = (row: unknown) => readRow(LoreFieldSelectOption, 'lore field select option', row);
-
-function findOption(connection: Connection, id: string): OptionRow | undefined {
-  return connection.select().from(optionsTable).where(eq(optionsTable.id, id)).get();
 }
 
 function novelIdOfField(connection: Connection, fieldId: string): string | null {

@@ -1,10 +1,10 @@
 import { and, eq } from 'drizzle-orm';
-import { GoneError } from '#shared/errors';
-import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import type { MutationOptions } from '#shared/records/common';
 import { LoreField, LoreFieldInput, LoreFieldPatch } from '#shared/records/lore';
 import { moveToFront } from '../records/collections';
-import { type ListRules, listPage, readEach, readRow } from '../records/listing';
+import type { RowQuery } from '../records/listing';
 import { changesAnything } from '../records/patches';
+import { RecordModel } from '../records/record-model';
 import type { Connection, Database } from '../storage/database';
 import { loreFieldsTable, loreFieldSelectOptionsTable as optionsTable } from '../storage/schema';
 import { type OptionRow, optionOrder } from './lore-field-options';
@@ -21,13 +21,6 @@ type LoreFieldSnapshot = FieldRow & {
   selectOptions?: Omit<OptionRow, 'loreFieldId'>[];
 };
 
-const listRules: ListRules = {
-  table: loreFieldsTable,
-  sortable: ['id', 'name', 'type', 'createdAt', 'updatedAt'],
-  sort: { field: 'name', order: 'DESC' },
-  perPage: 50,
-};
-
 const offered = { where: eq(optionsTable.state, 'active'), orderBy: optionOrder };
 
 interface Collaborators {
@@ -36,27 +29,27 @@ interface Collaborators {
 }
 
 /** The custom fields of the codex. Removed fields are archived, so that the entries keep their values. */
-export class LoreFieldsModel {
+export class LoreFieldsModel extends RecordModel<LoreField, FieldRow, LoreFilter> {
   constructor(
-    private readonly db: Database,
+    db: Database,
     private readonly services: Collaborators,
-  ) {}
-
-  list(params: ListParams<LoreFilter> = {}): ListResult<LoreField> {
-    const where = and(eq(loreFieldsTable.state, 'active'), matchesLoreFilter(loreFieldsTable, params.filter));
-    return listPage(this.db, listRules, params, where, (page) =>
-      readEach(
-        this.db.query.loreFieldsTable.findMany({ ...page, with: { selectOptions: offered } }).sync(),
-        readField,
-      ),
-    );
+  ) {
+    super(db, {
+      table: loreFieldsTable,
+      schema: LoreField,
+      name: 'lore field',
+      sortable: ['id', 'name', 'type', 'createdAt', 'updatedAt'],
+      sort: { field: 'name', order: 'DESC' },
+      perPage: 50,
+    });
   }
 
-  getOne(id: string): LoreField | null {
-    const field = this.db.query.loreFieldsTable
-      .findFirst({ where: eq(loreFieldsTable.id, id), with: { selectOptions: offered } })
-      .sync();
-    return field ? readField(field) : null;
+  protected override matching(filter: LoreFilter) {
+    return and(eq(loreFieldsTable.state, 'active'), matchesLoreFilter(loreFieldsTable, filter));
+  }
+
+  protected override select(query: RowQuery) {
+    return this.db.query.loreFieldsTable.findMany({ ...query, with: { selectOptions: offered } }).sync();
   }
 
   create(input: LoreFieldInput, options: MutationOptions = {}): LoreField {
@@ -77,7 +70,7 @@ export class LoreFieldsModel {
     const { __undoGroupId, ...fields } = LoreFieldPatch.parse(patch);
     return this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id, false);
-      if (!before) throw new GoneError('Lore field to update not found');
+      if (!before) throw this.gone('update');
       if (changesAnything(fields, before)) {
         const field = tx
           .update(loreFieldsTable)
@@ -97,7 +90,7 @@ export class LoreFieldsModel {
   remove(id: string, options: MutationOptions = {}): LoreField {
     return this.db.transaction((tx) => {
       const field = findWithOptions(tx, id);
-      if (!field) throw new GoneError('Lore field to delete not found');
+      if (!field) throw this.gone('delete');
       if (field.state !== 'active') return LoreField.parse(field);
       const archived = { state: 'archived', updatedAt: new Date().toISOString() } as const;
       tx.update(loreFieldsTable).set(archived).where(eq(loreFieldsTable.id, id)).run();
@@ -149,8 +142,6 @@ export class LoreFieldsModel {
 }
 
 const idsOf = (options: OptionRow[]) => options.map(({ id }) => id);
-
-const readField = (row: unknown) => readRow(LoreField, 'lore field', row);
 
 const changeOf = ({ id, novelId }: FieldRow) =>
   ({ entityType: 'lore_field', entityId: id, novelId }) as const;

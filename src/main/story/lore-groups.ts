@@ -1,33 +1,25 @@
 import { eq } from 'drizzle-orm';
-import { GoneError } from '#shared/errors';
-import type { ListParams, ListResult } from '#shared/records/common';
 import { LoreGroup, LoreGroupInput, LoreGroupPatch } from '#shared/records/lore';
-import { type ListRules, listPage, readEach, readRow } from '../records/listing';
+import { RecordModel } from '../records/record-model';
 import type { Database } from '../storage/database';
 import { loreGroupsTable } from '../storage/schema';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
 
-const listRules: ListRules = {
-  table: loreGroupsTable,
-  sortable: ['id', 'name', 'createdAt', 'updatedAt'],
-  sort: { field: 'name', order: 'DESC' },
-  perPage: 10,
-};
-
 /** The groups of the codex, each with a name and a colour. */
-export class LoreGroupsModel {
-  constructor(private readonly db: Database) {}
-
-  list(params: ListParams<LoreFilter> = {}): ListResult<LoreGroup> {
-    const where = matchesLoreFilter(loreGroupsTable, params.filter);
-    return listPage(this.db, listRules, params, where, (page) =>
-      readEach(this.db.query.loreGroupsTable.findMany(page).sync(), readGroup),
-    );
+export class LoreGroupsModel extends RecordModel<LoreGroup, object, LoreFilter> {
+  constructor(db: Database) {
+    super(db, {
+      table: loreGroupsTable,
+      schema: LoreGroup,
+      name: 'lore group',
+      sortable: ['id', 'name', 'createdAt', 'updatedAt'],
+      sort: { field: 'name', order: 'DESC' },
+      perPage: 10,
+    });
   }
 
-  getOne(id: string): LoreGroup | null {
-    const group = this.db.select().from(loreGroupsTable).where(eq(loreGroupsTable.id, id)).get();
-    return group ? readGroup(group) : null;
+  protected override matching(filter: LoreFilter) {
+    return matchesLoreFilter(loreGroupsTable, filter);
   }
 
   create(input: LoreGroupInput): LoreGroup {
@@ -43,15 +35,13 @@ export class LoreGroupsModel {
       .where(eq(loreGroupsTable.id, id))
       .returning()
       .get();
-    if (!group) throw new GoneError('Lore group to update not found');
+    if (!group) throw this.gone('update');
     return LoreGroup.parse(group);
   }
 
   remove(id: string): LoreGroup {
     const group = this.db.delete(loreGroupsTable).where(eq(loreGroupsTable.id, id)).returning().get();
-    if (!group) throw new GoneError('Lore group to delete not found');
+    if (!group) throw this.gone('delete');
     return LoreGroup.parse(group);
   }
 }
-
-const readGroup = (row: unknown) => readRow(LoreGroup, 'lore group', row);

@@ -1,12 +1,12 @@
-import { and, eq } from 'drizzle-orm';
+import { eq } from 'drizzle-orm';
 import type { EditorDocument } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
-import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import type { MutationOptions } from '#shared/records/common';
 import { Note, NoteInput, NotePatch } from '#shared/records/notes';
 import { dateOfChange } from '../records/dates';
-import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { mergeWithStored } from '../records/merge-documents';
 import { same } from '../records/patches';
+import { RecordModel } from '../records/record-model';
 import type { Connection, Database } from '../storage/database';
 import { generateUniqueString, notesTable } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
@@ -16,15 +16,6 @@ import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
 type NoteRow = typeof notesTable.$inferSelect;
 
-const listRules: ListRules = {
-  table: notesTable,
-  sortable: ['id', 'name', 'createdAt', 'updatedAt'],
-  sort: { field: 'updatedAt', order: 'DESC' },
-  perPage: 100,
-};
-
-const active = eq(notesTable.state, 'active');
-
 interface Collaborators {
   undoLog: UndoHistoryModel;
   mentions: LoreMentionService;
@@ -32,28 +23,31 @@ interface Collaborators {
 }
 
 /** The notes of a novel. Deleted notes are only hidden, and only undo restores them. */
-export class NotesModel {
+export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }> {
   constructor(
-    private readonly db: Database,
+    db: Database,
     private readonly services: Collaborators,
-  ) {}
+  ) {
+    super(db, {
+      table: notesTable,
+      schema: Note,
+      name: 'note',
+      listed: eq(notesTable.state, 'active'),
+      filters: ['novelId'],
+      sortable: ['id', 'name', 'createdAt', 'updatedAt'],
+      sort: { field: 'updatedAt', order: 'DESC' },
+      perPage: 100,
+    });
+  }
 
   buildDefaultContent(): EditorDocument {
     const attrs = { id: generateUniqueString(), textAlign: null };
     return { type: 'doc', content: [{ type: 'paragraph', attrs }] };
   }
 
-  list(params: ListParams<{ novelId?: string }> = {}): ListResult<Note> {
-    const novelId = params.filter?.novelId;
-    const where = and(active, novelId ? eq(notesTable.novelId, novelId) : undefined);
-    return listPage(this.db, listRules, params, where, (page) =>
-      readEach(this.db.query.notesTable.findMany(page).sync(), readNote),
-    );
-  }
-
-  getOne(id: string): Note | null {
-    const note = findNote(this.db, id);
-    return note?.state === 'active' ? readNote(note) : null;
+  override getOne(id: string): Note | null {
+    const note = this.find(this.db, id);
+    return note?.state === 'active' ? this.read(note) : null;
   }
 
   create(input: NoteInput, options: MutationOptions = {}): Note {
@@ -83,8 +77,7 @@ export class NotesModel {
       hasDisplacedText = true;
     };
     return this.db.transaction((tx) => {
-      const before = findNote(tx, id);
-      if (!before) throw new GoneError('Note to update not found');
+      const before = this.require(tx, id, 'update');
       if (before.state !== 'active') throw new GoneError('Note to update is not active');
       fields.content = mergeWithStored(fields.content, { known, isAhead, onDisplaced }, before.content);
       const note = tx
@@ -113,8 +106,7 @@ export class NotesModel {
 
   remove(id: string, options: MutationOptions = {}): Note {
     return this.db.transaction((tx) => {
-      const note = findNote(tx, id);
-      if (!note) throw new GoneError('Note to delete not found');
+      const note = this.require(tx, id, 'delete');
       if (note.state !== 'active') return Note.parse(note);
       const deleted = { state: 'deleted', updatedAt: new Date().toISOString() } as const;
       const removed = tx.update(notesTable).set(deleted).where(eq(notesTable.id, id)).returning().get();
@@ -144,13 +136,7 @@ export class NotesModel {
   }
 }
 
-const readNote = (row: unknown) => readRow(Note, 'note', row);
-
 /** Throws if the text was stored as null, which happens when it is nested too deeply to be written. */
 function requireText(note: NoteRow, given: unknown): void {
   if (given && !note.content) throw new Error('This text cannot be stored.');
-}
-
-function findNote(connection: Connection, id: string): NoteRow | undefined {
-  return connection.select().from(notesTable).where(eq(notesTable.id, id)).get();
 }

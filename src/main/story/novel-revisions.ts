@@ -1,5 +1,5 @@
 import { and, asc, desc, eq, gte, inArray, lt, or, type SQL, sql } from 'drizzle-orm';
-import type { ListParams, ListResult } from '#shared/records/common';
+import { z } from 'zod';
 import {
   NovelRevision,
   NovelRevisionCreateInput,
@@ -10,8 +10,9 @@ import {
   type RevisionFilter,
 } from '#shared/records/revisions';
 import { dateAfter } from '../records/dates';
-import { type ListRules, listPage, readRow } from '../records/listing';
+import { readRow } from '../records/listing';
 import { same } from '../records/patches';
+import { RecordModel } from '../records/record-model';
 import type { Connection, Database } from '../storage/database';
 import { readStoredText, revisionContent, storedContentHash } from '../storage/scene-text';
 import {
@@ -26,37 +27,25 @@ import {
 import { newestSceneRevision } from './newest-scene-revision';
 
 const { id } = novelRevisionsTable;
-const listRules: ListRules = {
-  table: novelRevisionsTable,
-  sortable: ['id', 'createdAt', 'updatedAt'],
-  sort: { field: 'createdAt', order: 'DESC' },
-  perPage: 50,
-  maxPerPage: 200,
-};
 
 type SceneRevisionMap = NovelRevision['sceneRevisionMap'];
 type Row = typeof novelRevisionsTable.$inferSelect;
 
 /** The revisions of novels. Each stores the structure of the novel and the ids of its scenes' current revisions. */
-export class NovelRevisionsModel {
+export class NovelRevisionsModel extends RecordModel<NovelRevision, Row, { novelId?: string }> {
   private readonly hashes = new StoredTextHashes();
 
-  constructor(private readonly db: Database) {}
-
-  list(params: ListParams<{ novelId?: string }> = {}): ListResult<NovelRevision> {
-    const novelId = params.filter?.novelId;
-    const ofNovel = novelId ? eq(novelRevisionsTable.novelId, novelId) : undefined;
-    return listPage(this.db, listRules, params, ofNovel, (page) =>
-      this.db.query.novelRevisionsTable
-        .findMany(page)
-        .sync()
-        .map((row) => this.toRevision(row)),
-    );
-  }
-
-  getOne(id: string): NovelRevision | null {
-    const row = this.db.select().from(novelRevisionsTable).where(eq(novelRevisionsTable.id, id)).get();
-    return row ? this.toRevision(row) : null;
+  constructor(db: Database) {
+    super(db, {
+      table: novelRevisionsTable,
+      schema: z.preprocess(toRevision, NovelRevision),
+      name: 'novel revision',
+      filters: ['novelId'],
+      sortable: ['id', 'createdAt', 'updatedAt'],
+      sort: { field: 'createdAt', order: 'DESC' },
+      perPage: 50,
+      maxPerPage: 200,
+    });
   }
 
   /** A page of a novel's revisions, newest first, with all older ones that the writer has named. */
@@ -123,7 +112,7 @@ export class NovelRevisionsModel {
         newest &&
         same(newest.structureJson, structureJson) &&
         this.isSameSceneRevisionMap(newest.sceneRevisionMap, sceneRevisionMap);
-      if (skipIfUnchanged && isUnchanged) return this.toRevision(newest);
+      if (skipIfUnchanged && isUnchanged) return this.read(newest);
       if (inPlaceOf) {
         const { source, label } = novelRevisionsTable;
         const isOwn = and(eq(id, inPlaceOf), eq(source, 'auto'), sql`coalesce(trim(${label}), '') = ''`);
@@ -139,7 +128,7 @@ export class NovelRevisionsModel {
         createdAt: now,
         updatedAt: now,
       };
-      return this.toRevision(tx.insert(novelRevisionsTable).values(values).returning().get());
+      return this.read(tx.insert(novelRevisionsTable).values(values).returning().get());
     });
   }
 
@@ -151,10 +140,6 @@ export class NovelRevisionsModel {
     );
   }
 
-  private toRevision({ structureJson, ...row }: Row): NovelRevision {
-    return readRow(NovelRevision, 'novel revision', { ...row, structure: structureJson });
-  }
-
   private newest(connection: Connection, novelId: string): Row | undefined {
     return connection
       .select()
@@ -164,6 +149,11 @@ export class NovelRevisionsModel {
       .limit(1)
       .get();
   }
+}
+
+function toRevision(row: unknown) {
+  const { structureJson, ...values } = row as Row;
+  return { ...values, structure: structureJson };
 }
 
 function readStructure(connection: Connection, novelId: string): NovelStructureSnapshot {

@@ -5,7 +5,8 @@ import { Novel, NovelInput, NovelPatch, type PointOfView, type StructureMode } f
 import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared/records/preferences';
 import { defaultSpellcheckSettings } from '#shared/records/textcheck';
 import { defaultChecksFor } from '#shared/textcheck/novel-language';
-import { byAlphabet, contains, type ListRules, listPage, readEach, readRow } from '../records/listing';
+import { contains, type RowQuery } from '../records/listing';
+import { RecordModel } from '../records/record-model';
 import { writeInSlices } from '../slices';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
@@ -47,13 +48,10 @@ import type { UndoHistoryModel } from './undo/undo-log';
 
 const log = logger.child('STORY');
 
-const { id, title } = novelsTable;
-const listRules: ListRules = {
-  table: novelsTable,
-  sortable: ['id', 'title', 'createdAt', 'updatedAt'],
-  sort: { field: 'updatedAt', order: 'DESC' },
-  perPage: 10,
-};
+interface NovelFilter {
+  q?: string;
+  sort_by?: string;
+}
 
 interface Collaborators {
   undoLog: UndoHistoryModel;
@@ -61,30 +59,34 @@ interface Collaborators {
   preferences: NovelPreferencesModel;
 }
 
-export class NovelsModel {
+export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSelect, NovelFilter> {
   constructor(
-    private readonly db: Database,
+    db: Database,
     private readonly services: Collaborators,
-  ) {}
-
-  list(params: ListParams<{ q?: string; sort_by?: string }> = {}): ListResult<Novel> {
-    const { q, sort_by } = params.filter ?? {};
-    const sort = { ...params.sort, field: params.sort?.field ?? sort_by };
-    const wanted = and(ne(novelsTable.state, 'leaving'), q ? contains(novelsTable.title, q) : undefined);
-    const orders = sort.field === 'title' ? { title: byAlphabet(this.db, id, title) } : undefined;
-    return listPage(this.db, { ...listRules, orders }, { ...params, sort }, wanted, (page) =>
-      readEach(
-        this.db.query.novelsTable.findMany({ ...page, with: { series: true, viewPosition: true } }).sync(),
-        (novel) => readRow(Novel, 'novel', novel),
-      ),
-    );
+  ) {
+    super(db, {
+      table: novelsTable,
+      schema: Novel,
+      name: 'novel',
+      sortable: ['id', 'title', 'createdAt', 'updatedAt'],
+      alphabetical: 'title',
+      sort: { field: 'updatedAt', order: 'DESC' },
+      perPage: 10,
+    });
   }
 
-  getOne(id: string): Novel | null {
-    const novel = this.db.query.novelsTable
-      .findFirst({ where: eq(novelsTable.id, id), with: { series: true, viewPosition: true } })
+  override list(params: ListParams<NovelFilter> = {}): ListResult<Novel> {
+    return super.list({ ...params, sort: { field: params.filter?.sort_by, ...params.sort } });
+  }
+
+  protected override matching({ q }: NovelFilter) {
+    return and(ne(novelsTable.state, 'leaving'), q ? contains(novelsTable.title, q) : undefined);
+  }
+
+  protected override select(query: RowQuery) {
+    return this.db.query.novelsTable
+      .findMany({ ...query, with: { series: true, viewPosition: true } })
       .sync();
-    return novel ? readRow(Novel, 'novel', novel) : null;
   }
 
   /** Creates a novel with one act, one chapter and one empty scene in any structure mode. */
@@ -118,7 +120,7 @@ export class NovelsModel {
 
   update(id: string, payload: NovelPatch, options: MutationOptions = {}): Novel {
     const { cover: _, pov, ...patch } = NovelPatch.parse(payload);
-    const before = this.db.select().from(novelsTable).where(eq(novelsTable.id, id)).get();
+    const before = this.find(this.db, id);
     if (!before) throw notFound(id);
     const mode = patch.structureMode ?? before.structureMode;
     const modeChanges = mode !== before.structureMode;

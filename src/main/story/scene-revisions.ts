@@ -1,10 +1,10 @@
 import { and, desc, eq, gt, gte, inArray, max, ne, type SQLWrapper, sql } from 'drizzle-orm';
 import { editorSchemas } from '#shared/documents/editor-schema';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
-import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import type { MutationOptions } from '#shared/records/common';
 import { SceneRevision, SceneRevisionCreateInput, type SceneRevisionSource } from '#shared/records/revisions';
 import { dateOfChange } from '../records/dates';
-import { type ListRules, listPage, readRow } from '../records/listing';
+import { RecordModel } from '../records/record-model';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import {
@@ -31,13 +31,10 @@ import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
 const log = logger.child('STORY');
 
-const listRules: ListRules = {
-  table: sceneRevisionsTable,
-  sortable: ['id', 'createdAt', 'updatedAt'],
-  sort: { field: 'createdAt', order: 'DESC' },
-  perPage: 50,
-  maxPerPage: 200,
-};
+interface RevisionFilter {
+  sceneId?: string;
+  novelId?: string;
+}
 
 interface Collaborators {
   undoLog: UndoHistoryModel;
@@ -47,7 +44,11 @@ interface Collaborators {
 type RevisionOptions = MutationOptions & Pick<UndoDraft, 'isLate'>;
 
 /** The stored revisions of scene texts, which are also the steps in which a text is undone. */
-export class SceneRevisionsModel {
+export class SceneRevisionsModel extends RecordModel<
+  SceneRevision,
+  typeof sceneRevisionsTable.$inferSelect,
+  RevisionFilter
+> {
   /** The latest revision of a novel. Further changes of the same group replace it. */
   private lastSnapshot: { groupId: string; id: string } | undefined;
   /** The scenes with typed text that is in no revision yet, some with another text for it than the stored one. */
@@ -55,32 +56,25 @@ export class SceneRevisionsModel {
   private readonly queries;
 
   constructor(
-    private readonly db: Database,
+    db: Database,
     private readonly services: Collaborators,
   ) {
+    super(db, {
+      table: sceneRevisionsTable,
+      schema: SceneRevision,
+      name: 'scene revision',
+      filters: ['sceneId', 'novelId'],
+      sortable: ['id', 'createdAt', 'updatedAt'],
+      sort: { field: 'createdAt', order: 'DESC' },
+      perPage: 50,
+      maxPerPage: 200,
+    });
     this.queries = prepareQueries(db);
     services.undoLog.beforeRecord = () => this.keepTyped();
   }
 
-  list(params: ListParams<{ sceneId?: string; novelId?: string }> = {}): ListResult<SceneRevision> {
-    const { sceneId, novelId } = params.filter ?? {};
-    const wanted = and(
-      sceneId ? eq(sceneRevisionsTable.sceneId, sceneId) : undefined,
-      novelId ? eq(sceneRevisionsTable.novelId, novelId) : undefined,
-    );
-    return listPage(this.db, listRules, params, wanted, (page) =>
-      this.db.query.sceneRevisionsTable.findMany(page).sync().map(toRevision),
-    );
-  }
-
-  getOne(id: string): SceneRevision | null {
-    return this.getMany([id])[0] ?? null;
-  }
-
   getMany(ids: string[]): SceneRevision[] {
-    if (ids.length === 0) return [];
-    const rows = this.db.select().from(sceneRevisionsTable).where(inArray(sceneRevisionsTable.id, ids)).all();
-    return rows.map(toRevision);
+    return this.select({ where: inArray(sceneRevisionsTable.id, ids) }).map(this.read);
   }
 
   /** Stores a revision, or returns the current one if the text is the same. */
@@ -207,7 +201,7 @@ export class SceneRevisionsModel {
     const times = { createdAt: now, updatedAt: now };
     const row = { id: generateUniqueString(), ...document, sceneId, novelId, source, ...times };
     this.db.insert(sceneRevisionsTable).values(row).run();
-    return toRevision(row);
+    return this.read(row);
   }
 
   /**
@@ -234,7 +228,7 @@ export class SceneRevisionsModel {
     if (!stored) return;
     const hash = storedContentHash(stored.json);
     if ((this.current(sceneId) ?? this.queries.newest.get({ sceneId }))?.contentHash === hash) return;
-    const known = this.find(sceneId, hash);
+    const known = this.withText(sceneId, hash);
     // After a crash between an undo in the editor and its save, the history is ahead of the text and moves back to it.
     if (known && moveToState(this.services.undoLog, changeOf(known), { revisionId: known.id })) return;
     const content = readStoredText(stored.json);
@@ -257,7 +251,7 @@ export class SceneRevisionsModel {
     const given = this.queries.hash.get({ id: String(revisionId) });
     const stored = this.readStored(sceneId);
     const hash = stored && storedContentHash(stored.json);
-    return hash && hash !== given?.contentHash ? this.find(sceneId, hash) : undefined;
+    return hash && hash !== given?.contentHash ? this.withText(sceneId, hash) : undefined;
   }
 
   /** Replaces the current revision after the editor has reached its text, but with other paragraph ids. */
@@ -329,10 +323,10 @@ export class SceneRevisionsModel {
   /** Stores a revision without adding it to the undo history. */
   keep(sceneId: string, content: EditorDocument | null): SceneRevision {
     const document = revisionContent(content);
-    return this.find(sceneId, document.contentHash) ?? this.insert(sceneId, document, 'auto');
+    return this.withText(sceneId, document.contentHash) ?? this.insert(sceneId, document, 'auto');
   }
 
-  private find(sceneId: string, hash: string): SceneRevision | undefined {
+  private withText(sceneId: string, hash: string): SceneRevision | undefined {
     const { sceneId: scene, contentHash, createdAt } = sceneRevisionsTable;
     const isIt = and(eq(scene, sceneId), eq(contentHash, hash));
     const found = this.db
@@ -342,7 +336,7 @@ export class SceneRevisionsModel {
       .orderBy(desc(createdAt), desc(sql`rowid`))
       .limit(1)
       .get();
-    return found && toRevision(found);
+    return found && this.read(found);
   }
 
   /** The current revision, according to the undo history. */
@@ -414,7 +408,3 @@ function differInIdsOnly(one: RevisionText, other: RevisionText): boolean {
 }
 
 const changeOf = ({ sceneId, novelId }: SceneRevision) => ({ ...textScope(sceneId), novelId });
-
-function toRevision(row: typeof sceneRevisionsTable.$inferSelect): SceneRevision {
-  return readRow(SceneRevision, 'scene revision', row);
-}

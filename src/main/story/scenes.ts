@@ -3,11 +3,10 @@ import type { SceneMove, SceneText } from '#shared/channels/structure';
 import { withKnownText } from '#shared/documents/changed-blocks';
 import type { EditorDocument } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
-import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import type { MutationOptions } from '#shared/records/common';
 import { Scene, SceneInput, ScenePatch } from '#shared/records/structure';
 import { groupBy } from '../records/collections';
 import { dateOfChange } from '../records/dates';
-import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { afterWriting, writeInSlices } from '../slices';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
@@ -27,13 +26,6 @@ import { isChangeOfReply } from './undo/record-change';
 
 const log = logger.child('SCENES_MODEL');
 
-const listRules: ListRules = {
-  table: scenesTable,
-  sortable: ['id', 'subtitle', 'position', 'createdAt', 'updatedAt'],
-  sort: { field: 'position', order: 'ASC' },
-  perPage: 100,
-};
-
 /** All columns except the text, which is long and often known already. */
 const { content: _, ...columnsBesideContent } = getTableColumns(scenesTable);
 
@@ -51,22 +43,6 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
   ) {
     super(db, services, sceneLevel, Scene);
     this.saving = prepareSaving(db);
-  }
-
-  list(params: ListParams<{ chapterId?: string }> = {}): ListResult<Scene> {
-    const chapterId = params.filter?.chapterId;
-    const visible = and(
-      eq(scenesTable.state, 'active'),
-      chapterId ? eq(scenesTable.chapterId, chapterId) : undefined,
-    );
-    return listPage(this.db, listRules, params, visible, (page) =>
-      readEach(this.db.query.scenesTable.findMany(page).sync(), (scene) => readRow(Scene, 'scene', scene)),
-    );
-  }
-
-  getOne(id: string): Scene | null {
-    const scene = this.find(this.db, id);
-    return scene?.state === 'active' ? readRow(Scene, 'scene', scene) : null;
   }
 
   texts(ids: string[]): SceneText[] {

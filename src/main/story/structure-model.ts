@@ -1,9 +1,9 @@
 import { eq } from 'drizzle-orm';
 import type { z } from 'zod';
-import { GoneError } from '#shared/errors';
 import type { MutationOptions } from '#shared/records/common';
 import type { ActPatch, ChapterPatch } from '#shared/records/structure';
 import { groupBy } from '../records/collections';
+import { RecordModel } from '../records/record-model';
 import type { Connection, Database } from '../storage/database';
 import { arrange, closeGapOf, type Level, placesAtEnd, visibleUnder } from './positions';
 import type { SceneVisibility } from './scene-visibility';
@@ -16,6 +16,9 @@ export interface StructureServices {
   visibility: SceneVisibility;
 }
 
+/** The parent whose acts, chapters or scenes are listed. */
+type PartFilter = { [Field in Level['parentField']]?: string };
+
 type Row = { id: string; state: string; position: number; title?: string };
 
 /** The new order of both parents after a move. */
@@ -25,24 +28,28 @@ interface Orders {
 }
 
 /** The common part of acts, chapters and scenes: each of them has a place under a parent, and is hidden when deleted. */
-export abstract class StructureModel<Stored extends Row, Part> {
+export abstract class StructureModel<Stored extends Row, Part> extends RecordModel<Part, Stored, PartFilter> {
   constructor(
-    protected readonly db: Database,
+    db: Database,
     protected readonly services: StructureServices,
     protected readonly level: Level,
-    protected readonly schema: z.ZodType<Part>,
-  ) {}
-
-  protected find(connection: Connection, id: string): Stored | undefined {
-    const { table } = this.level;
-    return connection.select().from(table).where(eq(table.id, id)).get() as Stored | undefined;
+    private readonly schema: z.ZodType<Part>,
+  ) {
+    const heading = level.name === 'scene' ? 'subtitle' : 'title';
+    super(db, {
+      ...level,
+      schema,
+      listed: eq(level.table.state, 'active'),
+      filters: [level.parentField],
+      sortable: ['id', heading, 'position', 'createdAt', 'updatedAt'],
+      sort: { field: 'position', order: 'ASC' },
+      perPage: level.name === 'scene' ? 100 : 50,
+    });
   }
 
-  protected require(connection: Connection, id: string, purpose: 'update' | 'delete'): Stored {
-    const { name } = this.level;
-    const row = this.find(connection, id);
-    if (!row) throw new GoneError(`${name[0]!.toUpperCase()}${name.slice(1)} to ${purpose} not found`);
-    return row;
+  override getOne(id: string): Part | null {
+    const row = this.find(this.db, id);
+    return row?.state === 'active' ? this.read(row) : null;
   }
 
   /** Adds each row at the end of its parent. */
