@@ -9,15 +9,8 @@ import type {
   TextEnhancementRequest,
 } from '#shared/records/ai-requests';
 import type { Database } from '../storage/database';
-import {
-  actsTable,
-  chaptersTable,
-  loreEntriesTable,
-  notesTable,
-  novelsTable,
-  scenesTable,
-} from '../storage/schema';
-import { visibleScene } from '../story/structure';
+import { loreEntriesTable, notesTable, novelsTable } from '../storage/schema';
+import { readVisibleScenes } from '../story/structure';
 import { splitSceneAtBeat } from './beat-context';
 import type { StandaloneText } from './views/story';
 
@@ -126,15 +119,9 @@ export class ContextDataLoader {
   }
 
   private findScene(id: string): { novelId: string; content: EditorDocument | null } {
-    const scene = this.db
-      .select({ novelId: actsTable.novelId, content: scenesTable.content })
-      .from(scenesTable)
-      .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
-      .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-      .where(and(eq(scenesTable.id, id), visibleScene))
-      .get();
-    if (!scene) throw new Error(`Scene with ID ${id} not found.`);
-    return scene;
+    const [found] = readVisibleScenes(this.db, [id]);
+    if (!found) throw new Error(`Scene with ID ${id} not found.`);
+    return { novelId: found.act.novelId, content: found.scene.content };
   }
 
   private findNote(id: string): Place {

@@ -74,46 +74,29 @@ export class AiOrchestrator {
     this.renderer = new TamberPromptService(db);
   }
 
-  generateProse(payload: unknown, callbacks: GenerationCallbacks, options?: RunOptions): Promise<void> {
-    const prose: StreamedText<ProseGenerationRequest> = {
-      subject: 'prose generation',
-      action: 'generating',
-      request: ProseGenerationRequest,
-      find: (request) => this.contexts.fetchContext(request),
-    };
-    return this.write(prose, payload, callbacks, options);
-  }
+  readonly generateProse = this.streaming({
+    subject: 'prose generation',
+    action: 'generating',
+    request: ProseGenerationRequest,
+    find: (request) => this.contexts.fetchContext(request),
+  });
 
-  generateTextEnhancement(
-    payload: unknown,
-    callbacks: GenerationCallbacks,
-    options?: RunOptions,
-  ): Promise<void> {
-    const rewrite: StreamedText<TextEnhancementRequest> = {
-      subject: 'text enhancement',
-      action: 'rewriting',
-      request: TextEnhancementRequest,
-      find: (request) => this.contexts.fetchTextEnhancementContext(request),
-    };
-    return this.write(rewrite, payload, callbacks, options);
-  }
+  readonly generateTextEnhancement = this.streaming({
+    subject: 'text enhancement',
+    action: 'rewriting',
+    request: TextEnhancementRequest,
+    find: (request) => this.contexts.fetchTextEnhancementContext(request),
+  });
 
-  generateDialogueLine(
-    payload: unknown,
-    callbacks: GenerationCallbacks,
-    options?: RunOptions,
-  ): Promise<void> {
-    const line: StreamedText<DialogueLineRequest> = {
-      subject: 'dialogue line',
-      action: 'adding dialogue',
-      request: DialogueLineRequest,
-      find: (request) => this.contexts.fetchDialogueLineContext(request),
-      check: ({ type }) => {
-        if (type !== 'dialogue_line') throw new Error('Selected prompt is not a dialogue-line prompt.');
-      },
-    };
-    return this.write(line, payload, callbacks, options);
-  }
+  readonly generateDialogueLine = this.streaming({
+    subject: 'dialogue line',
+    action: 'adding dialogue',
+    request: DialogueLineRequest,
+    find: (request) => this.contexts.fetchDialogueLineContext(request),
+    check: ({ type }) => {
+      if (type !== 'dialogue_line') throw new Error('Selected prompt is not a dialogue-line prompt.');
+    },
+  });
 
   /** Returns the complete summary, which the page then stores. */
   async generateSceneSummary(payload: unknown): Promise<SceneSummaryResult> {
@@ -154,26 +137,24 @@ export class AiOrchestrator {
     }
   }
 
-  /** Renders and sends a request. Every error goes to the page as a failed generation. */
-  private async write<Request extends AnyRequest>(
-    { subject, action, request: schema, find, check }: StreamedText<Request>,
-    payload: unknown,
-    callbacks: GenerationCallbacks,
-    options?: RunOptions,
-  ): Promise<void> {
-    log.info(`Received ${subject} request.`);
-    try {
-      const request = readRequest(schema, payload, action);
-      const context = find(request);
-      const prompt = this.findPrompt(request);
-      check?.(prompt);
-      const messages = await this.renderOrThrow(prompt, context, request);
-      log.trace('Final messages rendered for LLM.', { messages });
-      this.run(messages, prompt, request, callbacks, options);
-    } catch (error) {
-      log.error(`Error during ${subject}:`, error);
-      callbacks.onError(toError(error));
-    }
+  /** Returns a function that renders and sends a request. Every error goes to the page as a failed generation. */
+  private streaming<Request extends AnyRequest>(text: StreamedText<Request>) {
+    const { subject, action, request: schema, find, check } = text;
+    return async (payload: unknown, callbacks: GenerationCallbacks, options?: RunOptions): Promise<void> => {
+      log.info(`Received ${subject} request.`);
+      try {
+        const request = readRequest(schema, payload, action);
+        const context = find(request);
+        const prompt = this.findPrompt(request);
+        check?.(prompt);
+        const messages = await this.renderOrThrow(prompt, context, request);
+        log.trace('Final messages rendered for LLM.', { messages });
+        this.run(messages, prompt, request, callbacks, options);
+      } catch (error) {
+        log.error(`Error during ${subject}:`, error);
+        callbacks.onError(toError(error));
+      }
+    };
   }
 
   private findProse(payload: unknown) {

@@ -30,6 +30,17 @@ export const visibleScene: SQL = and(
 /** The order of the scenes in the story, for the same query. */
 export const storyOrder: SQL[] = [actLevel, chapterLevel, sceneLevel].flatMap(siblingOrder);
 
+/** Those of the scenes that are visible, each with its chapter and its act. */
+export function readVisibleScenes(connection: Connection, ids: string[]) {
+  return connection
+    .select({ scene: scenesTable, chapter: chaptersTable, act: actsTable })
+    .from(scenesTable)
+    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+    .where(and(inArray(scenesTable.id, ids), visibleScene))
+    .all();
+}
+
 /** The ids of all visible scenes of a novel, in their order. */
 export function sceneIdsOfNovel(connection: Connection, novelId: string): string[] {
   return connection

@@ -1,4 +1,3 @@
-import { and, eq } from 'drizzle-orm';
 import { docToPlainText } from '#shared/documents/index';
 import {
   type DraftTextCheckRequest,
@@ -19,9 +18,8 @@ import { mapInParallel } from '../slices';
 import type { Database } from '../storage/database';
 import { hashText } from '../storage/hashes';
 import { logger } from '../storage/logging';
-import { actsTable, chaptersTable, scenesTable } from '../storage/schema';
 import type { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
-import { sceneIdsOfNovel, visibleScene } from '../story/structure';
+import { readVisibleScenes, sceneIdsOfNovel } from '../story/structure';
 import {
   type CheckedText,
   checksGrammar,
@@ -296,7 +294,7 @@ export class SpellcheckService {
     const grammarFindings = settings.grammarCheckEnabled
       ? normalizeGrammarFindings(output?.grammarFindings)
       : [];
-    if (!this.findScene(sceneId)) return emptyResult(sceneId, checkedAt);
+    if (!readVisibleScenes(this.db, [sceneId]).length) return emptyResult(sceneId, checkedAt);
     if (output?.skipped) this.cache.invalidateScene(sceneId);
     else {
       // If there is a newer draft, ignored findings in it may not be part of the saved text yet. So none are deleted.
@@ -341,12 +339,12 @@ export class SpellcheckService {
 
   /** Returns undefined when the scene, its chapter or its act is not active. */
   private prepare(sceneId: string): SceneCheck | undefined {
-    const scene = this.findScene(sceneId);
-    if (!scene) return undefined;
-    const { novelId } = scene;
+    const [found] = readVisibleScenes(this.db, [sceneId]);
+    if (!found) return undefined;
+    const { novelId } = found.act;
     const settings = this.resolveSettings(novelId);
     const locale = settings.locales[0] ?? null;
-    const text = docToPlainText(scene.content);
+    const text = docToPlainText(found.scene.content);
     const additionalWords = mergeAdditionalWords(
       settings.customWords,
       this.loreWords.resolveLoreWords(novelId),
@@ -354,16 +352,6 @@ export class SpellcheckService {
     const rules = buildRuleConfig(settings, 'default', locale);
     const keys = this.cache.toCacheKeys(text, locale, settings, additionalWords, rules);
     return { sceneId, novelId, settings, locale, text, additionalWords, rules, ...keys };
-  }
-
-  private findScene(sceneId: string) {
-    return this.db
-      .select({ content: scenesTable.content, novelId: actsTable.novelId })
-      .from(scenesTable)
-      .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
-      .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-      .where(and(eq(scenesTable.id, sceneId), visibleScene))
-      .get();
   }
 
   private withoutIgnored(

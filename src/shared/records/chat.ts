@@ -1,9 +1,7 @@
 import { z } from 'zod';
-import { DateTime } from './common';
+import { DateTime, stored } from './common';
 import { ModelConfig, ProviderKey, ReasoningEffort } from './models';
 
-const times = { createdAt: DateTime, updatedAt: DateTime };
-const id = { id: z.string() };
 const text = z.string().nullish();
 
 export const ChatConversationKind = z.enum(['standard', 'character']);
@@ -55,19 +53,18 @@ export type ChatConversationPatch = ChatConversationInput;
 
 export const ChatConversation = z.object({
   ...conversationFields,
-  ...id,
+  ...stored,
   novelId: z.string().nullable(),
   title: z.string(),
   userRenamed: z.boolean(),
   kind: ChatConversationKind.default('standard'),
   characterLoreEntryId: z.string().nullable(),
-  ...times,
 });
 export type ChatConversation = z.infer<typeof ChatConversation>;
 
 /** A row of the conversation list. */
 export const ChatConversationSummary = z.object({
-  ...id,
+  ...stored,
   title: z.string(),
   novelId: z.string().nullable(),
   novelTitle: z.string().nullable(),
@@ -76,7 +73,6 @@ export const ChatConversationSummary = z.object({
   characterName: text,
   activeBranchId: text,
   userRenamed: z.boolean(),
-  ...times,
   lastMessageAt: DateTime.nullable(),
 });
 export type ChatConversationSummary = z.infer<typeof ChatConversationSummary>;
@@ -96,7 +92,7 @@ export type ChatBranchInput = z.infer<typeof ChatBranchInput>;
 export const ChatBranchPatch = ChatBranchInput.partial();
 export type ChatBranchPatch = z.infer<typeof ChatBranchPatch>;
 
-export const ChatBranch = z.object({ ...ChatBranchInput.shape, ...id, ...times });
+export const ChatBranch = z.object({ ...ChatBranchInput.shape, ...stored });
 export type ChatBranch = z.infer<typeof ChatBranch>;
 
 /** A place in a conversation where branches offer alternatives. */
@@ -172,7 +168,7 @@ export type ChatMessageInput = z.infer<typeof ChatMessageInput>;
 export const ChatMessagePatch = ChatMessageInput.partial();
 export type ChatMessagePatch = z.infer<typeof ChatMessagePatch>;
 
-export const ChatMessage = z.object({ ...ChatMessageInput.shape, ...id, isStale: z.boolean(), ...times });
+export const ChatMessage = z.object({ ...ChatMessageInput.shape, ...stored, isStale: z.boolean() });
 export type ChatMessage = z.infer<typeof ChatMessage>;
 
 /** An attached record as it was when the message was sent, with the text for the model. */
@@ -194,7 +190,7 @@ export type ChatMessageAttachmentInput = z.infer<typeof ChatMessageAttachmentInp
 export const ChatMessageAttachmentPatch = ChatMessageAttachmentInput.partial();
 export type ChatMessageAttachmentPatch = z.infer<typeof ChatMessageAttachmentPatch>;
 
-export const ChatMessageAttachment = z.object({ ...ChatMessageAttachmentInput.shape, ...id });
+export const ChatMessageAttachment = z.object({ ...ChatMessageAttachmentInput.shape, id: z.string() });
 export type ChatMessageAttachment = z.infer<typeof ChatMessageAttachment>;
 
 export const ChatToolInvocationInput = z.object({
@@ -211,7 +207,7 @@ export type ChatToolInvocationInput = z.infer<typeof ChatToolInvocationInput>;
 export const ChatToolInvocationPatch = ChatToolInvocationInput.partial();
 export type ChatToolInvocationPatch = z.infer<typeof ChatToolInvocationPatch>;
 
-export const ChatToolInvocation = z.object({ ...ChatToolInvocationInput.shape, ...id, ...times });
+export const ChatToolInvocation = z.object({ ...ChatToolInvocationInput.shape, ...stored });
 export type ChatToolInvocation = z.infer<typeof ChatToolInvocation>;
 
 // Answers of the chat's operations

@@ -3,6 +3,12 @@ import { z } from 'zod';
 /** A time in ISO 8601 format, in UTC. */
 export const DateTime = z.iso.datetime();
 
+/** The fields that every stored record has. */
+export const stored = { id: z.string(), createdAt: DateTime, updatedAt: DateTime };
+
+/** An id chosen by the page, which can then show a new record before the program has answered. */
+export const chosenId = { id: z.string().optional() };
+
 /**
  * The states of stored records. 'act_deleted' and 'chapter_deleted' are hidden by their deleted parent, and come back
  * only with it.
@@ -11,6 +17,10 @@ export type EntityState = 'active' | 'deleted' | 'act_deleted' | 'chapter_delete
 
 /** The undo group of a change. All changes of a group are undone together. */
 export const undoGroup = { __undoGroupId: z.string().nullish() };
+
+/** The schema for a change of any of the fields. */
+export const patchOf = <Fields extends z.ZodRawShape>(fields: Fields) =>
+  z.object({ ...fields, ...undoGroup }).partial();
 
 /** The information that an editor sends along with each text. */
 export const textSave = {

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { undoGroup } from './common';
+import { chosenId, patchOf } from './common';
 
 /** The colours of labels and manuscript sections, in the order of the pickers. */
 export const LABEL_COLORS = [
@@ -27,17 +27,10 @@ const fields = {
   position: z.int(),
 };
 
-/**
- * The input for a new label. The page may choose the id, so that it can show the label before the program has answered.
- */
-export const LabelInput = z.object({
-  ...fields,
-  id: z.string().optional(),
-  position: fields.position.default(0),
-});
+export const LabelInput = z.object({ ...fields, ...chosenId, position: fields.position.default(0) });
 export type LabelInput = z.input<typeof LabelInput>;
 
-export const LabelPatch = z.object({ ...fields, ...undoGroup }).partial();
+export const LabelPatch = patchOf(fields);
 export type LabelPatch = z.infer<typeof LabelPatch>;
 
 export const Label = z.object({ ...LabelInput.shape, id: z.string() });

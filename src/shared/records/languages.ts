@@ -1,16 +1,9 @@
 import { z } from 'zod';
+import { chosenId } from './common';
 
 const fields = { name: z.string().min(1, 'Language name is required'), position: z.int() };
 
-/**
- * The input for a new language. The page may choose the id, so that it can show the language before the program has
- * answered.
- */
-export const LanguageInput = z.object({
-  ...fields,
-  id: z.string().optional(),
-  position: fields.position.default(0),
-});
+export const LanguageInput = z.object({ ...fields, ...chosenId, position: fields.position.default(0) });
 export type LanguageInput = z.input<typeof LanguageInput>;
 
 export const LanguagePatch = z.object(fields).partial();

@@ -1,8 +1,8 @@
 import { z } from 'zod';
-import { DateTime, textSave, undoGroup } from './common';
+import { chosenId, patchOf, stored, textSave } from './common';
 
 const owner = { novelId: z.string().nullish(), seriesId: z.string().nullish() };
-const stored = { id: z.string(), state: z.string(), createdAt: DateTime, updatedAt: DateTime };
+const storedLore = { ...stored, state: z.string() };
 const name = z.string().min(1, 'Name is required');
 const texts = z.array(z.string());
 
@@ -16,7 +16,7 @@ export type LoreGroupInput = z.input<typeof LoreGroupInput>;
 export const LoreGroupPatch = z.object(groupFields).partial();
 export type LoreGroupPatch = z.infer<typeof LoreGroupPatch>;
 
-export const LoreGroup = z.object({ ...LoreGroupInput.shape, ...stored });
+export const LoreGroup = z.object({ ...LoreGroupInput.shape, ...storedLore });
 export type LoreGroup = z.infer<typeof LoreGroup>;
 
 // Custom details
@@ -33,13 +33,10 @@ const optionFields = {
   position: z.int().optional(),
 };
 
-/** An id chosen by the page, which can then show a new record before the program has answered. */
-const chosenId = { id: z.string().optional() };
-
 export const LoreFieldSelectOptionInput = z.object({ ...optionFields, ...chosenId, loreFieldId: z.string() });
 export type LoreFieldSelectOptionInput = z.infer<typeof LoreFieldSelectOptionInput>;
 
-export const LoreFieldSelectOptionPatch = z.object({ ...optionFields, ...undoGroup });
+export const LoreFieldSelectOptionPatch = patchOf(optionFields);
 export type LoreFieldSelectOptionPatch = z.infer<typeof LoreFieldSelectOptionPatch>;
 
 export const LoreFieldSelectOption = z.object({
@@ -73,12 +70,12 @@ export const LoreFieldInput = z.object({
 });
 export type LoreFieldInput = z.input<typeof LoreFieldInput>;
 
-export const LoreFieldPatch = z.object({ ...z.object(fieldFields).partial().shape, ...undoGroup });
+export const LoreFieldPatch = patchOf(fieldFields);
 export type LoreFieldPatch = z.infer<typeof LoreFieldPatch>;
 
 export const LoreField = z.object({
   ...LoreFieldInput.shape,
-  ...stored,
+  ...storedLore,
   showInList: z
     .boolean()
     .nullish()
@@ -117,7 +114,7 @@ const entryFields = {
 
 export const LoreEntryInput = z.object({
   ...entryFields,
-  id: z.string().optional(),
+  ...chosenId,
   aiVisibility: LoreAiVisibility.default('visible'),
   promptInclusions: texts.default([]),
   aliases: texts.default([]),
@@ -145,7 +142,7 @@ export type LoreEntryFieldValue = z.infer<typeof LoreEntryFieldValue>;
 
 export const LoreEntry = z.object({
   ...LoreEntryInput.shape,
-  ...stored,
+  ...storedLore,
   loreEntriesToLoreFields: z.array(LoreEntryFieldValue).optional(),
   /** In the answer to a save, as for a note. */
   hasDisplacedText: z.boolean().optional(),

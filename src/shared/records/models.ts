@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { chosenId } from './common';
 
 export const PROVIDER_KEYS = ['lmstudio', 'ollama', 'openai', 'anthropic', 'gemini'] as const;
 export const ProviderKey = z.enum(PROVIDER_KEYS);
@@ -117,8 +118,7 @@ const connectionFields = {
 
 export const ProviderConnectionInput = z.object({
   ...connectionFields,
-  /** An id chosen by the page, which shows the connection before the program has answered. */
-  id: z.string().optional(),
+  ...chosenId,
   providerKey: ProviderKey,
 });
 export type ProviderConnectionInput = z.infer<typeof ProviderConnectionInput>;

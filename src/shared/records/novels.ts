@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { DateTime } from './common';
+import { stored } from './common';
 import { Series } from './series';
 
 export const PovType = z.enum([
@@ -61,15 +61,13 @@ export type NovelInput = z.input<typeof NovelInput>;
 export const NovelPatch = z.object(fields).partial();
 export type NovelPatch = z.infer<typeof NovelPatch>;
 
-const { cover: _, ...stored } = NovelInput.shape;
+const { cover: _, ...storedFields } = NovelInput.shape;
 
 export const Novel = z.object({
+  ...storedFields,
   ...stored,
-  id: z.string(),
   state: z.string(),
   pov: PointOfView.nullable(),
-  createdAt: DateTime,
-  updatedAt: DateTime,
   series: Series.nullish(),
   viewPosition: NovelViewPosition.nullish(),
 });

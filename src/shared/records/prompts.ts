@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { DateTime, undoGroup } from './common';
+import { chosenId, patchOf, stored } from './common';
 
 export const PromptType = z.enum([
   'scene_beat_completion',
@@ -25,10 +25,7 @@ export type PromptInputType = z.infer<typeof PromptInputType>;
 export const PromptMessageRole = z.enum(['system', 'user', 'assistant']);
 export type PromptMessageRole = z.infer<typeof PromptMessageRole>;
 
-const stored = { id: z.string(), createdAt: DateTime, updatedAt: DateTime };
 const ofPrompt = { promptId: z.string() };
-/** An id chosen by the page, which can then show a new record before the program has answered. */
-const chosenId = { id: z.string().optional() };
 const name = z.string().min(1, 'Name is required');
 
 // Inputs
@@ -56,7 +53,7 @@ export const PromptInputPayload = z.object({
 });
 export type PromptInputPayload = z.input<typeof PromptInputPayload>;
 
-export const PromptInputPatch = z.object({ ...z.object(inputFields).partial().shape, ...undoGroup });
+export const PromptInputPatch = patchOf(inputFields);
 export type PromptInputPatch = z.infer<typeof PromptInputPatch>;
 
 export const PromptInput = z.object({ ...PromptInputPayload.shape, id: z.string() });
@@ -79,7 +76,7 @@ export const PromptMessagePayload = z.object({
 });
 export type PromptMessagePayload = z.input<typeof PromptMessagePayload>;
 
-export const PromptMessagePatch = z.object({ ...z.object(messageFields).partial().shape, ...undoGroup });
+export const PromptMessagePatch = patchOf(messageFields);
 export type PromptMessagePatch = z.infer<typeof PromptMessagePatch>;
 
 export const PromptMessage = z.object({ ...PromptMessagePayload.shape, id: z.string() });
@@ -130,7 +127,7 @@ const modelFields = {
 export const PromptModelInput = z.object({ ...ofPrompt, ...chosenId, ...modelFields });
 export type PromptModelInput = z.input<typeof PromptModelInput>;
 
-export const PromptModelPatch = z.object({ ...z.object(modelFields).partial().shape, ...undoGroup });
+export const PromptModelPatch = patchOf(modelFields);
 export type PromptModelPatch = z.input<typeof PromptModelPatch>;
 
 export const PromptModelClone = z.object({ id: z.string(), name: z.string().optional() });
@@ -166,7 +163,7 @@ export const PromptPayload = z.object({
 });
 export type PromptPayload = z.input<typeof PromptPayload>;
 
-export const PromptPatch = z.object({ ...z.object(promptFields).partial().shape, ...undoGroup });
+export const PromptPatch = patchOf(promptFields);
 export type PromptPatch = z.infer<typeof PromptPatch>;
 
 export const Prompt = z.object({

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { DateTime } from './common';
+import { stored } from './common';
 import { StructureMode } from './novels';
 
 export const SceneRevisionSource = z.enum(['manual', 'auto', 'ai', 'import']);
@@ -33,7 +33,7 @@ export const AppliedChange = z.object({
 export type AppliedChange = z.infer<typeof AppliedChange>;
 
 export const SceneRevision = z.object({
-  id: z.string(),
+  ...stored,
   sceneId: z.string(),
   novelId: z.string().nullish(),
   source: SceneRevisionSource,
@@ -42,8 +42,6 @@ export const SceneRevision = z.object({
   contentText: z.string(),
   /** SHA-256 of the document's JSON text, in hexadecimal. */
   contentHash: z.string(),
-  createdAt: DateTime,
-  updatedAt: DateTime,
 });
 export type SceneRevision = z.infer<typeof SceneRevision>;
 
@@ -84,15 +82,13 @@ export const NovelRevisionCreateInput = z.object({
 export type NovelRevisionCreateInput = z.infer<typeof NovelRevisionCreateInput>;
 
 export const NovelRevision = z.object({
-  id: z.string(),
+  ...stored,
   novelId: z.string(),
   source: NovelRevisionSource,
   label: z.string().nullable(),
   structure: NovelStructureSnapshot,
   /** The revision of each scene at that time. */
   sceneRevisionMap: z.record(z.string(), z.string()),
-  createdAt: DateTime,
-  updatedAt: DateTime,
 });
 export type NovelRevision = z.infer<typeof NovelRevision>;
 

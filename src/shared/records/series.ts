@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { DateTime } from './common';
+import { stored } from './common';
 
 const title = z.string().min(1, 'Title is required');
 
@@ -9,10 +9,5 @@ export type SeriesInput = z.input<typeof SeriesInput>;
 export const SeriesPatch = SeriesInput.partial();
 export type SeriesPatch = z.input<typeof SeriesPatch>;
 
-export const Series = z.object({
-  ...SeriesInput.shape,
-  id: z.string(),
-  createdAt: DateTime,
-  updatedAt: DateTime,
-});
+export const Series = z.object({ ...SeriesInput.shape, ...stored });
 export type Series = z.infer<typeof Series>;

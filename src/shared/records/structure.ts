@@ -1,11 +1,9 @@
 import { z } from 'zod';
 import type { ChangedBlocks } from '../documents/changed-blocks';
-import { DateTime, textSave, undoGroup } from './common';
+import { chosenId, patchOf, stored, textSave } from './common';
 import { Label } from './labels';
 import { LoreEntry } from './lore';
 import { AppliedChange } from './revisions';
-
-const stored = { id: z.string(), state: z.string(), createdAt: DateTime, updatedAt: DateTime };
 
 // Links of a scene
 
@@ -39,9 +37,6 @@ const sceneFields = {
   chapterId: z.string(),
 };
 
-/** An id chosen by the page, which can then show a new record before the program has answered. */
-const chosenId = { id: z.string().optional() };
-
 export const SceneInput = z.object({ ...sceneFields, ...chosenId });
 export type SceneInput = z.infer<typeof SceneInput>;
 
@@ -64,6 +59,7 @@ export type ScenePatch = z.infer<typeof ScenePatch>;
 export const Scene = z.object({
   ...sceneFields,
   ...stored,
+  state: z.string(),
   /** The approximate length of the text. Only outlines, which have no texts, include it. */
   textLength: z.int().nullish(),
   /** True after a save that replaced a text which the writer had not seen. That text is kept as a revision. */
@@ -100,16 +96,14 @@ const numerated = {
 export const ChapterInput = z.object({ ...headingInput, ...chosenId, actId: z.string() });
 export type ChapterInput = z.input<typeof ChapterInput>;
 
-export const ChapterPatch = z.object({
-  ...z.object({ ...headingFields, actId: z.string() }).partial().shape,
-  ...undoGroup,
-});
+export const ChapterPatch = patchOf({ ...headingFields, actId: z.string() });
 export type ChapterPatch = z.infer<typeof ChapterPatch>;
 
 export const Chapter = z.object({
   ...ChapterInput.shape,
   ...numerated,
   ...stored,
+  state: z.string(),
   title: z.string(),
   scenes: z.array(Scene).optional(),
 });
@@ -118,17 +112,14 @@ export type Chapter = z.infer<typeof Chapter>;
 export const ActInput = z.object({ ...headingInput, ...chosenId, novelId: z.string() });
 export type ActInput = z.input<typeof ActInput>;
 
-export const ActPatch = z.object({
-  title: headingFields.title,
-  numerate: headingFields.numerate.optional(),
-  ...undoGroup,
-});
+export const ActPatch = patchOf({ title: headingFields.title, numerate: headingFields.numerate });
 export type ActPatch = z.infer<typeof ActPatch>;
 
 export const Act = z.object({
   ...ActInput.shape,
   ...numerated,
   ...stored,
+  state: z.string(),
   chapters: z.array(Chapter).optional(),
 });
 export type Act = z.infer<typeof Act>;

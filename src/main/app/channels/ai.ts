@@ -30,7 +30,7 @@ export function registerAi(router: Router, { orchestrator }: Services): void {
       run: (request, callbacks, { id, abortSignal }) => {
         log.info(`[${id}] Received ${subject} request. Delegating to orchestrator.`);
         const onThinking = (isThinking: boolean) => callbacks.onThinking({ isThinking });
-        return generate.call(orchestrator, request, { ...callbacks, onThinking }, { abortSignal });
+        return generate(request, { ...callbacks, onThinking }, { abortSignal });
       },
     });
   serve(ai.generateProse, ai.abortProse, 'prose generation', orchestrator.generateProse);

@@ -1,9 +1,9 @@
-import { and, eq, inArray } from 'drizzle-orm';
+import { and, eq } from 'drizzle-orm';
 import { StructureMode } from '#shared/records/novels';
 import { same } from '../../../records/patches';
-import { actsTable, chaptersTable, novelsTable, scenesTable } from '../../../storage/schema';
+import { actsTable, chaptersTable, novelsTable } from '../../../storage/schema';
 import { actLevel, chapterLevel, sceneLevel, visibleIds, visibleUnder } from '../../../story/positions';
-import { visibleScene } from '../../../story/structure';
+import { readVisibleScenes } from '../../../story/structure';
 import type { EditingCall, ToolCall } from '../tool';
 
 export function findActiveNovel({ db, novelId }: ToolCall) {
@@ -49,27 +49,16 @@ export function findActiveChapter({ db, novelId }: ToolCall, id: string) {
   return found?.chapter ?? notFound('Chapter', id);
 }
 
-export function findActiveScene({ db, novelId }: ToolCall, id: string) {
-  const found = db
-    .select({ scene: scenesTable })
-    .from(scenesTable)
-    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
-    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-    .where(and(eq(scenesTable.id, id), eq(actsTable.novelId, novelId), visibleScene))
-    .get();
-  return found?.scene ?? notFound('Scene', id);
+export const findActiveScenes = ({ db, novelId }: ToolCall, ids: string[]) =>
+  readVisibleScenes(db, ids).filter(({ act }) => act.novelId === novelId);
+
+export function findActiveScene(call: ToolCall, id: string) {
+  return findActiveScenes(call, [id])[0]?.scene ?? notFound('Scene', id);
 }
 
 /** Returns the chapter id of each scene. */
-export function findChaptersOfScenes({ db, novelId }: ToolCall, ids: string[]): Map<string, string> {
-  const rows = db
-    .select({ id: scenesTable.id, chapterId: scenesTable.chapterId })
-    .from(scenesTable)
-    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
-    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-    .where(and(inArray(scenesTable.id, ids), eq(actsTable.novelId, novelId), visibleScene))
-    .all();
-  const chapters = new Map(rows.map(({ id, chapterId }) => [id, chapterId]));
+export function findChaptersOfScenes(call: ToolCall, ids: string[]): Map<string, string> {
+  const chapters = new Map(findActiveScenes(call, ids).map(({ scene, chapter }) => [scene.id, chapter.id]));
   const missing = ids.find((id) => !chapters.has(id));
   return missing === undefined ? chapters : notFound('Scene', missing);
 }

@@ -1,12 +1,9 @@
-import { and, eq, inArray } from 'drizzle-orm';
 import { z } from 'zod';
 import { proseForAi, stripAiHiddenSections } from '#shared/kept-from-ai';
 import type { Act, Scene } from '#shared/records/structure';
-import { actsTable, chaptersTable, scenesTable } from '../../../storage/schema';
 import { readCodexForAi } from '../../../story/codex-for-ai';
-import { visibleScene } from '../../../story/structure';
 import { readingTool, type ToolCall } from '../tool';
-import { getActiveStructureMode } from './novel';
+import { findActiveScenes, getActiveStructureMode } from './novel';
 
 /** The longest result, in characters. A longer one could fill the model's context window. */
 const MAX_ANSWER_LENGTH = 100_000;
@@ -96,14 +93,8 @@ export const getScenes = readingTool({
   name: 'get_scenes',
   description: 'Fetch scenes by id with summary and manuscript plain text.',
   input: z.object({ ids: z.array(z.string()).min(1).max(200) }),
-  run({ ids }, { db, novelId, knownTexts }) {
-    const rows = db
-      .select({ scene: scenesTable, chapter: chaptersTable, act: actsTable })
-      .from(scenesTable)
-      .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
-      .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-      .where(and(inArray(scenesTable.id, ids), eq(actsTable.novelId, novelId), visibleScene))
-      .all();
+  run({ ids }, call) {
+    const rows = findActiveScenes(call, ids);
     const scenes = new Map(
       rows.map(({ scene, chapter, act }) => [
         scene.id,
@@ -126,8 +117,8 @@ export const getScenes = readingTool({
       answer.scenes.flatMap(({ id, manuscript }) => (manuscript === undefined ? [] : id)),
     );
     for (const { scene } of rows) {
-      knownTexts.noteSummary(scene.id, scene.summary);
-      if (contents.has(scene.id)) knownTexts.note(scene.id, scene.content);
+      call.knownTexts.noteSummary(scene.id, scene.summary);
+      if (contents.has(scene.id)) call.knownTexts.note(scene.id, scene.content);
     }
     return answer;
   },
