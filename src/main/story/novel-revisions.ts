@@ -18,13 +18,12 @@ import { readStoredText, revisionContent, storedContentHash } from '../storage/s
 import {
   actsTable,
   chaptersTable,
-  generateUniqueString,
   novelRevisionsTable,
   novelsTable,
   sceneRevisionsTable,
   scenesTable,
 } from '../storage/schema';
-import { newestSceneRevision } from './newest-scene-revision';
+import { StoredRevisions } from './stored-revisions';
 
 const { id } = novelRevisionsTable;
 
@@ -199,16 +198,14 @@ function mapSceneRevisions(
     .flatMap((act) => act.chapters)
     .flatMap((chapter) => chapter.scenes)
     .map((scene) => scene.id);
-  const newestRevision = newestSceneRevision(connection);
   const hashes = storedHashes.read(connection, sceneIds);
-  const revisionWith = prepareFinding(connection);
-  const store = prepareStoring(connection);
+  const stored = new StoredRevisions(connection);
   const revisionOf = (sceneId: string): string => {
-    const newest = newestRevision.get({ sceneId });
-    const hash = hashes.get(sceneId);
-    if (newest?.contentHash === hash) return newest!.id;
+    const newest = stored.newest(sceneId);
+    const hash = hashes.get(sceneId)!;
+    if (newest?.contentHash === hash) return newest.id;
     // An undo has returned to an earlier text.
-    const earlier = revisionWith.get({ sceneId, hash });
+    const earlier = stored.withText(sceneId, hash);
     if (earlier) return earlier.id;
     const { json } = connection
       .select({ json: sql<string | null>`CAST(${scenesTable.content} AS TEXT)` })
@@ -217,34 +214,9 @@ function mapSceneRevisions(
       .get()!;
     const revision = revisionContent(readStoredText(json));
     if (newest && textOf(connection, newest.id) === revision.contentText) return newest.id;
-    const now = dateAfter(newest);
-    const id = generateUniqueString();
-    store.run({ id, ...origin, ...revision, sceneId, now });
-    return id;
+    return stored.add({ ...origin, ...revision, sceneId }).id;
   };
   return Object.fromEntries(sceneIds.map((sceneId) => [sceneId, revisionOf(sceneId)]));
-}
-
-function prepareFinding(connection: Connection) {
-  const { id, sceneId, contentHash, createdAt } = sceneRevisionsTable;
-  return connection
-    .select({ id })
-    .from(sceneRevisionsTable)
-    .where(and(eq(sceneId, sql.placeholder('sceneId')), eq(contentHash, sql.placeholder('hash'))))
-    .orderBy(desc(createdAt))
-    .limit(1)
-    .prepare();
-}
-
-/** Prepared, since an undo can change the texts of many scenes at once. */
-function prepareStoring(connection: Connection) {
-  const fields = ['id', 'novelId', 'source', 'contentJson', 'contentText', 'contentHash', 'sceneId'] as const;
-  const values = Object.fromEntries(fields.map((field) => [field, sql.placeholder(field)]));
-  const now = sql.placeholder('now');
-  return connection
-    .insert(sceneRevisionsTable)
-    .values({ ...values, createdAt: now, updatedAt: now } as never)
-    .prepare();
 }
 
 /**

@@ -1,9 +1,8 @@
-import { and, desc, eq, gt, gte, inArray, max, ne, type SQLWrapper, sql } from 'drizzle-orm';
+import { and, eq, gt, gte, inArray, max, type SQLWrapper, sql } from 'drizzle-orm';
 import { editorSchemas } from '#shared/documents/editor-schema';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { MutationOptions } from '#shared/records/common';
 import { SceneRevision, SceneRevisionCreateInput, type SceneRevisionSource } from '#shared/records/revisions';
-import { dateOfChange } from '../records/dates';
 import { RecordModel } from '../records/record-model';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
@@ -14,16 +13,10 @@ import {
   withPendingTextAccepted,
   withPendingTextOf,
 } from '../storage/scene-text';
-import {
-  generateUniqueString,
-  keptTextsTable,
-  novelRevisionsTable,
-  sceneRevisionsTable,
-  scenesTable,
-} from '../storage/schema';
-import { newestSceneRevision } from './newest-scene-revision';
+import { keptTextsTable, novelRevisionsTable, sceneRevisionsTable, scenesTable } from '../storage/schema';
 import type { NovelRevisionsModel } from './novel-revisions';
 import { sceneLevel } from './positions';
+import { StoredRevisions } from './stored-revisions';
 import { novelIdOf } from './structure';
 import { moveToState, recordEditorStep } from './undo/editor-steps';
 import { recordChange } from './undo/record-change';
@@ -41,6 +34,7 @@ interface Collaborators {
   novelRevisions: NovelRevisionsModel;
 }
 
+type KnownRevision = Pick<SceneRevision, 'id' | 'sceneId' | 'novelId'>;
 type RevisionOptions = MutationOptions & Pick<UndoDraft, 'isLate'>;
 
 /** The stored revisions of scene texts, which are also the steps in which a text is undone. */
@@ -54,6 +48,7 @@ export class SceneRevisionsModel extends RecordModel<
   /** The scenes with typed text that is in no revision yet, some with another text for it than the stored one. */
   private readonly typed = new Map<string, EditorDocument | undefined>();
   private readonly queries;
+  private readonly stored;
 
   constructor(
     db: Database,
@@ -70,6 +65,7 @@ export class SceneRevisionsModel extends RecordModel<
       maxPerPage: 200,
     });
     this.queries = prepareQueries(db);
+    this.stored = new StoredRevisions(db);
     services.undoLog.beforeRecord = () => this.keepTyped();
   }
 
@@ -100,9 +96,9 @@ export class SceneRevisionsModel extends RecordModel<
     const document = revisionContent(content as EditorDocument | null | undefined);
     return this.db.transaction((tx) => {
       const current = this.current(sceneId);
-      const newest = this.queries.newest.get({ sceneId });
+      const newest = this.stored.newest(sceneId);
       const same = [current, newest].find((known) => known?.contentHash === document.contentHash);
-      const previous = current ?? (same ? this.newestExcept(sceneId, same.contentHash) : newest);
+      const previous = current ?? (same ? this.stored.withOtherText(sceneId, same.contentHash) : newest);
       // A revision with this text may not be the current one: a revision of the novel has stored it, or it was undone.
       if (same && (!previous || current === same)) return { revision: this.getOne(same.id)!, isNew: false };
       const known = previous && this.getOne(previous.id);
@@ -167,41 +163,15 @@ export class SceneRevisionsModel extends RecordModel<
     if (!named) this.db.delete(sceneRevisionsTable).where(eq(sceneRevisionsTable.id, id)).run();
   }
 
-  /** The newest revision with a different text. */
-  private newestExcept(sceneId: string, hash: string) {
-    const { id, sceneId: scene, contentHash, createdAt } = sceneRevisionsTable;
-    return this.db
-      .select({ id, contentHash })
-      .from(sceneRevisionsTable)
-      .where(and(eq(scene, sceneId), ne(contentHash, hash)))
-      .orderBy(desc(createdAt), desc(sql`rowid`))
-      .limit(1)
-      .get();
-  }
-
-  /** A date later than that of the newest revision, since revisions are sorted by date. */
-  private nextDate(sceneId: string): string {
-    const newest = this.queries.newest.get({ sceneId });
-    return newest ? dateOfChange({ updatedAt: newest.createdAt }) : new Date().toISOString();
-  }
-
   private insert(
     sceneId: string,
     document: ReturnType<typeof revisionContent>,
     source: SceneRevisionSource,
-    now = this.nextDate(sceneId),
+    date?: string,
   ): SceneRevision {
-    const scene = this.db
-      .select({ chapterId: scenesTable.chapterId })
-      .from(scenesTable)
-      .where(eq(scenesTable.id, sceneId))
-      .get();
-    if (!scene) throw new Error('Scene not found for revision');
+    if (!this.readStored(sceneId)) throw new Error('Scene not found for revision');
     const novelId = novelIdOf(this.db, sceneLevel, sceneId);
-    const times = { createdAt: now, updatedAt: now };
-    const row = { id: generateUniqueString(), ...document, sceneId, novelId, source, ...times };
-    this.db.insert(sceneRevisionsTable).values(row).run();
-    return this.read(row);
+    return this.read(this.stored.add({ ...document, sceneId, novelId, source }, date));
   }
 
   /**
@@ -227,8 +197,8 @@ export class SceneRevisionsModel extends RecordModel<
     const stored = this.readStored(sceneId);
     if (!stored) return;
     const hash = storedContentHash(stored.json);
-    if ((this.current(sceneId) ?? this.queries.newest.get({ sceneId }))?.contentHash === hash) return;
-    const known = this.withText(sceneId, hash);
+    if ((this.current(sceneId) ?? this.stored.newest(sceneId))?.contentHash === hash) return;
+    const known = this.stored.withText(sceneId, hash);
     // After a crash between an undo in the editor and its save, the history is ahead of the text and moves back to it.
     if (known && moveToState(this.services.undoLog, changeOf(known), { revisionId: known.id })) return;
     const content = readStoredText(stored.json);
@@ -247,11 +217,11 @@ export class SceneRevisionsModel extends RecordModel<
   }
 
   /** The revision of the current text, if the text differs from the given revision. */
-  getCurrentUnless(sceneId: string, revisionId: unknown): SceneRevision | undefined {
+  getCurrentUnless(sceneId: string, revisionId: unknown): KnownRevision | undefined {
     const given = this.queries.hash.get({ id: String(revisionId) });
     const stored = this.readStored(sceneId);
     const hash = stored && storedContentHash(stored.json);
-    return hash && hash !== given?.contentHash ? this.withText(sceneId, hash) : undefined;
+    return hash && hash !== given?.contentHash ? this.stored.withText(sceneId, hash) : undefined;
   }
 
   /** Replaces the current revision after the editor has reached its text, but with other paragraph ids. */
@@ -282,7 +252,7 @@ export class SceneRevisionsModel extends RecordModel<
 
   /** Stores an empty first revision, as old as the scene, so that the first words can be undone. */
   keepEmptyStart({ id, updatedAt }: { id: string; updatedAt: string }): void {
-    if (this.queries.newest.get({ sceneId: id })) return;
+    if (this.stored.newest(id)) return;
     this.insert(id, revisionContent(null), 'auto', updatedAt);
   }
 
@@ -313,7 +283,7 @@ export class SceneRevisionsModel extends RecordModel<
   /** Stores a revision of a text that the writer has reached by undo or redo in the editor. */
   keepEditorStep(sceneId: string, content: EditorDocument | null, direction: 'undo' | 'redo'): void {
     const document = revisionContent(content);
-    const current = this.current(sceneId) ?? this.queries.newest.get({ sceneId });
+    const current = this.current(sceneId) ?? this.stored.newest(sceneId);
     if (!current || current.contentHash === document.contentHash) return;
     const revision = this.keep(sceneId, content);
     const states = { before: { revisionId: current.id }, after: { revisionId: revision.id } };
@@ -321,22 +291,9 @@ export class SceneRevisionsModel extends RecordModel<
   }
 
   /** Stores a revision without adding it to the undo history. */
-  keep(sceneId: string, content: EditorDocument | null): SceneRevision {
+  keep(sceneId: string, content: EditorDocument | null): KnownRevision {
     const document = revisionContent(content);
-    return this.withText(sceneId, document.contentHash) ?? this.insert(sceneId, document, 'auto');
-  }
-
-  private withText(sceneId: string, hash: string): SceneRevision | undefined {
-    const { sceneId: scene, contentHash, createdAt } = sceneRevisionsTable;
-    const isIt = and(eq(scene, sceneId), eq(contentHash, hash));
-    const found = this.db
-      .select()
-      .from(sceneRevisionsTable)
-      .where(isIt)
-      .orderBy(desc(createdAt), desc(sql`rowid`))
-      .limit(1)
-      .get();
-    return found && this.read(found);
+    return this.stored.withText(sceneId, document.contentHash) ?? this.insert(sceneId, document, 'auto');
   }
 
   /** The current revision, according to the undo history. */
@@ -372,7 +329,6 @@ function prepareQueries(db: Database) {
   const { id, contentHash, contentJson } = sceneRevisionsTable;
   const asText = (column: SQLWrapper) => sql<string | null>`CAST(${column} AS TEXT)`;
   return {
-    newest: newestSceneRevision(db),
     sceneText: db
       .select({ json: asText(scenesTable.content) })
       .from(scenesTable)
@@ -407,4 +363,4 @@ function differInIdsOnly(one: RevisionText, other: RevisionText): boolean {
   }
 }
 
-const changeOf = ({ sceneId, novelId }: SceneRevision) => ({ ...textScope(sceneId), novelId });
+const changeOf = ({ sceneId, novelId }: KnownRevision) => ({ ...textScope(sceneId), novelId });
