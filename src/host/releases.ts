@@ -1,3 +1,5 @@
+import { isRecord } from '#shared/is-record';
+
 /** A release in the update feed. All texts come from outside and are not trusted. */
 export interface ReleaseInfo {
   url: string | null;
@@ -11,8 +13,6 @@ export interface ReleaseInfo {
 
 type Entry = Record<string, unknown>;
 
-const isRecord = (value: unknown): value is Entry =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const toText = (value: unknown) => (typeof value === 'string' ? value : null);
 
 /** 1 when `a` is newer, -1 when it is older. Only the numbers between the dots count. */

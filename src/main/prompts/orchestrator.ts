@@ -1,5 +1,6 @@
 import type { z } from 'zod';
 import { toError } from '#shared/errors';
+import { isRecord } from '#shared/is-record';
 import {
   DialogueLineRequest,
   type PromptRenderResult,
@@ -201,10 +202,9 @@ function readRequest<Request>(schema: z.ZodType<Request>, payload: unknown, acti
 
 /** Removes a `model` that is no object. A page without a chosen model may send any value there. */
 function normalizeModelField(payload: unknown): unknown {
-  if (typeof payload !== 'object' || payload === null) return payload;
-  const { model, ...request } = payload as { model?: unknown };
-  const isRecord = typeof model === 'object' && model !== null && !Array.isArray(model);
-  return isRecord ? payload : request;
+  if (!isRecord(payload)) return payload;
+  const { model, ...request } = payload;
+  return isRecord(model) ? payload : request;
 }
 
 /**

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { isRecord } from '#shared/is-record';
 import type { ToolSchema } from '../../llm/generation';
 
 export type JsonSchema = { [key: string]: unknown };
@@ -89,8 +90,4 @@ function strip(value: unknown): unknown {
 /** The keys of `properties` are parameter names, so a parameter called `description` is kept. */
 function stripEach(properties: JsonSchema): JsonSchema {
   return Object.fromEntries(Object.entries(properties).map(([name, property]) => [name, strip(property)]));
-}
-
-function isRecord(value: unknown): value is JsonSchema {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

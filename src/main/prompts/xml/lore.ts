@@ -1,4 +1,5 @@
 import { richTextToMarkdown, richTextToPlainText } from '#shared/documents/index';
+import { parseJson } from '#shared/documents/nesting-limit';
 import { isEntryKeptFromAi, isFieldKeptFromAi, richTextForAi } from '#shared/kept-from-ai';
 import { toCamelCase } from '#shared/prompts/input-keys';
 import type { LoreAiContextMode, LoreAiVisibility } from '#shared/records/lore';
@@ -60,14 +61,7 @@ function loadLoreEntriesWithFields<Entry extends LoreForPrompt>(
   return filterLoreByVisibility([...loaded.values()], options) as Entry[];
 }
 
-function read(content: unknown): unknown {
-  if (typeof content !== 'string') return content;
-  try {
-    return JSON.parse(content);
-  } catch {
-    return content;
-  }
-}
+const read = (content: unknown) => (typeof content === 'string' ? (parseJson(content) ?? content) : content);
 
 /** One XML element for each entry that models may see. */
 export function formatLoreEntriesXml(

@@ -1,4 +1,5 @@
 import { type FilledDocument, markdownTextToDoc } from '#shared/documents/index';
+import { isRecord } from '#shared/is-record';
 import { parseYaml } from './yaml';
 
 /** A part of a sample scene: Markdown text, or a block of the editor that Markdown does not have. */
@@ -24,10 +25,6 @@ interface SectionMetadata {
 
 const OPENER = /^:::(beat|section)\s*$/;
 const CLOSER = /^:::\s*$/;
-
-export function isMapping(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
 
 /** Splits a scene into text and blocks. Blocks cannot be nested. */
 export function parseSampleDirectives(body: string, path: string): SampleDirectiveBlock[] {
@@ -62,7 +59,7 @@ function parseDirective(kind: string, lines: string[], path: string): SampleDire
   const yaml = lines.slice(0, separator).join('\n').trim();
   if (!yaml) throw new Error(`${directive} is missing metadata.`);
   const metadata: unknown = parseYaml(yaml);
-  if (!isMapping(metadata)) throw new Error(`${directive} must be a YAML object.`);
+  if (!isRecord(metadata)) throw new Error(`${directive} must be a YAML object.`);
   const markdown = lines
     .slice(separator + 1)
     .join('\n')
