@@ -79,7 +79,6 @@ export class LlmProvidersModel {
     const { providerKey, name, settings = {}, ...fields } = ProviderConnectionInput.parse(input);
     const definition = providerDefinitions[providerKey];
     const sealed = await sealSecrets(settings, {}, this.secrets);
-    const now = new Date().toISOString();
     const row = this.db
       .insert(llmProvidersTable)
       .values({
@@ -92,8 +91,6 @@ export class LlmProvidersModel {
         moderated: fields.moderated ?? definition.defaultModerated,
         settings: mergeSettings(providerKey, sealed),
         ...formValues(fields),
-        createdAt: now,
-        updatedAt: now,
       })
       .returning()
       .get();

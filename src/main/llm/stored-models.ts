@@ -58,7 +58,7 @@ abstract class StoredForModels<Stored> {
     const updatedAt = new Date().toISOString();
     const row = this.db
       .insert(table)
-      .values({ ...model, ...said, createdAt: updatedAt, updatedAt })
+      .values({ ...model, ...said })
       .onConflictDoUpdate({ target: [table.providerId, table.modelId], set: { ...said, updatedAt } })
       .returning()
       .get();

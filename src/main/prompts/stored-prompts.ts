@@ -31,13 +31,7 @@ export function readPrompts(connection: Connection, query: RowQuery): Prompt[] {
 
 export function storePrompt(connection: Connection, prompt: WholePrompt): typeof promptsTable.$inferSelect {
   const { inputs = [], messages = [], models = [], ...values } = prompt;
-  const now = new Date().toISOString();
-  const times = { createdAt: now, updatedAt: now };
-  const row = connection
-    .insert(promptsTable)
-    .values({ ...times, ...values })
-    .returning()
-    .get();
+  const row = connection.insert(promptsTable).values(values).returning().get();
   const ofPrompt = { promptId: row.id };
   for (const input of inputs) {
     const values = { ...withKey(input), ...ofPrompt };
@@ -52,7 +46,7 @@ export function storePrompt(connection: Connection, prompt: WholePrompt): typeof
   for (const model of models) {
     connection
       .insert(promptModelsTable)
-      .values({ ...times, ...model, ...ofPrompt })
+      .values({ ...model, ...ofPrompt })
       .run();
   }
   return row;

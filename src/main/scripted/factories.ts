@@ -33,21 +33,14 @@ export function createTestFactories(connection: Connection) {
       .returning()
       .get() as Table['$inferSelect'];
   }
-  const stamped = <Row extends object>(row: Row) => {
-    const now = new Date().toISOString();
-    return { createdAt: now, updatedAt: now, ...row };
-  };
   let scenes = 0;
 
   const seriesFactory = (fields: Fields<typeof seriesTable> = {}) =>
-    insert(
-      seriesTable,
-      stamped({
-        title: 'My Factory Series',
-        description: 'A compelling series created by the factory.',
-        ...fields,
-      }),
-    );
+    insert(seriesTable, {
+      title: 'My Factory Series',
+      description: 'A compelling series created by the factory.',
+      ...fields,
+    });
 
   const labelFactory = (fields: Fields<typeof labelsTable> = {}) =>
     insert(labelsTable, { label: 'Factory Label', ...fields });
@@ -63,23 +56,23 @@ export function createTestFactories(connection: Connection) {
       language: 'en-US',
     };
     const seriesId = fields.seriesId ?? seriesFactory().id;
-    const novel = insert(novelsTable, stamped({ ...defaults, ...fields, seriesId }));
+    const novel = insert(novelsTable, { ...defaults, ...fields, seriesId });
     for (const label of labels)
       insert(novelsToLabels, { novelId: novel.id, labelId: labelFactory(label).id });
     return novel;
   };
 
   const actFactory = (fields: Fields<typeof actsTable> & { novelId: string }) =>
-    insert(actsTable, stamped({ title: 'Untitled Factory Act', numerate: true, ...fields }));
+    insert(actsTable, { title: 'Untitled Factory Act', numerate: true, ...fields });
 
   const chapterFactory = (fields: Fields<typeof chaptersTable> & { actId: string }) =>
-    insert(chaptersTable, stamped({ title: 'Untitled Factory Chapter', numerate: true, ...fields }));
+    insert(chaptersTable, { title: 'Untitled Factory Chapter', numerate: true, ...fields });
 
   const sceneFactory = (fields: Fields<typeof scenesTable> & { chapterId: string }) => {
     scenes += 1;
     const content = documentOf(`Factory scene content #${scenes}.`);
     const summary = `A factory scene summary #${scenes}`;
-    return insert(scenesTable, stamped({ content, summary, ...fields }));
+    return insert(scenesTable, { content, summary, ...fields });
   };
 
   const promptInputFactory = (fields: Fields<typeof promptInputsTable> & { promptId: string }) =>
@@ -96,7 +89,7 @@ export function createTestFactories(connection: Connection) {
     inputs?: Fields<typeof promptInputsTable>[];
     messages?: Fields<typeof promptMessagesTable>[];
   } = {}) => {
-    const prompt = insert(promptsTable, stamped({ name: 'My Factory Prompt', ...fields }));
+    const prompt = insert(promptsTable, { name: 'My Factory Prompt', ...fields });
     const first = prompt.type === 'component' ? [] : [{ content: DEFAULT_SYSTEM_MESSAGE }];
     inputs.forEach((input, position) => {
       promptInputFactory({ position, ...input, promptId: prompt.id });
@@ -108,25 +101,19 @@ export function createTestFactories(connection: Connection) {
   };
 
   const loreFieldFactory = (fields: Fields<typeof loreFieldsTable> = {}) =>
-    insert(
-      loreFieldsTable,
-      stamped({ name: 'Factory Lore Field', type: 'text', showInList: false, ...fields }),
-    );
+    insert(loreFieldsTable, { name: 'Factory Lore Field', type: 'text', showInList: false, ...fields });
 
   const loreFieldSelectOptionFactory = (
     fields: Fields<typeof loreFieldSelectOptionsTable> & { loreFieldId: string },
-  ) => insert(loreFieldSelectOptionsTable, stamped({ label: 'Factory Option', ...fields }));
+  ) => insert(loreFieldSelectOptionsTable, { label: 'Factory Option', ...fields });
 
   const loreEntryFactory = (fields: Fields<typeof loreEntriesTable> = {}) =>
-    insert(
-      loreEntriesTable,
-      stamped({
-        type: 'character',
-        name: 'Factory Lore Entry',
-        description: '<p>A factory-generated description.</p>',
-        ...fields,
-      }),
-    );
+    insert(loreEntriesTable, {
+      type: 'character',
+      name: 'Factory Lore Entry',
+      description: '<p>A factory-generated description.</p>',
+      ...fields,
+    });
 
   return {
     seriesFactory,

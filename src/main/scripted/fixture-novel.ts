@@ -21,10 +21,8 @@ import { rewriteBeatPromptRefs, SAMPLE_SEED_DATA } from '../storage/seed';
 export function insertFixtureNovel(connection: Connection): void {
   const novel = SAMPLE_SEED_DATA.novels.find(({ title }) => title === 'My New Novel');
   if (!novel) return;
-  const now = new Date().toISOString();
   const insert = <Table extends SQLiteTable>(table: Table, rows: Table['$inferInsert'][]) => {
-    const stamped = rows.map((row) => ({ createdAt: now, updatedAt: now, ...row }));
-    if (rows.length) connection.insert(table).values(stamped).run();
+    if (rows.length) connection.insert(table).values(rows).run();
   };
   const within = <Row, Parent extends { id: string }>(
     rows: Row[],

@@ -42,7 +42,6 @@ export function seedTestDatabase(db: Database): void {
 /** Adds one connection of each kind. The first is connected and has models. */
 function seedProviders(connection: Connection): void {
   const now = new Date().toISOString();
-  const times = { createdAt: now, updatedAt: now };
   connection.delete(llmProviderModelAvailabilityTable).run();
   connection.delete(llmProvidersTable).run();
 
@@ -62,7 +61,6 @@ function seedProviders(connection: Connection): void {
     const { id: providerId } = connection
       .insert(llmProvidersTable)
       .values({
-        ...times,
         providerKey,
         name: defaultName,
         position,
@@ -74,7 +72,7 @@ function seedProviders(connection: Connection): void {
       .returning()
       .get();
     if (providerKey !== 'lmstudio') return;
-    const available = chat.map(({ id: modelId }) => ({ ...times, providerId, modelId, enabled: true }));
+    const available = chat.map(({ id: modelId }) => ({ providerId, modelId, enabled: true }));
     connection.insert(llmProviderModelAvailabilityTable).values(available).run();
   });
 }

@@ -90,13 +90,8 @@ function seedStructure(
 }
 
 function seedNoteAndChats(connection: Connection, novelId: string): void {
-  const now = new Date().toISOString();
-  const times = { createdAt: now, updatedAt: now };
   const content = documentOf('Seeded note content.');
-  connection
-    .insert(notesTable)
-    .values({ ...times, novelId, name: 'Seeded Note', content })
-    .run();
+  connection.insert(notesTable).values({ novelId, name: 'Seeded Note', content }).run();
 
   for (const [name, created, updated] of [
     ['Alpha', 60, 30],

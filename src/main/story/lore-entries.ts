@@ -81,11 +81,10 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
 
   create(input: LoreEntryInput, options: MutationOptions = {}): LoreEntry {
     const { fields, name, ...values } = LoreEntryInput.parse(input);
-    const now = new Date().toISOString();
     const created = this.db.transaction((tx) => {
       const entry = tx
         .insert(loreEntriesTable)
-        .values({ ...values, name: name || 'Untitled Entry', createdAt: now, updatedAt: now })
+        .values({ ...values, name: name || 'Untitled Entry' })
         .returning()
         .get();
       writeValues(tx, entry.id, fields);

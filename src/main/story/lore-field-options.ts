@@ -43,7 +43,6 @@ export class LoreFieldSelectOptionsModel extends RecordModel<
 
   create(input: LoreFieldSelectOptionInput, options: MutationOptions = {}): LoreFieldSelectOption {
     const { id, loreFieldId, label = 'Untitled Option', color } = LoreFieldSelectOptionInput.parse(input);
-    const now = new Date().toISOString();
     return this.db.transaction((tx) => {
       const siblings = and(eq(optionsTable.loreFieldId, loreFieldId), active);
       const last = tx
@@ -52,7 +51,7 @@ export class LoreFieldSelectOptionsModel extends RecordModel<
         .where(siblings)
         .get();
       const position = (last?.position ?? -1) + 1;
-      const row = { id, loreFieldId, label, color, position, createdAt: now, updatedAt: now };
+      const row = { id, loreFieldId, label, color, position };
       const option = tx.insert(optionsTable).values(row).returning().get();
       this.record(tx, options, 'lore.field.option.create', null, option);
       return LoreFieldSelectOption.parse(option);

@@ -53,8 +53,7 @@ export class LoreFieldsModel extends RecordModel<LoreField, FieldRow, LoreFilter
   }
 
   create(input: LoreFieldInput, options: MutationOptions = {}): LoreField {
-    const now = new Date().toISOString();
-    const values = { ...LoreFieldInput.parse(input), createdAt: now, updatedAt: now };
+    const values = LoreFieldInput.parse(input);
     return this.db.transaction((tx) => {
       const field = tx.insert(loreFieldsTable).values(values).returning().get();
       recordChange(this.services.undoLog, options, {

@@ -23,8 +23,7 @@ export class LoreGroupsModel extends RecordModel<LoreGroup, object, LoreFilter> 
   }
 
   create(input: LoreGroupInput): LoreGroup {
-    const now = new Date().toISOString();
-    const group = { ...LoreGroupInput.parse(input), createdAt: now, updatedAt: now };
+    const group = LoreGroupInput.parse(input);
     return LoreGroup.parse(this.db.insert(loreGroupsTable).values(group).returning().get());
   }
 

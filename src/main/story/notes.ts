@@ -54,9 +54,8 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
     const values = NoteInput.parse(input);
     if (!values.novelId) throw new Error('Notes must belong to a novel.');
     const content = (values.content as EditorDocument) ?? this.buildDefaultContent();
-    const now = new Date().toISOString();
     return this.db.transaction((tx) => {
-      const row = { ...values, content, createdAt: now, updatedAt: now };
+      const row = { ...values, content };
       const note = tx.insert(notesTable).values(row).returning().get();
       requireText(note, content);
       this.record(options, note, { actionType: 'note.create', after: { state: 'active' } });

@@ -93,11 +93,10 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
   create(payload: NovelInput): Novel {
     const { cover: _, ...input } = NovelInput.parse(payload);
     const pov = normalizePov(input.pov ?? { type: 'third_person_limited' });
-    const now = new Date().toISOString();
     return this.db.transaction((tx) => {
       const novel = tx
         .insert(novelsTable)
-        .values({ ...input, pov, createdAt: now, updatedAt: now })
+        .values({ ...input, pov })
         .returning()
         .get();
       tx.insert(novelPreferencesTable)
@@ -112,8 +111,7 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
         })
         .run();
       const chapter = insertFirstChapter(tx, insertFirstAct(tx, novel.id).id);
-      const { createdAt, updatedAt } = chapter;
-      tx.insert(scenesTable).values({ chapterId: chapter.id, position: 1, createdAt, updatedAt }).run();
+      tx.insert(scenesTable).values({ chapterId: chapter.id, position: 1 }).run();
       return Novel.parse(novel);
     });
   }

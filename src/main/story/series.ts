@@ -19,8 +19,7 @@ export class SeriesModel {
   }
 
   create(payload: SeriesInput): Series {
-    const now = new Date().toISOString();
-    const values = { ...SeriesInput.parse(payload), createdAt: now, updatedAt: now };
+    const values = SeriesInput.parse(payload);
     return Series.parse(this.db.insert(seriesTable).values(values).returning().get());
   }
 

@@ -87,15 +87,19 @@ const firstAct = { title: 'Untitled Act', numerate: true, position: 1 };
 const firstChapter = { ...firstAct, title: 'Untitled Chapter' };
 
 export function insertFirstAct(connection: Connection, novelId: string) {
-  const now = new Date().toISOString();
-  const values = { novelId, ...firstAct, createdAt: now, updatedAt: now };
-  return connection.insert(actsTable).values(values).returning().get();
+  return connection
+    .insert(actsTable)
+    .values({ novelId, ...firstAct })
+    .returning()
+    .get();
 }
 
 export function insertFirstChapter(connection: Connection, actId: string) {
-  const now = new Date().toISOString();
-  const values = { actId, ...firstChapter, createdAt: now, updatedAt: now };
-  return connection.insert(chaptersTable).values(values).returning().get();
+  return connection
+    .insert(chaptersTable)
+    .values({ actId, ...firstChapter })
+    .returning()
+    .get();
 }
 
 function retireOtherActs(connection: Connection, novelId: string, keptId: string): void {

@@ -56,15 +56,9 @@ export abstract class StructureModel<Stored extends Row, Part> extends RecordMod
   protected insert(connection: Connection, inputs: object[], options: MutationOptions): Stored[] {
     if (inputs.length === 0) return [];
     const { table, name, parentField } = this.level;
-    const now = new Date().toISOString();
     const nextPlace = placesAtEnd(connection, this.level);
     const parentOf = (row: object) => (row as Record<string, string>)[parentField]!;
-    const values = inputs.map((input) => ({
-      ...input,
-      position: nextPlace(parentOf(input)),
-      createdAt: now,
-      updatedAt: now,
-    }));
+    const values = inputs.map((input) => ({ ...input, position: nextPlace(parentOf(input)) }));
     const rows = connection
       .insert(table)
       .values(values as never)

@@ -88,7 +88,7 @@ function replaceLibrary(tx: Transaction, library: PromptLibraryFiles): void {
   const now = new Date().toISOString();
   for (const { id, ...prompt } of library.promptLibraryPrompts) {
     tx.insert(promptLibraryTable)
-      .values({ id, ...prompt, createdAt: now, updatedAt: now })
+      .values({ id, ...prompt })
       .onConflictDoUpdate({ target: promptLibraryTable.libraryId, set: { ...prompt, updatedAt: now } })
       .run();
   }

@@ -19,7 +19,10 @@ export const positionColumn = () => integer('position').notNull().default(0);
 
 export const flagColumn = (name: string) => integer(name, { mode: 'boolean' });
 
-export const timeColumn = (name: string) => text(name).notNull().default(sql`current_timestamp`);
+/** The present time as in `toISOString`. It is the same for all columns of a new row. */
+const now = sql`strftime('%Y-%m-%dT%H:%M:%fZ', 'now')`;
+
+export const timeColumn = (name: string) => text(name).notNull().default(now);
 
 export const timestamps = () => ({
   createdAt: timeColumn('created_at'),

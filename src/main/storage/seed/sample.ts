@@ -72,22 +72,18 @@ function findPromptCopies(db: Database): Map<string, string> {
 /** Inserts the sample, and returns the ids of new novels. */
 function insertSample(tx: Transaction, scenes: typeof SAMPLE_SEED_DATA.scenes): string[] {
   const sample = SAMPLE_SEED_DATA;
-  const now = new Date().toISOString();
-  const stamped = <Row extends object>(rows: Row[]) =>
-    rows.map((row) => ({ ...row, createdAt: now, updatedAt: now }));
-
-  fillEmpty(tx, seriesTable, stamped(sample.series));
-  const hasNewNovels = fillEmpty(tx, novelsTable, stamped(sample.novels));
-  fillEmpty(tx, actsTable, stamped(sample.acts));
-  fillEmpty(tx, chaptersTable, stamped(sample.chapters));
-  fillEmpty(tx, scenesTable, stamped(scenes));
+  fillEmpty(tx, seriesTable, sample.series);
+  const hasNewNovels = fillEmpty(tx, novelsTable, sample.novels);
+  fillEmpty(tx, actsTable, sample.acts);
+  fillEmpty(tx, chaptersTable, sample.chapters);
+  fillEmpty(tx, scenesTable, scenes);
   if (hasNewNovels) fillEmpty(tx, novelPreferencesTable, sample.novelPreferences);
   fillEmpty(tx, labelsTable, sample.labels);
   fillEmpty(tx, languagesTable, sample.languages);
-  fillEmpty(tx, notesTable, stamped(sample.notes));
-  fillEmpty(tx, loreGroupsTable, stamped(sample.loreGroups));
-  fillEmpty(tx, loreEntriesTable, stamped(sample.loreEntries));
-  fillEmpty(tx, loreFieldsTable, stamped(sample.loreFields));
+  fillEmpty(tx, notesTable, sample.notes);
+  fillEmpty(tx, loreGroupsTable, sample.loreGroups);
+  fillEmpty(tx, loreEntriesTable, sample.loreEntries);
+  fillEmpty(tx, loreFieldsTable, sample.loreFields);
   fillEmpty(tx, loreFieldSelectOptionsTable, sample.loreFieldSelectOptions);
   fillEmpty(tx, scenesLabelsTable, sample.scenesLabels);
   fillEmpty(tx, novelsToLabels, sample.novelsToLabels);

@@ -26,10 +26,9 @@ import type { SampleBundle } from './bundle';
 import { buildSampleSceneDocument } from './directives';
 import type { SampleIds } from './ids';
 
-/** Inserts the rows of a sample novel, all with the date of the import. */
+/** Inserts the rows of a sample novel. */
 export class SampleNovelRows {
   private readonly novelId: string;
-  private readonly times;
 
   constructor(
     private readonly tx: Transaction,
@@ -37,8 +36,6 @@ export class SampleNovelRows {
     private readonly idOf: SampleIds,
     private readonly promptOf: (libraryPromptId: string) => string,
   ) {
-    const now = new Date().toISOString();
-    this.times = { createdAt: now, updatedAt: now };
     this.novelId = idOf('novel');
   }
 
@@ -65,7 +62,7 @@ export class SampleNovelRows {
   private insertNovel(): void {
     const { title, author, tense = 'past', language = 'en-US', structureMode, pov } = this.bundle.novel;
     const novel = { title, author, tense, language, structureMode, pov: this.povOf(pov) };
-    this.insert(novelsTable, [{ ...this.times, ...novel, id: this.novelId }]);
+    this.insert(novelsTable, [{ ...novel, id: this.novelId }]);
     this.insert(novelPreferencesTable, [
       {
         ...this.ofNovel,
@@ -113,7 +110,6 @@ export class SampleNovelRows {
       loreFieldSelectOptionsTable,
       fields.flatMap(({ id: field, options = [] }) =>
         options.map(({ id, label, color, position }, index) => ({
-          ...this.times,
           id: this.idOf('lore_field_option', field, id),
           label,
           color,
@@ -182,7 +178,7 @@ export class SampleNovelRows {
       chaptersTable,
       chapters?.map(({ id, title, numerate = true, position, actId }) => {
         const place = { actId: this.idOf('act', actId), position };
-        return { ...this.times, id: this.idOf('chapter', id), title, numerate, ...place };
+        return { id: this.idOf('chapter', id), title, numerate, ...place };
       }),
     );
   }
@@ -193,7 +189,6 @@ export class SampleNovelRows {
     this.insert(
       scenesTable,
       scenes.map(({ id, subtitle, summary, position, includeInContext = true, chapterId, pov, blocks }) => ({
-        ...this.times,
         id: sceneId(id),
         subtitle,
         summary,
@@ -221,7 +216,7 @@ export class SampleNovelRows {
   }
 
   private get ofNovel() {
-    return { ...this.times, novelId: this.novelId };
+    return { novelId: this.novelId };
   }
 
   private povOf(pov: PointOfView | undefined): PointOfView | null {
