@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { eq, sql } from 'drizzle-orm';
+import { eq } from 'drizzle-orm';
 import type { z } from 'zod';
 import {
   AutoSummarySettings,
@@ -54,7 +54,7 @@ export class NovelPreferencesModel {
       .values({ novelId, ...changed })
       .onConflictDoUpdate({
         target: preferencesTable.novelId,
-        set: { ...changed, updatedAt: sql`current_timestamp` },
+        set: { ...changed, updatedAt: new Date().toISOString() },
       })
       .returning()
       .get();
