@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { sql } from 'drizzle-orm';
 import { customType, integer, text } from 'drizzle-orm/sqlite-core';
 import { parseJson } from '#shared/documents/nesting-limit';
 import type { EntityState } from '#shared/records/common';
@@ -19,10 +18,11 @@ export const positionColumn = () => integer('position').notNull().default(0);
 
 export const flagColumn = (name: string) => integer(name, { mode: 'boolean' });
 
-/** The present time as in `toISOString`. It is the same for all columns of a new row. */
-const now = sql`strftime('%Y-%m-%dT%H:%M:%fZ', 'now')`;
-
-export const timeColumn = (name: string) => text(name).notNull().default(now);
+/** New rows get the present time. Prepared statements must name it, since they would repeat the time of their making. */
+export const timeColumn = (name: string) =>
+  text(name)
+    .notNull()
+    .$defaultFn(() => new Date().toISOString());
 
 export const timestamps = () => ({
   createdAt: timeColumn('created_at'),
