@@ -90,6 +90,7 @@ export function openDatabase(path: string): DatabaseHandles {
   sqlite.function('folded', { deterministic: true }, (text) =>
     typeof text === 'string' ? foldText(text, false) : text,
   );
+  sqlite.function('present_time', () => new Date().toISOString());
   return { sqlite, db: drizzle(withStatementCache(sqlite), { schema: databaseSchema }) };
 }
 

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { sql } from 'drizzle-orm';
 import { customType, integer, text } from 'drizzle-orm/sqlite-core';
 import { parseJson } from '#shared/documents/nesting-limit';
 import type { EntityState } from '#shared/records/common';
@@ -18,11 +19,8 @@ export const positionColumn = () => integer('position').notNull().default(0);
 
 export const flagColumn = (name: string) => integer(name, { mode: 'boolean' });
 
-/** New rows get the present time. Prepared statements must name it, since they would repeat the time of their making. */
-export const timeColumn = (name: string) =>
-  text(name)
-    .notNull()
-    .$defaultFn(() => new Date().toISOString());
+/** New rows get the present time as text, which `openDatabase` provides in the program's own format. */
+export const timeColumn = (name: string) => text(name).notNull().default(sql`present_time()`);
 
 export const timestamps = () => ({
   createdAt: timeColumn('created_at'),
