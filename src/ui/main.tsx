@@ -21,7 +21,7 @@ bridge.unsentRequests.begin();
 if (location.hash === '#/') history.replaceState(null, '', '#/novels');
 
 // The browser would load the font only when the page uses it, and the text would change its width when it arrives.
-document.fonts.load('1em Roboto', texts.translate('system.nav.novels', { context: 'title' }));
+document.fonts.load('1em Roboto', texts.translate('system.nav.novels_title'));
 
 /** A single route around the whole page. Only a data router can delay a navigation until everything is saved. */
 const router = createHashRouter([

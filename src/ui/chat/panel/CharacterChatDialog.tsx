@@ -62,7 +62,7 @@ export function CharacterChatDialog({ novelId, onClose, onCreate }: CharacterCha
           autoFocus
           value={search}
           onChange={setSearch}
-          label={translate('chat.characterDialog.searchPlaceholder', { context: 'action_behavior' })}
+          label={translate('chat.characterDialog.searchPlaceholder_action_behavior')}
         />
         {isLoading && <LoadingIndicator />}
         {error && <Alert severity="error">{messageOf(error)}</Alert>}

@@ -25,7 +25,7 @@ export function NewChatSplitButton(props: NewChatSplitButtonProps) {
           // A double click creates only one chat.
           onClick={({ detail }) => detail < 2 && onCreateStandard()}
         >
-          {translate('chat.sidebar.new', { context: 'chat' })}
+          {translate('chat.sidebar.new_chat')}
         </Button>
         {onCreateCharacter && (
           <Tooltip title={menuLabel}>

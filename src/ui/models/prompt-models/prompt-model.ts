@@ -23,7 +23,7 @@ export function modelDisplayLabel(
   connection?: ProviderConnection,
 ): string {
   if (!connection) return modelId || translate('prompts.modelEditor.notConfigured');
-  if (!modelId) return translate('prompts.modelEditor.useProviderDefault', { context: 'action_command' });
+  if (!modelId) return translate('prompts.modelEditor.useProviderDefault_action_command');
   const cached = connection.modelsCache?.chat.find(({ id }) => id === modelId);
   return cached ? nameOf(cached) : missingModelLabel(translate, modelId);
 }

@@ -5,7 +5,11 @@ import { oneDecimal } from '../../i18n/one-decimal';
 
 type Translate = (key: string, values?: object) => string;
 
-const labels = { runtime: 'contextLabelRuntime', max: 'contextLabelMax', unknown: 'contextLabel' } as const;
+const labels = {
+  runtime: 'contextLabelRuntime',
+  max: 'contextLabelMax',
+  unknown: 'contextLabel_title',
+} as const;
 
 /** "12,480 / 32,768 (38.1%) Context (runtime)", with two shorter versions. */
 export function contextSummary(translate: Translate, locale: string, estimate: TokenEstimate) {
@@ -20,11 +24,11 @@ export function contextSummary(translate: Translate, locale: string, estimate: T
     percent: oneDecimal(percent ?? 0, locale),
   };
   const kind = percent === null ? 'contextTokensOnly' : 'contextSummary';
-  const label = text(labels[contextLengthSource ?? 'unknown'], { context: 'title' });
+  const label = text(labels[contextLengthSource ?? 'unknown']);
   return {
     percent,
     full: text(kind, { ...values, label }),
-    compact: text(`${kind}Compact`, { ...values, label: text('contextLabelShort', { context: 'title' }) }),
+    compact: text(`${kind}Compact`, { ...values, label: text('contextLabelShort_title') }),
     shortest: text(`${kind}CompactNoLabel`, values),
   };
 }
