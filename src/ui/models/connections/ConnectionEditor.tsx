@@ -162,7 +162,11 @@ function Header({ connection, all, onTest, onDelete }: HeaderProps) {
               </Button>
             </span>
           </Tooltip>
-          <Tooltip title={text('connection.deleteTooltip_settings_action_command')}>
+          <Tooltip
+            title={translate('ai.providers.dialog.connection.deleteTooltip', {
+              context: 'settings_action_command',
+            })}
+          >
             <Button variant="outlined" onClick={onDelete}>
               {text('actions.delete_settings_action_command')}
             </Button>

@@ -111,12 +111,12 @@ function Header({ draft, isExpanded, onToggle, onClone, onDelete }: HeaderProps)
           {`${connectionDisplayName(translate, connection)} • ${model}`}
         </Typography>
       </ButtonBase>
-      <Tooltip title={text('cloneModel_action_command')}>
+      <Tooltip title={translate('prompts.modelEditor.cloneModel', { context: 'action_command' })}>
         <IconButton size="small" onClick={onClone}>
           <ContentCopy fontSize="small" />
         </IconButton>
       </Tooltip>
-      <Tooltip title={text('deleteModel_action_command')}>
+      <Tooltip title={translate('prompts.modelEditor.deleteModel', { context: 'action_command' })}>
         <IconButton size="small" onClick={() => setAsking(true)}>
           <Delete fontSize="small" />
         </IconButton>
@@ -124,7 +124,7 @@ function Header({ draft, isExpanded, onToggle, onClone, onDelete }: HeaderProps)
       {isAsking && (
         <DeletionDialog
           question={text('deleteQuestion')}
-          action={text('deleteModel_action_command')}
+          action={translate('prompts.modelEditor.deleteModel', { context: 'action_command' })}
           onDelete={onDelete}
           onClose={() => setAsking(false)}
         />
