@@ -34,7 +34,7 @@ const ChatMessagesModel = storedRows({
   name: 'chat message',
 });
 
-/** What was attached to messages, as it was when they were sent. */
+/** The attachments of messages, each as it was when its message was sent. */
 const ChatAttachmentsModel = storedRows({
   table: chatMessageAttachmentsTable,
   record: ChatMessageAttachment,

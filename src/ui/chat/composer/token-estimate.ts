@@ -20,7 +20,8 @@ export function useTokenEstimate(
     },
     enabled: request !== null,
     placeholderData: keepPreviousData,
-    retry: false,
+    // Estimating takes the program some time, so it is not repeated with every change of the story.
+    staleTime: 'static',
     gcTime: 0,
   });
   return { estimate: (request && data) ?? null, isEstimating: isFetching };
