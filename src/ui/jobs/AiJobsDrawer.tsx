@@ -53,10 +53,7 @@ function Jobs({ onClose, onOpenProviders }: Omit<AiJobsDrawerProps, 'open'>) {
             })}
           </Typography>
         </Box>
-        <IconButton
-          aria-label={translate('ai.jobs.drawer.actions.close', { context: 'action_command' })}
-          onClick={onClose}
-        >
+        <IconButton aria-label={translate('ai.jobs.drawer.actions.close_action_command')} onClick={onClose}>
           <Close />
         </IconButton>
       </Box>
@@ -84,7 +81,7 @@ function Jobs({ onClose, onOpenProviders }: Omit<AiJobsDrawerProps, 'open'>) {
       {onOpenProviders && (
         <Box sx={{ mt: 'auto', p: 1.5, borderTop: 1, borderColor: 'divider', textAlign: 'right' }}>
           <Button size="small" onClick={onOpenProviders}>
-            {translate('system.appStateIndicator.providers.manage', { context: 'action_command' })}
+            {translate('system.appStateIndicator.providers.manage_action_command')}
           </Button>
         </Box>
       )}

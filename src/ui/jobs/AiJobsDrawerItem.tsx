@@ -1,6 +1,7 @@
 import { Box, Button, Paper, Typography } from '@mui/material';
 import type { Theme } from '@mui/material/styles';
 import { useLocale, useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { workingDot } from '../models/AiStatusButton';
 import type { AiJobView } from './job';
 import {
@@ -26,8 +27,8 @@ export function AiJobsDrawerItem(props: AiJobsDrawerItemProps) {
   const { job, now, isHighlighted, onCancel, onRetry, onJump, onOpenProviders } = props;
   const translate = useTranslate();
   const locale = useLocale() ?? 'en';
-  const field = (name: string, values?: object) => translate(`ai.jobs.drawer.fields.${name}`, values);
-  const action = (name: string) => translate(`ai.jobs.drawer.actions.${name}`, { context: 'action_command' });
+  const field = useTexts('ai.jobs.drawer.fields');
+  const action = useTexts('ai.jobs.drawer.actions');
   const { status, source, queuePosition, errorMessage } = job;
   const color = jobStatusColor[status];
   const names = [job.providerLabel, job.modelLabel].filter(Boolean).join(' / ');
@@ -82,17 +83,17 @@ export function AiJobsDrawerItem(props: AiJobsDrawerItemProps) {
       )}
       <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 1, ml: -0.5 }}>
         <Button size="small" disabled={!job.canCancel} onClick={() => onCancel(job)}>
-          {action('cancel')}
+          {action('cancel_action_command')}
         </Button>
         <Button size="small" disabled={!job.canRetry} onClick={() => onRetry(job)}>
-          {action('retry')}
+          {action('retry_action_command')}
         </Button>
         <Button size="small" disabled={!canJumpToJobSource(source)} onClick={() => onJump(job)}>
-          {action('jump')}
+          {action('jump_action_command')}
         </Button>
         {status === 'failed' && onOpenProviders && (
           <Button size="small" onClick={onOpenProviders}>
-            {translate('system.appStateIndicator.providers.manage', { context: 'action_command' })}
+            {translate('system.appStateIndicator.providers.manage_action_command')}
           </Button>
         )}
       </Box>

@@ -143,7 +143,7 @@ function NewNoteButton({ onCreated }: { onCreated: (id: string) => void }) {
       onClick={begin}
       sx={{ flexShrink: 0 }}
     >
-      {translate('notes.sidebar.new', { context: 'note' })}
+      {translate('notes.sidebar.new_note')}
     </Button>
   );
 }

@@ -1,20 +1,20 @@
 import { Button, type ButtonProps, Menu, type MenuProps } from '@mui/material';
 import { type KeyboardEvent, useRef } from 'react';
-import { useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
+import { useTexts } from '../i18n/use-texts';
 import { keepFocus } from '../kit/bars/keep-focus';
 
 export function SceneChoicesButton({ texts, ...button }: ButtonProps & { texts: 'labelMenu' | 'loreMenu' }) {
-  const translate = useTranslate();
+  const text = useTexts(`novels.${texts}`);
   return (
     <Button
       size="small"
       color="inherit"
       onMouseDown={keepFocus}
-      aria-label={translate(`novels.${texts}.buttonAria`, { context: 'action_command' })}
+      aria-label={text('buttonAria_action_command')}
       {...button}
     >
-      {translate(`novels.${texts}.buttonLabel`)}
+      {text('buttonLabel')}
     </Button>
   );
 }

@@ -5,6 +5,7 @@ import type { ReactNode } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { isLabelColor, type Label } from '#shared/records/labels';
+import { useTexts } from '../i18n/use-texts';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { type MenuState, useMenu } from '../kit/lists/menu';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
@@ -80,13 +81,13 @@ export function SceneLabelMenu(props: SceneLabelMenuProps) {
 type LabelsMenuProps = SceneLabelMenuProps & { menu: MenuState };
 
 function LabelsMenu({ assignedLabels, onAdd, novelId, menu }: LabelsMenuProps) {
-  const translate = useTranslate();
+  const text = useTexts('novels.labelMenu');
   const navigate = useNavigate();
   const [locale] = useLocaleState();
   const { free, isLoading } = useFreeLabels(assignedLabels);
   return (
     <SceneChoicesMenu {...menu.props}>
-      {isLoading && <MenuItem disabled>{translate('novels.labelMenu.loading')}</MenuItem>}
+      {isLoading && <MenuItem disabled>{text('loading')}</MenuItem>}
       {groupLabels(free, locale).flatMap(({ name, members }, index) => [
         index > 0 && <Divider key={`${name}:divider`} />,
         name && (
@@ -97,10 +98,7 @@ function LabelsMenu({ assignedLabels, onAdd, novelId, menu }: LabelsMenuProps) {
         ...members.map(({ shortName, ...label }) => (
           <MenuItem
             key={label.id}
-            aria-label={translate('novels.labelMenu.assignLabelAria', {
-              context: 'action_command',
-              label: label.label,
-            })}
+            aria-label={text('assignLabelAria_action_command', { label: label.label })}
             onClick={() => onAdd(label)}
           >
             {label.color && (
@@ -108,7 +106,7 @@ function LabelsMenu({ assignedLabels, onAdd, novelId, menu }: LabelsMenuProps) {
                 <ColorSwatch color={label.color} sx={{ width: 16, height: 16 }} />
               </ListItemIcon>
             )}
-            {shortName || translate('novels.labelMenu.untitled')}
+            {shortName || text('untitled')}
           </MenuItem>
         )),
       ])}
@@ -119,7 +117,7 @@ function LabelsMenu({ assignedLabels, onAdd, novelId, menu }: LabelsMenuProps) {
           navigate(`/novels/${novelId}/settings/labels`);
         }}
       >
-        {translate('novels.labelMenu.manageLabels', { context: 'action_command' })}
+        {text('manageLabels_action_command')}
       </MenuItem>
     </SceneChoicesMenu>
   );

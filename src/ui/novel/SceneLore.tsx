@@ -102,10 +102,7 @@ function EntriesMenu({ assignedEntryIds, onAdd, onRemove, novelId, menu }: Entri
               <MenuItem
                 key={id}
                 selected={isLinked}
-                aria-label={translate('novels.loreMenu.toggleEntryAria', {
-                  context: 'action_command',
-                  entry,
-                })}
+                aria-label={translate('novels.loreMenu.toggleEntryAria_action_command', { entry })}
                 aria-checked={isLinked}
                 role="menuitemcheckbox"
                 onClick={() => (isLinked ? onRemove : onAdd)(id)}

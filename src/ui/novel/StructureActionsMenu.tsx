@@ -15,6 +15,7 @@ import {
 import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
+import { useTexts } from '../i18n/use-texts';
 import { type MenuState, useMenu } from '../kit/lists/menu';
 import { DeletionDialog } from '../kit/notices/DeletionDialog';
 import type { RewriteRequest } from '../kit/window-events';
@@ -60,10 +61,10 @@ export interface StructureActionsMenuProps {
 /** The menu "Actions" of an act, a chapter or a scene. It contains only the actions that have a handler. */
 export function StructureActionsMenu(props: StructureActionsMenuProps) {
   const { renderAs = 'button', ariaLabelPrefix = 'Item' } = props;
-  const translate = useTranslate();
+  const text = useTexts('novels.actionsMenu');
   const menu = useMenu();
   const [isAsking, setAsking] = useState(false);
-  const title = translate('novels.actionsMenu.title');
+  const title = text('title');
   const name = `${ariaLabelPrefix} ${title}`;
   return (
     <>
@@ -80,8 +81,8 @@ export function StructureActionsMenu(props: StructureActionsMenuProps) {
       {isAsking && (
         <DeletionDialog
           subject={props.name ?? props.ariaLabelPrefix}
-          question={translate('novels.actionsMenu.deleteConfirmation')}
-          action={translate('novels.actionsMenu.delete', { context: 'action_command' })}
+          question={text('deleteConfirmation')}
+          action={text('delete_action_command')}
           onDelete={props.onDelete}
           onClose={() => setAsking(false)}
         />
@@ -91,29 +92,32 @@ export function StructureActionsMenu(props: StructureActionsMenuProps) {
 }
 
 function ActionsMenu({ menu, ...props }: StructureActionsMenuProps & { menu: MenuState }) {
-  const translate = useTranslate();
-  const text = (key: string) => translate(`novels.actionsMenu.${key}`, { context: 'action_command' });
+  const text = useTexts('novels.actionsMenu');
   const { onCustomizePov, subtitle, onToggleSubtitle, onCompareRevisions, onSaveVersion } = props;
   return (
     <Menu {...menu.props}>
-      {onCustomizePov && <MenuItem onClick={menu.choose(onCustomizePov)}>{text('customizePov')}</MenuItem>}
+      {onCustomizePov && (
+        <MenuItem onClick={menu.choose(onCustomizePov)}>{text('customizePov_action_command')}</MenuItem>
+      )}
       {subtitle !== undefined && onToggleSubtitle && (
         <MenuItem onClick={menu.choose(onToggleSubtitle)}>
-          {text(subtitle === null ? 'addSubtitle' : 'removeSubtitle')}
+          {text(subtitle === null ? 'addSubtitle_action_command' : 'removeSubtitle_action_command')}
         </MenuItem>
       )}
       {props.summarizeSceneOptions && <SummarizeItem {...props.summarizeSceneOptions} menu={menu} />}
       {props.rewriteSceneOptions && <RewriteItem {...props.rewriteSceneOptions} menu={menu} />}
       {onCompareRevisions && (
         <MenuItem disabled={props.compareDisabled} onClick={menu.choose(onCompareRevisions)}>
-          {text('compareRevisions')}
+          {text('compareRevisions_action_command')}
         </MenuItem>
       )}
-      {onSaveVersion && <MenuItem onClick={menu.choose(onSaveVersion)}>{text('saveVersion')}</MenuItem>}
-      <MenuItem onClick={menu.choose(props.onCopy)}>{text('copyText')}</MenuItem>
+      {onSaveVersion && (
+        <MenuItem onClick={menu.choose(onSaveVersion)}>{text('saveVersion_action_command')}</MenuItem>
+      )}
+      <MenuItem onClick={menu.choose(props.onCopy)}>{text('copyText_action_command')}</MenuItem>
       <Divider />
       <MenuItem onClick={menu.choose(props.onDelete)} sx={{ color: 'error.main' }}>
-        {text('delete')}
+        {text('delete_action_command')}
       </MenuItem>
     </Menu>
   );
@@ -175,7 +179,7 @@ function SummarizeItem({ prompts, promptsLoading, isGenerating, onGenerate, menu
     menu.choose(() => navigate('/prompts', { state: { focusPromptId } }));
   return (
     <Submenu
-      label={translate('novels.actionsMenu.summarizeScene', { context: 'action_command' })}
+      label={translate('novels.actionsMenu.summarizeScene_action_command')}
       note={promptsLoading && <CircularProgress size={12} />}
       disabled={promptsLoading || isGenerating || !prompts.length}
     >
@@ -201,7 +205,7 @@ function SummarizeItem({ prompts, promptsLoading, isGenerating, onGenerate, menu
           <ListItemIcon>
             <Tune fontSize="small" />
           </ListItemIcon>
-          {translate('novels.actionsMenu.configureModels', { context: 'action_command' })}
+          {translate('novels.actionsMenu.configureModels_action_command')}
         </MenuItem>,
       ])}
     </Submenu>
@@ -209,27 +213,25 @@ function SummarizeItem({ prompts, promptsLoading, isGenerating, onGenerate, menu
 }
 
 const rewriteModes = [
-  { mode: 'make_longer', key: 'makeLonger', context: 'action_command' },
-  { mode: 'make_shorter', key: 'makeShorter', context: 'action_command' },
-  { mode: 'custom', key: 'customInstruction', context: 'title' },
-  { mode: 'prompt', key: 'selectPrompt', context: 'action_behavior' },
+  { mode: 'make_longer', name: 'makeLonger_action_command' },
+  { mode: 'make_shorter', name: 'makeShorter_action_command' },
+  { mode: 'custom', name: 'customInstruction_title' },
+  { mode: 'prompt', name: 'selectPrompt_action_behavior' },
 ] as const;
 
 type RewriteProps = NonNullable<StructureActionsMenuProps['rewriteSceneOptions']> & { menu: MenuState };
 
 function RewriteItem({ enabled, disabledReason, isRunning, onRewrite, menu }: RewriteProps) {
-  const translate = useTranslate();
-  const text = (key: string, context: string) =>
-    translate(`novels.manuscript.rewrite.actions.${key}`, { context });
+  const text = useTexts('novels.manuscript.rewrite.actions');
   return (
     <Submenu
-      label={text('rewriteScene', 'action_command')}
+      label={text('rewriteScene_action_command')}
       note={enabled ? undefined : disabledReason}
       disabled={!enabled || isRunning}
     >
-      {rewriteModes.map(({ mode, key, context }) => (
+      {rewriteModes.map(({ mode, name }) => (
         <MenuItem key={mode} onClick={menu.choose(() => onRewrite(mode))}>
-          {text(key, context)}
+          {text(name)}
         </MenuItem>
       ))}
     </Submenu>

@@ -2,6 +2,7 @@ import { Alert, Stack, Typography } from '@mui/material';
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { EntitySearchResult } from '#shared/records/search';
+import { useTexts } from '../i18n/use-texts';
 import { messageOf } from '../kit/errors';
 import { useSessionStorageState } from '../kit/frame/stored-state';
 import { SearchField } from '../kit/lists/SearchField';
@@ -47,7 +48,7 @@ function NovelSearch({ novelId, focusKey }: { novelId: string; focusKey: number 
       >
         <SearchField
           inputRef={field}
-          label={translate('search.sidebar.inputAria', { context: 'action' })}
+          label={translate('search.sidebar.inputAria_action')}
           placeholder={translate('search.sidebar.inputPlaceholder')}
           value={state.query}
           onChange={(query) => change({ query })}
@@ -60,8 +61,7 @@ function NovelSearch({ novelId, focusKey }: { novelId: string; focusKey: number 
 }
 
 function SearchOutcome({ results, error, isSearching, isLongEnough }: ReturnType<typeof useSearch>) {
-  const translate = useTranslate();
-  const text = (name: string) => translate(`search.sidebar.${name}`);
+  const text = useTexts('search.sidebar');
   if (!isLongEnough) {
     return (
       <Typography variant="body2" color="text.secondary" sx={{ py: 3, textAlign: 'center' }}>

@@ -1,5 +1,6 @@
 import { Box, MenuItem, TextField, ToggleButton, ToggleButtonGroup } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
+import { ChoiceButtons } from '../kit/fields/ChoiceButtons';
 import type { GlobalSearchUiState } from './search-state';
 
 interface SearchFiltersProps {
@@ -8,39 +9,44 @@ interface SearchFiltersProps {
 }
 
 const modes = { exact_phrase: 'exactPhrase', all_words: 'allWords', any_word: 'anyWord' } as const;
-const kinds = ['lore', 'notes', 'chats'] as const;
-const branches = ['current', 'all'] as const;
 const orders = { relevancy: 'relevancy', updated_at: 'updatedAt' } as const;
 
 /** Options for the search: how words match, which records are searched, and the order of the hits. */
 export function SearchFilters({ state, onChange }: SearchFiltersProps) {
-  const translate = useTranslate();
-  const text = (name: string, options?: object) => translate(`search.sidebar.${name}`, options);
+  const text = useTexts('search.sidebar');
   return (
     <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1 }}>
-      <Choice
+      <ChoiceButtons
         value={state.mode}
-        options={Object.entries(modes).map(([value, name]) => ({ value, label: text(`mode.${name}`) }))}
-        onChange={(mode) => mode && onChange({ mode })}
+        options={['exact_phrase', 'all_words', 'any_word']}
+        labelOf={(mode) => text(`mode.${modes[mode]}`)}
+        onChange={(mode) => onChange({ mode })}
       />
       <ToggleButton
         size="small"
         value="caseSensitive"
         selected={state.caseSensitive}
         onChange={() => onChange({ caseSensitive: !state.caseSensitive })}
-        sx={buttonSx}
+        sx={{ px: 2 }}
       >
-        {text('caseSensitive', { context: 'action_behavior' })}
+        {text('caseSensitive_action_behavior')}
       </ToggleButton>
-      <Choice
+      <ToggleButtonGroup
+        size="small"
         value={state.entityTypes}
-        options={kinds.map((value) => ({ value, label: text(`filters.${value}`) }))}
-        onChange={(entityTypes) => entityTypes?.length && onChange({ entityTypes })}
-      />
-      <Choice
+        onChange={(_, entityTypes) => entityTypes.length && onChange({ entityTypes })}
+      >
+        {(['lore', 'notes', 'chats'] as const).map((kind) => (
+          <ToggleButton key={kind} value={kind} sx={{ px: 2 }}>
+            {text(`filters.${kind}`)}
+          </ToggleButton>
+        ))}
+      </ToggleButtonGroup>
+      <ChoiceButtons
         value={state.chatBranchScope}
-        options={branches.map((value) => ({ value, label: text(`chatScope.${value}`) }))}
-        onChange={(chatBranchScope) => chatBranchScope && onChange({ chatBranchScope })}
+        options={['current', 'all']}
+        labelOf={(scope) => text(`chatScope.${scope}`)}
+        onChange={(chatBranchScope) => onChange({ chatBranchScope })}
       />
       <TextField
         select
@@ -60,27 +66,3 @@ export function SearchFilters({ state, onChange }: SearchFiltersProps) {
     </Box>
   );
 }
-
-interface ChoiceProps<Value> {
-  /** A list allows several options to be selected. */
-  value: Value;
-  options: { value: string; label: string }[];
-  onChange: (value: Value | null) => void;
-}
-
-const Choice = <Value,>({ value, options, onChange }: ChoiceProps<Value>) => (
-  <ToggleButtonGroup
-    size="small"
-    exclusive={!Array.isArray(value)}
-    value={value}
-    onChange={(_, chosen: Value | null) => onChange(chosen)}
-  >
-    {options.map((option) => (
-      <ToggleButton key={option.value} value={option.value} sx={buttonSx}>
-        {option.label}
-      </ToggleButton>
-    ))}
-  </ToggleButtonGroup>
-);
-
-const buttonSx = { textTransform: 'none', px: 1.25, py: 0.5 };

@@ -7,6 +7,7 @@ import type { LoreEntryFieldValue } from '#shared/records/lore';
 import type { ChatSearchHit, EntitySearchHit, LoreSearchHit, NoteSearchHit } from '#shared/records/search';
 import { ChatMessageMarkdown } from '../chat/message/ChatMessageMarkdown';
 import { chatRoleLabel } from '../chat/role-label';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { useNovelSidebar } from '../kit/frame/NovelSidebarProvider';
@@ -32,10 +33,7 @@ function HitPreview({ hit, onClose }: PreviewProps<EntitySearchHit>) {
   return <ChatSearchPreview hit={hit} onClose={onClose} />;
 }
 
-function usePreviewTexts() {
-  const translate = useTranslate();
-  return (name: string, options?: object) => translate(`search.sidebar.preview.${name}`, options);
-}
+const usePreviewTexts = () => useTexts('search.sidebar.preview');
 
 interface SearchPreviewPopoverProps<Data> {
   title: string;

@@ -3,6 +3,7 @@ import { alpha, type Theme } from '@mui/material/styles';
 import { Fragment } from 'react';
 import { useTranslate } from 'react-admin';
 import type { EntitySearchHit, EntitySearchResult, SearchExcerpt } from '#shared/records/search';
+import { useTexts } from '../i18n/use-texts';
 import { type ListStop, useArrowKeyList } from '../kit/lists/arrow-key-list';
 import { listCardSx } from '../kit/lists/list-card';
 import { useBranchLabel } from './branch-label';
@@ -66,9 +67,8 @@ interface SearchResultRowProps {
 }
 
 function SearchResultRow({ hit, isSelected, onSelect, stop }: SearchResultRowProps) {
-  const translate = useTranslate();
   const branchLabel = useBranchLabel();
-  const text = (name: string, options?: object) => translate(`search.sidebar.${name}`, options);
+  const text = useTexts('search.sidebar');
   return (
     <ButtonBase
       {...stop}

@@ -10,8 +10,8 @@ import {
   type Theme,
   Tooltip,
 } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import type { LabelColor } from '#shared/records/labels';
+import { useTexts } from '../../i18n/use-texts';
 import { useMenu } from '../lists/menu';
 import { ColorSwatch } from './ColorSwatch';
 import { type colorOptions, colorPalette, useNamedColors } from './label-colors';
@@ -33,12 +33,11 @@ export function ColorPickerMenu({ variant = 'default', colors, ...props }: Color
 type PickerProps = Omit<ColorPickerMenuProps, 'variant'> & { colors: typeof colorOptions };
 
 function ColorRow({ value, onChange, colors, sx }: PickerProps) {
-  const translate = useTranslate();
-  const text = (name: string, context: string) => translate(`system.colorPicker.${name}`, { context });
+  const text = useTexts('system.colorPicker');
   return (
     <Box
       role="group"
-      aria-label={text('colorSelectorLabel', 'action_behavior')}
+      aria-label={text('colorSelectorLabel_action_behavior')}
       sx={[{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }, ...[sx ?? []].flat()]}
     >
       {colors.map((color) => (
@@ -50,10 +49,10 @@ function ColorRow({ value, onChange, colors, sx }: PickerProps) {
           onClick={() => onChange(color.value)}
         />
       ))}
-      <Tooltip title={text('clearColor', 'action_command')}>
+      <Tooltip title={text('clearColor_action_command')}>
         <IconButton
           size="small"
-          aria-label={text('clearColorSelectionLabel', 'action_command')}
+          aria-label={text('clearColorSelectionLabel_action_command')}
           onClick={() => onChange(null)}
         >
           <FormatColorReset fontSize="small" />
@@ -64,15 +63,12 @@ function ColorRow({ value, onChange, colors, sx }: PickerProps) {
 }
 
 function ColorButton({ value, onChange, colors, sx }: PickerProps) {
-  const translate = useTranslate();
+  const text = useTexts('system.colorPicker');
   const menu = useMenu('color-picker-menu');
   const current = colors.find((color) => color.value === value);
   const label = current
-    ? translate('system.colorPicker.changeColorCurrent', {
-        context: 'action_command',
-        colorName: current.name,
-      })
-    : translate('system.colorPicker.selectColor', { context: 'action_command' });
+    ? text('changeColorCurrent_action_command', { colorName: current.name })
+    : text('selectColor_action_command');
   return (
     <>
       <Tooltip title={label}>
@@ -106,7 +102,7 @@ function ColorButton({ value, onChange, colors, sx }: PickerProps) {
           <ListItemIcon>
             <FormatColorReset fontSize="small" />
           </ListItemIcon>
-          {translate('system.colorPicker.clearColor', { context: 'action_command' })}
+          {text('clearColor_action_command')}
         </MenuItem>
       </Menu>
     </>

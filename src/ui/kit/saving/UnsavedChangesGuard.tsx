@@ -70,12 +70,15 @@ let navigations = 0;
 /** Navigates to a path that is still being looked up, unless the writer goes elsewhere in the meantime. */
 export function useLateNavigate() {
   const navigate = useNavigate();
-  return async (laterPath: Promise<string>, options?: NavigateOptions) => {
-    navigations += 1;
-    const navigation = navigations;
-    const path = await laterPath;
-    if (navigation === navigations) navigate(path, options);
-  };
+  return useCallback(
+    async (laterPath: Promise<string>, options?: NavigateOptions) => {
+      navigations += 1;
+      const navigation = navigations;
+      const path = await laterPath;
+      if (navigation === navigations) navigate(path, options);
+    },
+    [navigate],
+  );
 }
 
 /** The screen of an address. Addresses that differ only after it are views of the same screen. */
