@@ -11,7 +11,7 @@ import { useJobActions } from './use-job-actions';
 interface AiJobsDrawerProps {
   open: boolean;
   onClose: () => void;
-  onOpenProviders?: () => void;
+  onOpenProviders: () => void;
 }
 
 export function AiJobsDrawer({ open, onClose, onOpenProviders }: AiJobsDrawerProps) {
@@ -67,24 +67,19 @@ function Jobs({ onClose, onOpenProviders }: Omit<AiJobsDrawerProps, 'open'>) {
             job={job}
             now={now}
             isHighlighted={job.id === highlightedId}
-            onOpenProviders={
-              onOpenProviders &&
-              (() => {
-                onOpenProviders();
-                onClose();
-              })
-            }
+            onOpenProviders={() => {
+              onOpenProviders();
+              onClose();
+            }}
             {...actions}
           />
         ))}
       </Box>
-      {onOpenProviders && (
-        <Box sx={{ mt: 'auto', p: 1.5, borderTop: 1, borderColor: 'divider', textAlign: 'right' }}>
-          <Button size="small" onClick={onOpenProviders}>
-            {translate('system.appStateIndicator.providers.manage_action_command')}
-          </Button>
-        </Box>
-      )}
+      <Box sx={{ mt: 'auto', p: 1.5, borderTop: 1, borderColor: 'divider', textAlign: 'right' }}>
+        <Button size="small" onClick={onOpenProviders}>
+          {translate('system.appStateIndicator.providers.manage_action_command')}
+        </Button>
+      </Box>
     </Box>
   );
 }

@@ -20,7 +20,7 @@ interface AiJobsDrawerItemProps {
   onCancel: (job: AiJobView) => void;
   onRetry: (job: AiJobView) => void;
   onJump: (job: AiJobView) => void;
-  onOpenProviders?: () => void;
+  onOpenProviders: () => void;
 }
 
 export function AiJobsDrawerItem(props: AiJobsDrawerItemProps) {
@@ -91,7 +91,7 @@ export function AiJobsDrawerItem(props: AiJobsDrawerItemProps) {
         <Button size="small" disabled={!canJumpToJobSource(source)} onClick={() => onJump(job)}>
           {action('jump_action_command')}
         </Button>
-        {status === 'failed' && onOpenProviders && (
+        {status === 'failed' && (
           <Button size="small" onClick={onOpenProviders}>
             {translate('system.appStateIndicator.providers.manage_action_command')}
           </Button>

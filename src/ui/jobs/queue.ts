@@ -1,8 +1,7 @@
-import { useSyncExternalStore } from 'react';
 import { toError } from '#shared/errors';
-import { Signal } from '#shared/signal';
 import { isAboutConnections } from '../i18n/failures';
 import { messageOf, rawMessageOf } from '../kit/errors';
+import { Store, useStore } from '../kit/store';
 import {
   type AiJob,
   type AiJobEnd,
@@ -19,8 +18,7 @@ import {
  * The queue of this page's AI requests. Each connection has a lane that runs one job at a time. Lanes run in parallel.
  */
 const jobs = new Map<string, AiJob>();
-const changed = new Signal();
-let snapshot: { jobs: AiJobView[] } | undefined;
+const shown = new Store<{ jobs: AiJobView[] }>({ jobs: [] });
 
 /** The lane for jobs whose connection is not known yet. */
 export const DEFAULT_AI_JOB_LANE = '__default__';
@@ -159,15 +157,8 @@ function compareJobs(one: AiJobView, other: AiJobView): number {
 }
 
 function notifyListeners() {
-  snapshot = undefined;
-  changed.emit();
+  shown.set({ jobs: [...jobs.values()].map(toAiJobView).sort(compareJobs) });
 }
 
-const subscribeAiJobs = changed.subscribe;
-
-export function listAiJobs() {
-  snapshot ??= { jobs: [...jobs.values()].map(toAiJobView).sort(compareJobs) };
-  return snapshot;
-}
-
-export const useAiJobs = () => useSyncExternalStore(subscribeAiJobs, listAiJobs);
+export const listAiJobs = shown.read;
+export const useAiJobs = () => useStore(shown);

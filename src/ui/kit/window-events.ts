@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import type { EditorDocument } from '#shared/documents/index';
 import type { ChangedThing } from '#shared/records/undo';
 
@@ -77,18 +77,17 @@ type WindowListeners = { [Name in keyof WindowEventMap]?: (event: WindowEventMap
  * elsewhere. A listener that returns true has taken the event, which then goes no further.
  */
 export function useWindowListeners(listeners: WindowListeners, { isOn = true, capture = false } = {}) {
-  const latest = useRef(listeners);
-  latest.current = listeners;
+  const onEvent = useEffectEvent((event: Event) => {
+    const listener = listeners[event.type as keyof WindowEventMap] as (event: Event) => unknown;
+    if (listener(event) !== true) return;
+    event.preventDefault();
+    event.stopPropagation();
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the names of the events stay the same
   useEffect(() => {
     if (!isOn) return;
     const end = new AbortController();
-    const onEvent = (event: Event) => {
-      const listener = latest.current[event.type as keyof WindowEventMap] as (event: Event) => unknown;
-      if (listener(event) !== true) return;
-      event.preventDefault();
-      event.stopPropagation();
-    };
-    for (const name of Object.keys(latest.current))
+    for (const name of Object.keys(listeners))
       window.addEventListener(name, onEvent, { capture, signal: end.signal });
     return () => end.abort();
   }, [isOn, capture]);
@@ -96,7 +95,6 @@ export function useWindowListeners(listeners: WindowListeners, { isOn = true, ca
 
 /** Listens while the component is mounted; the listener may be a new function on every render. */
 export function usePageEvent<N extends Name>(name: N, listener: Listener<N>) {
-  const latest = useRef(listener);
-  latest.current = listener;
-  useEffect(() => listen(name, (detail) => latest.current(detail)), [name]);
+  const onEvent = useEffectEvent(listener);
+  useEffect(() => listen(name, onEvent), [name]);
 }

@@ -45,6 +45,11 @@ const fontFamily = 'Roboto, Helvetica, Arial, sans-serif';
 const button = '&.main-nav-button';
 const focusRing = (theme: Theme) => `2px solid ${theme.palette.primary.light}`;
 
+/** The style of the outermost element of a component. */
+const root = (style: object | ((theme: Theme) => object)) => ({
+  styleOverrides: { root: style instanceof Function ? ({ theme }: { theme: Theme }) => style(theme) : style },
+});
+
 const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
   typography: { fontFamily, button: { textTransform: 'none' } },
   components: {
@@ -76,23 +81,13 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     MuiCircularProgress: { defaultProps: { disableShrink: true } },
     // A group overrides the ripple setting of its buttons.
     MuiButtonGroup: { defaultProps: { disableRipple: true } },
-    RaSkipNavigationButton: {
-      styleOverrides: { root: ({ theme }: { theme: Theme }) => ({ color: theme.palette.text.primary }) },
-    },
+    RaSkipNavigationButton: root((theme) => ({ color: theme.palette.text.primary })),
     // The message is half transparent by default, which is hard to read.
-    RaNotFound: {
-      styleOverrides: {
-        root: ({ theme }: { theme: Theme }) => ({
-          '& .RaNotFound-message': { opacity: 1, color: theme.palette.text.secondary },
-        }),
-      },
-    },
-    RaToolbar: { styleOverrides: { root: { backgroundColor: 'transparent', boxShadow: 'none' } } },
-    MuiToolbar: {
-      styleOverrides: {
-        root: ({ theme }: { theme: Theme }) => ({ [theme.breakpoints.up('sm')]: { minHeight: 70 } }),
-      },
-    },
+    RaNotFound: root((theme) => ({
+      '& .RaNotFound-message': { opacity: 1, color: theme.palette.text.secondary },
+    })),
+    RaToolbar: root({ backgroundColor: 'transparent', boxShadow: 'none' }),
+    MuiToolbar: root((theme) => ({ [theme.breakpoints.up('sm')]: { minHeight: 70 } })),
     // The scroll lock would remove the scrollbar, and the page would jump whenever a menu opens.
     MuiModal: {
       defaultProps: { disableScrollLock: true },
@@ -110,7 +105,7 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     // The same elevation as menus.
     MuiAutocomplete: { defaultProps: { slotProps: { paper: { elevation: 8 } } } },
     // Aligns the buttons with the text above them.
-    MuiDialogActions: { styleOverrides: { root: { padding: '8px 24px 20px' } } },
+    MuiDialogActions: root({ padding: '8px 24px 20px' }),
     // The group has the left border instead of the first button, so that every row has one when the buttons wrap.
     MuiToggleButtonGroup: {
       styleOverrides: {
@@ -122,54 +117,44 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     MuiSnackbarContent: {
       styleOverrides: { message: { maxHeight: '30vh', overflowY: 'auto', overflowWrap: 'anywhere' } },
     },
-    RaNotification: {
-      styleOverrides: {
-        root: ({ theme }: { theme: Theme }) => ({
-          // Messages about success are small, in the corner, and let clicks through.
-          '&:not(:has(.RaNotification-error, .RaNotification-warning, button))': {
-            left: 16,
-            right: 'auto',
-            bottom: 12,
-            transform: 'none',
-            pointerEvents: 'none',
-            '& .MuiSnackbarContent-root': {
-              minWidth: 0,
-              padding: '0 12px',
-              border: `1px solid ${theme.palette.divider}`,
-              color: theme.palette.text.secondary,
-              backgroundColor: theme.palette.background.paper,
-              fontSize: '0.8rem',
-              boxShadow: 'none',
-            },
-          },
-        }),
+    RaNotification: root((theme) => ({
+      // Messages about success are small, in the corner, and let clicks through.
+      '&:not(:has(.RaNotification-error, .RaNotification-warning, button))': {
+        left: 16,
+        right: 'auto',
+        bottom: 12,
+        transform: 'none',
+        pointerEvents: 'none',
+        '& .MuiSnackbarContent-root': {
+          minWidth: 0,
+          padding: '0 12px',
+          border: `1px solid ${theme.palette.divider}`,
+          color: theme.palette.text.secondary,
+          backgroundColor: theme.palette.background.paper,
+          fontSize: '0.8rem',
+          boxShadow: 'none',
+        },
       },
-    },
+    })),
     // A tooltip appears only after a pause of the pointer, and lets clicks through.
     MuiTooltip: { defaultProps: { enterDelay: 500, enterNextDelay: 300, disableInteractive: true } },
     // Each new field would add a style sheet that detects filled-in passwords. The browser then matches all styles again.
     MuiInputBase: { defaultProps: { disableInjectingGlobalStyles: true } },
     MuiTextField: { defaultProps: { variant: 'outlined' } },
     MuiFormControl: { defaultProps: { variant: 'outlined' } },
-    MuiFormLabel: {
-      styleOverrides: {
-        root: ({ theme }: { theme: Theme }) => ({
-          display: 'block',
-          color: theme.palette.text.secondary,
-          fontWeight: 500,
-          textTransform: 'uppercase',
-          fontSize: '0.75rem',
-        }),
-      },
-    },
+    MuiFormLabel: root((theme) => ({
+      display: 'block',
+      color: theme.palette.text.secondary,
+      fontWeight: 500,
+      textTransform: 'uppercase',
+      fontSize: '0.75rem',
+    })),
     // A sticky heading would need the background colour of its menu.
     MuiListSubheader: {
       defaultProps: { disableSticky: true },
       styleOverrides: { root: { backgroundColor: 'transparent' } },
     },
-    MuiMenuItem: {
-      styleOverrides: { root: { fontSize: '0.875rem', '&.Mui-focusVisible': { outlineOffset: -2 } } },
-    },
+    MuiMenuItem: root({ fontSize: '0.875rem', '&.Mui-focusVisible': { outlineOffset: -2 } }),
     MuiButton: {
       defaultProps: { disableElevation: true },
       styleOverrides: {
@@ -183,6 +168,26 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         },
       },
     },
+    MuiAppBar: root((theme) => ({ borderBottom: `1px solid ${theme.palette.divider}` })),
+    MuiTabs: {
+      styleOverrides: {
+        root: ({ theme }: { theme: Theme }) => ({
+          color: 'inherit',
+          minHeight: 40,
+          borderBottom: `1px solid ${theme.palette.divider}`,
+        }),
+        indicator: ({ theme }: { theme: Theme }) => ({ backgroundColor: theme.palette.primary.light }),
+      },
+    },
+    MuiTab: root((theme) => ({
+      minHeight: 40,
+      '&.Mui-selected': { color: theme.palette.text.primary },
+      '&:hover': { backgroundColor: theme.palette.action.hover },
+      // The row of tabs clips its content, so the outline is drawn inside.
+      '&.Mui-focusVisible': { outlineOffset: -2 },
+    })),
+    // The hidden copy of the label sets the gap in the outline of its field. It must match the visible label.
+    MuiOutlinedInput: root({ '& legend': { textTransform: 'uppercase', fontWeight: 600 } }),
     // A switch clips its content, so the outline is drawn inside.
     MuiSwitch: { styleOverrides: { switchBase: { '&.Mui-focusVisible': { outlineOffset: -2 } } } },
     MuiIconButton: {
@@ -193,39 +198,6 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     },
   },
 });
-
-/** The components of both themes whose colours come from the theme's palette. */
-const barsAndTabs = {
-  MuiAppBar: {
-    styleOverrides: {
-      root: ({ theme }: { theme: Theme }) => ({ borderBottom: `1px solid ${theme.palette.divider}` }),
-    },
-  },
-  MuiTabs: {
-    styleOverrides: {
-      root: ({ theme }: { theme: Theme }) => ({
-        color: 'inherit',
-        minHeight: 40,
-        borderBottom: `1px solid ${theme.palette.divider}`,
-      }),
-      indicator: ({ theme }: { theme: Theme }) => ({ backgroundColor: theme.palette.primary.light }),
-    },
-  },
-  MuiTab: {
-    styleOverrides: {
-      root: ({ theme }: { theme: Theme }) => ({
-        minHeight: 40,
-        '&.Mui-selected': { color: theme.palette.text.primary },
-        '&:hover': { backgroundColor: theme.palette.action.hover },
-        // The row of tabs clips its content, so the outline is drawn inside.
-        '&.Mui-focusVisible': { outlineOffset: -2 },
-      }),
-    },
-  },
-};
-
-/** The style of the hidden label copy that sets the gap in a field's outline. It must match the visible label. */
-const outlineGap = { '& legend': { textTransform: 'uppercase', fontWeight: 600 } };
 
 const inputLabel = (color: string) => ({
   styleOverrides: {
@@ -285,23 +257,15 @@ export const lightTheme = deepmerge<RaThemeOptions>(baseTheme, {
     },
   },
   components: {
-    ...barsAndTabs,
-    MuiToggleButton: {
-      styleOverrides: { root: ({ theme }: { theme: Theme }) => ({ color: theme.palette.text.secondary }) },
-    },
+    MuiToggleButton: root((theme) => ({ color: theme.palette.text.secondary })),
     MuiAlert: alert(amber[500], 0.25),
     MuiInputLabel: inputLabel(neutralColors[800]),
-    MuiInputBase: { styleOverrides: { root: { color: slate[900] } } },
-    MuiOutlinedInput: {
-      styleOverrides: {
-        root: {
-          ...outlineGap,
-          '&:hover:not(.Mui-focused):not(.Mui-error) .MuiOutlinedInput-notchedOutline': {
-            borderColor: neutralColors[700],
-          },
-        },
+    MuiInputBase: root({ color: slate[900] }),
+    MuiOutlinedInput: root({
+      '&:hover:not(.Mui-focused):not(.Mui-error) .MuiOutlinedInput-notchedOutline': {
+        borderColor: neutralColors[700],
       },
-    },
+    }),
     MuiButton: {
       styleOverrides: {
         outlined: {
@@ -362,7 +326,6 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
     },
   },
   components: {
-    ...barsAndTabs,
     MuiAlert: alert(amber[600], 0.4),
     MuiDialog: asDarkAsThePage,
     MuiDrawer: asDarkAsThePage,
@@ -374,14 +337,10 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
         elevation8: raised,
       },
     },
-    MuiToggleButton: {
-      styleOverrides: {
-        root: {
-          '&.Mui-selected': { color: darkScale[900], backgroundColor: darkScale[300] },
-          '&.Mui-selected:hover': { backgroundColor: darkScale[100] },
-        },
-      },
-    },
+    MuiToggleButton: root({
+      '&.Mui-selected': { color: darkScale[900], backgroundColor: darkScale[300] },
+      '&.Mui-selected:hover': { backgroundColor: darkScale[100] },
+    }),
     MuiInputLabel: deepmerge(inputLabel(darkScale[400]), {
       styleOverrides: {
         // The label overlaps the background of its field, which the gap in the outline does not remove.
@@ -401,20 +360,15 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
         input: { '&.Mui-disabled': { WebkitTextFillColor: darkScale[300] } },
       },
     },
-    MuiOutlinedInput: {
-      styleOverrides: {
-        root: {
-          ...outlineGap,
-          backgroundColor: alpha(darkScale[800], 0.5),
-          '&:hover': { backgroundColor: darkScale.A700 },
-          '& .MuiOutlinedInput-notchedOutline': { borderColor: darkScale[800] },
-          '&:hover:not(.Mui-focused):not(.Mui-error) .MuiOutlinedInput-notchedOutline': {
-            borderColor: darkScale[700],
-          },
-          '&.Mui-focused:not(.Mui-error) .MuiOutlinedInput-notchedOutline': { borderColor: darkScale[300] },
-        },
+    MuiOutlinedInput: root({
+      backgroundColor: alpha(darkScale[800], 0.5),
+      '&:hover': { backgroundColor: darkScale.A700 },
+      '& .MuiOutlinedInput-notchedOutline': { borderColor: darkScale[800] },
+      '&:hover:not(.Mui-focused):not(.Mui-error) .MuiOutlinedInput-notchedOutline': {
+        borderColor: darkScale[700],
       },
-    },
+      '&.Mui-focused:not(.Mui-error) .MuiOutlinedInput-notchedOutline': { borderColor: darkScale[300] },
+    }),
     MuiButton: {
       styleOverrides: {
         outlined: {
@@ -452,7 +406,7 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
         },
       },
     },
-    MuiLink: { styleOverrides: { root: { color: darkScale[300] } } },
+    MuiLink: root({ color: darkScale[300] }),
     MuiCircularProgress: { styleOverrides: { colorPrimary: { color: darkScale[400] } } },
   },
 });
