@@ -1,5 +1,5 @@
-import { createContext, useContext } from 'react';
 import type { NovelFormatSettings } from '#shared/records/preferences';
+import { createRequiredContext } from '../kit/required-context';
 
 interface FormatSettings {
   settings: NovelFormatSettings;
@@ -8,10 +8,6 @@ interface FormatSettings {
 }
 
 /** The typography of the open novel, used by all rich text of the novel, notes and lore included. */
-export const FormatSettingsContext = createContext<FormatSettings | null>(null);
-
-export function useFormatSettings(): FormatSettings {
-  const formatSettings = useContext(FormatSettingsContext);
-  if (!formatSettings) throw new Error('useFormatSettings must be used within a FormatSettingsProvider');
-  return formatSettings;
-}
+export const [FormatSettingsContext, useFormatSettings] = createRequiredContext<FormatSettings>(
+  'useFormatSettings must be used within a FormatSettingsProvider',
+);

@@ -1,4 +1,4 @@
-import { createContext, useContext, useMemo } from 'react';
+import { useMemo } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { loreEntries } from '#shared/channels/lore';
 import type { UnsentRequest } from '#shared/channels/unsent-requests';
@@ -15,6 +15,7 @@ import { bridge } from '../kit/bridge';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { newRow, useChange, withFields, withNew } from '../kit/records/pending-changes';
 import { isSameValue, useSameValue } from '../kit/records/same-value';
+import { createRequiredContext } from '../kit/required-context';
 import { useAutosave } from '../kit/saving/autosave';
 import { requestOf } from '../kit/saving/unsent-requests';
 
@@ -115,14 +116,9 @@ interface OpenEntry extends Writer {
   isDraft: boolean;
 }
 
-export const OpenEntryContext = createContext<OpenEntry | null>(null);
-
-/** The entry that the surrounding editor shows. */
-export function useOpenEntry(): OpenEntry {
-  const entry = useContext(OpenEntryContext);
-  if (!entry) throw new Error('useOpenEntry must be used within a LoreEntryDetail');
-  return entry;
-}
+export const [OpenEntryContext, useOpenEntry] = createRequiredContext<OpenEntry>(
+  'useOpenEntry must be used within a LoreEntryDetail',
+);
 
 export function useEntryFailure() {
   const notify = useNotify();

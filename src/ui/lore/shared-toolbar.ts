@@ -1,7 +1,8 @@
 import type { Editor } from '@tiptap/core';
-import { createContext, useContext, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { enterToolbar } from '../editor/toolbar-key';
+import { createRequiredContext } from '../kit/required-context';
 import { type RewriteTarget, useWindowListeners } from '../kit/window-events';
 
 /** A text of the details tab, as the shared toolbar needs it. */
@@ -58,10 +59,6 @@ export function useSharedToolbar() {
   };
 }
 
-export const SharedToolbarContext = createContext<ReturnType<typeof useSharedToolbar> | null>(null);
-
-export function useDetailsToolbar() {
-  const toolbar = useContext(SharedToolbarContext);
-  if (!toolbar) throw new Error('useDetailsToolbar must be used within a LoreDetailsTab');
-  return toolbar;
-}
+export const [SharedToolbarContext, useDetailsToolbar] = createRequiredContext<
+  ReturnType<typeof useSharedToolbar>
+>('useDetailsToolbar must be used within a LoreDetailsTab');

@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, type RefObject, useContext, useMemo, useRef } from 'react';
 import type { Novel } from '#shared/records/novels';
 import { useOpenNovelId } from '../kit/open-novel-id';
+import { createRequiredContext } from '../kit/required-context';
 import { type NovelStructure, useLoadedStructure } from './novel-structure';
 import { SceneTexts, textsOf } from './scene-texts';
 
@@ -15,14 +16,18 @@ interface NovelEditor {
   texts: SceneTexts;
 }
 
-const NovelEditorContext = createContext<NovelEditor | null>(null);
+export const [NovelEditorContext, useNovelEditor] = createRequiredContext<NovelEditor>(
+  'useNovelEditor must be used within a NovelEditorProvider',
+);
 
 interface LatestNovel extends Pick<NovelEditor, 'texts' | 'refetch'> {
   structure: RefObject<NovelStructure | null>;
 }
 
 const OpenNovelContext = createContext<Novel | null>(null);
-const LatestNovelContext = createContext<LatestNovel | null>(null);
+export const [LatestNovelContext, useLatestNovel] = createRequiredContext<LatestNovel>(
+  'useLatestNovel must be used within a NovelEditorProvider',
+);
 
 export function NovelEditorProvider({ children }: { children: ReactNode }) {
   const novelId = useOpenNovelId();
@@ -40,19 +45,6 @@ export function NovelEditorProvider({ children }: { children: ReactNode }) {
       </LatestNovelContext>
     </NovelEditorContext>
   );
-}
-
-export function useNovelEditor(): NovelEditor {
-  const editor = useContext(NovelEditorContext);
-  if (!editor) throw new Error('useNovelEditor must be used within a NovelEditorProvider');
-  return editor;
-}
-
-/** The open novel without rendering when it changes. Components in every scene use it, so that a new scene is cheap. */
-export function useLatestNovel(): LatestNovel {
-  const novel = useContext(LatestNovelContext);
-  if (!novel) throw new Error('useLatestNovel must be used within a NovelEditorProvider');
-  return novel;
 }
 
 /** The open novel without its parts; null while it loads. It does not render when acts, chapters or scenes change. */

@@ -1,7 +1,8 @@
-import { createContext, type ReactNode, useContext, useLayoutEffect, useMemo, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useMemo, useState } from 'react';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
+import { createRequiredContext } from '../kit/required-context';
 import { Store } from '../kit/store';
 import { useMarkedLore } from './lore-of-novel';
 
@@ -11,7 +12,9 @@ interface SceneSurroundings {
   spellcheckSettings: SpellcheckSettings | null;
 }
 
-const SceneSurroundingsContext = createContext<SceneSurroundings | null>(null);
+export const [SceneSurroundingsContext, useSceneSurroundings] = createRequiredContext<SceneSurroundings>(
+  'useSceneSurroundings must be used within a SceneSurroundingsProvider',
+);
 
 /** Provides all scenes of a novel with its lore and the settings of the writing checks, which are read only once. */
 export function SceneSurroundingsProvider({ novelId, children }: { novelId: string; children: ReactNode }) {
@@ -24,10 +27,4 @@ export function SceneSurroundingsProvider({ novelId, children }: { novelId: stri
     [novelId, loreEntries, spellcheckSettings],
   );
   return <SceneSurroundingsContext value={value}>{children}</SceneSurroundingsContext>;
-}
-
-export function useSceneSurroundings(): SceneSurroundings {
-  const surroundings = useContext(SceneSurroundingsContext);
-  if (!surroundings) throw new Error('useSceneSurroundings must be used within a SceneSurroundingsProvider');
-  return surroundings;
 }

@@ -1,4 +1,5 @@
-import { createContext, type ReactNode, useContext, useMemo, useState } from 'react';
+import { type ReactNode, useMemo, useState } from 'react';
+import { createRequiredContext } from '../required-context';
 
 interface NovelEditorLayoutState {
   /** Whether the writer is dragging the edge of the sidebar. */
@@ -9,7 +10,9 @@ interface NovelEditorLayoutState {
   setRealtimeSidebarWidth: (width: number) => void;
 }
 
-const NovelEditorLayoutContext = createContext<NovelEditorLayoutState | null>(null);
+export const [NovelEditorLayoutContext, useNovelEditorLayout] = createRequiredContext<NovelEditorLayoutState>(
+  'useNovelEditorLayout must be used within a NovelEditorLayout',
+);
 
 export function NovelEditorLayout({ children }: { children: ReactNode }) {
   const [isResizing, setIsResizing] = useState(false);
@@ -19,10 +22,4 @@ export function NovelEditorLayout({ children }: { children: ReactNode }) {
     [isResizing, realtimeSidebarWidth],
   );
   return <NovelEditorLayoutContext.Provider value={value}>{children}</NovelEditorLayoutContext.Provider>;
-}
-
-export function useNovelEditorLayout(): NovelEditorLayoutState {
-  const state = useContext(NovelEditorLayoutContext);
-  if (!state) throw new Error('useNovelEditorLayout must be used within a NovelEditorLayout');
-  return state;
 }

@@ -1,7 +1,8 @@
-import { createContext, type ReactNode, useContext, useMemo } from 'react';
+import { type ReactNode, useMemo } from 'react';
 import { useLocation } from 'react-router';
 import { afterKeys } from '../keys/key-queue';
 import { useOpenNovelId } from '../open-novel-id';
+import { createRequiredContext } from '../required-context';
 import { Store, useStore } from '../store';
 
 const nothing = {
@@ -31,7 +32,9 @@ function createSidebar(asked: SidebarRequest | null) {
   return sidebar;
 }
 
-const SidebarContext = createContext<ReturnType<typeof createSidebar> | null>(null);
+const [SidebarContext, useSidebar] = createRequiredContext<ReturnType<typeof createSidebar>>(
+  'useNovelSidebar must be used within a NovelSidebarProvider',
+);
 
 /** Provides each novel with a sidebar of its own. A record that is created late does not open in the next novel. */
 export function NovelSidebarProvider({ children }: { children: ReactNode }) {
@@ -42,8 +45,4 @@ export function NovelSidebarProvider({ children }: { children: ReactNode }) {
   return <SidebarContext value={sidebar}>{children}</SidebarContext>;
 }
 
-export function useNovelSidebar() {
-  const sidebar = useContext(SidebarContext);
-  if (!sidebar) throw new Error('useNovelSidebar must be used within a NovelSidebarProvider');
-  return useStore(sidebar);
-}
+export const useNovelSidebar = () => useStore(useSidebar());

@@ -1,11 +1,14 @@
-import { createContext, type ReactNode, useContext } from 'react';
+import type { ReactNode } from 'react';
+import { createRequiredContext } from '../required-context';
 import { useLocalStorageState, useSessionStorageState } from './stored-state';
 
 export type PromptWarningsMode = 'all' | 'moderated' | 'nsfw' | 'none';
 
 type UIState = ReturnType<typeof useStoredChoices>;
 
-const UIStateContext = createContext<UIState | null>(null);
+export const [UIStateContext, useUIState] = createRequiredContext<UIState>(
+  'useUIState must be used within a UIStateProvider',
+);
 
 export function UIStateProvider({ children }: { children: ReactNode }) {
   return <UIStateContext.Provider value={useStoredChoices()}>{children}</UIStateContext.Provider>;
@@ -26,10 +29,4 @@ function useStoredChoices() {
     promptWarnings,
     setPromptWarnings,
   };
-}
-
-export function useUIState(): UIState {
-  const state = useContext(UIStateContext);
-  if (!state) throw new Error('useUIState must be used within a UIStateProvider');
-  return state;
 }

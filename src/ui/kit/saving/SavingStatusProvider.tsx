@@ -1,10 +1,13 @@
-import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
+import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
 import { bridge } from '../bridge';
 import { replayAllKeys } from '../keys/key-queue';
+import { createRequiredContext } from '../required-context';
 import { useWindowListeners } from '../window-events';
 import { SavingRegister } from './saving-register';
 
-const SavingContext = createContext<SavingRegister | null>(null);
+export const [SavingContext, useSavingRegister] = createRequiredContext<SavingRegister>(
+  'useSavingStatus must be used within a SavingStatusProvider',
+);
 
 export function SavingStatusProvider({ children }: { children: ReactNode }) {
   const [register] = useState(() => new SavingRegister());
@@ -17,13 +20,6 @@ export function SavingStatusProvider({ children }: { children: ReactNode }) {
     },
   });
   return <SavingContext.Provider value={register}>{children}</SavingContext.Provider>;
-}
-
-/** The saving register of the page. Unlike `useSavingStatus`, it does not render its users again with every save. */
-export function useSavingRegister(): SavingRegister {
-  const register = useContext(SavingContext);
-  if (!register) throw new Error('useSavingStatus must be used within a SavingStatusProvider');
-  return register;
 }
 
 /** The saving register and the status of the whole page. Renders again whenever that status changes. */

@@ -63,7 +63,8 @@ export function useAutosave<Value>(options: AutosaveOptions<Value>) {
 }
 
 /**
- * Like `useAutosave`, but without rendering on every edit, for editors and forms that hold their value themselves.
+ * Like `useAutosave`, but without rendering on every edit, for editors and forms that hold their value themselves:
+ * `autosaver.change(editor.getJSON())`.
  */
 export function useAutosaver<Value>(options: AutosaveOptions<Value>): EditSaver<Value> {
   const register = useSavingRegister();

@@ -1,14 +1,17 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
+import { type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
 import { useNotify } from 'react-admin';
 import { bridge } from '../bridge';
 import { useNovelSidebar } from '../frame/NovelSidebarProvider';
 import { setShortcutHandler } from '../keys/input';
+import { createRequiredContext } from '../required-context';
 import { useSavingRegister } from '../saving/SavingStatusProvider';
 import { usePageEvent, useWindowListeners } from '../window-events';
 import { UndoRedo } from './undo-redo';
 
-const UndoRedoContext = createContext<UndoRedo | null>(null);
+const [UndoRedoContext, useActions] = createRequiredContext<UndoRedo>(
+  'useUndoRedo must be used within UndoRedoProvider',
+);
 
 export function UndoRedoProvider({ children }: { children: ReactNode }) {
   const saving = useSavingRegister();
@@ -54,8 +57,7 @@ export const useOptionalUndoActions = (): UndoRedo | null => useContext(UndoRedo
 
 /** Undo, redo and the entries of the history. Renders again whenever the entries change. */
 export function useUndoRedo() {
-  const undoRedo = useContext(UndoRedoContext);
-  if (!undoRedo) throw new Error('useUndoRedo must be used within UndoRedoProvider');
+  const undoRedo = useActions();
   const state = useSyncExternalStore(undoRedo.subscribe, () => undoRedo.state);
   const { undoEntries, redoEntries, menu, underWay } = state;
   return {

@@ -1,13 +1,8 @@
-import { createContext, useContext } from 'react';
+import { createRequiredContext } from '../../kit/required-context';
 import type { Table } from './use-storyboard';
 
 type StoryboardActions = Table['cardActions'];
 
-const StoryboardContext = createContext<StoryboardActions | null>(null);
-export const StoryboardProvider = StoryboardContext.Provider;
-
-export function useStoryboardContext(): StoryboardActions {
-  const actions = useContext(StoryboardContext);
-  if (!actions) throw new Error('useStoryboardContext must be used within a StoryboardProvider');
-  return actions;
-}
+export const [StoryboardProvider, useStoryboardContext] = createRequiredContext<StoryboardActions>(
+  'useStoryboardContext must be used within a StoryboardProvider',
+);
