@@ -1,5 +1,5 @@
 import { Alert, Box, InputBase, Tab, Tabs } from '@mui/material';
-import { type ComponentType, memo, useEffect, useMemo, useRef, useState } from 'react';
+import { type ComponentType, memo, useMemo, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
 import { messageOf } from '../kit/errors';
@@ -38,12 +38,11 @@ export const LoreEntryDetail = (props: LoreEntryDetailProps) => (
 
 function EntryEditor({ activeEntryId, onClose }: LoreEntryDetailProps) {
   const draft = draftOf(activeEntryId);
-  const { record, error, saved } = useOpenRecord('loreEntries', activeEntryId, draft !== undefined);
-  const writer = useEntrySaving(activeEntryId, saved);
-  const isGone = record === null && !draft;
-  useEffect(() => {
-    if (isGone) onClose();
+  const { record, error, saved } = useOpenRecord('loreEntries', activeEntryId, {
+    isDraft: draft !== undefined,
+    onDeleted: onClose,
   });
+  const writer = useEntrySaving(activeEntryId, saved);
   const entry = record ?? draft;
   const isDraft = !record;
   const open = useMemo(() => entry && { entry, isDraft, ...writer }, [entry, isDraft, writer]);

@@ -1,6 +1,6 @@
 import { Alert, Box, Divider, InputBase } from '@mui/material';
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
-import { useEffect, useRef } from 'react';
+import { useRef } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { notes } from '#shared/channels/lore';
 import type { Note } from '#shared/records/notes';
@@ -24,16 +24,12 @@ interface NoteDetailProps {
 /** The editor of one note. Another note needs a new `key`. */
 export function NoteDetail({ activeNoteId, onClose }: NoteDetailProps) {
   const translate = useTranslate();
-  const { record: note, error, saved } = useOpenRecord('notes', activeNoteId);
+  const { record: note, error, saved } = useOpenRecord('notes', activeNoteId, { onDeleted: onClose });
   const body = useRef<HTMLDivElement>(null);
   const enterBody = () => {
     const text = body.current?.querySelector<TiptapEditorHTMLElement>('.ProseMirror');
     if (text?.editor) focusText(text.editor);
   };
-  const isGone = note === null;
-  useEffect(() => {
-    if (isGone) onClose();
-  });
   if (error && !note) {
     return (
       <Alert severity="error">{translate('notes.detail.loadError', { message: messageOf(error) })}</Alert>

@@ -11,24 +11,29 @@ interface Records {
   loreEntries: LoreEntry;
 }
 
-/**
- * A record that the writer has opened; null after its deletion. Pass each save to `saved`, which applies its answer.
- */
-export function useOpenRecord<Name extends keyof Records>(name: Name, id: string | null, isDraft = false) {
+/** A record that the writer has opened. Pass each save to `saved`, which applies its answer. */
+export function useOpenRecord<Name extends keyof Records>(
+  name: Name,
+  id: string,
+  { isDraft = false, onDeleted }: { isDraft?: boolean; onDeleted: () => void },
+) {
   type Row = Records[Name];
   const client = useQueryClient();
   const saves = useRef({ sent: 0, answered: 0 });
   const select = useChangesOfOne<Row>(name, id);
   const { data: record, error } = useQuery({
     queryKey: [name, 'getOne', { id }],
-    queryFn: async () => (await bridge[name].getOne(id!)).data as Row | null,
-    enabled: id !== null,
+    queryFn: async () => (await bridge[name].getOne(id)).data as Row | null,
     select,
     // A new record is shown before the program has stored it.
     placeholderData: () => (isDraft || select(null) ? null : undefined),
   });
-  const isOnItsWay = id !== null && record === undefined && !error;
+  const isOnItsWay = record === undefined && !error;
   useEffect(() => (isOnItsWay ? holdKeys('record').end : undefined), [isOnItsWay]);
+  const isDeleted = record === null && !isDraft;
+  useEffect(() => {
+    if (isDeleted) onDeleted();
+  });
   const saved = useCallback(
     async (save: Promise<Row>) => {
       const { current: known } = saves;

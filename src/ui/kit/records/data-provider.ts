@@ -3,31 +3,8 @@ import { bridge } from '../bridge';
 import { reportCrash } from '../diagnostics/crash-reports';
 import { isCrashReportingEnabled } from '../diagnostics/run-flags';
 
-const resources = [
-  'novels',
-  'series',
-  'loreGroups',
-  'loreEntries',
-  'loreFields',
-  'loreFieldSelectOptions',
-  'acts',
-  'chapters',
-  'scenes',
-  'sceneRevisions',
-  'novelRevisions',
-  'labels',
-  'languages',
-  'promptLibrary',
-  'prompts',
-  'promptInputs',
-  'promptMessages',
-  'promptModels',
-  'notes',
-  'scenesToLabels',
-  'loreMatches',
-  'scenesToLoreEntries',
-] as const;
-export type DataProviderResource = (typeof resources)[number];
+/** The names of the records in the bridge. */
+export type DataProviderResource = keyof typeof bridge;
 
 type Action = 'getList' | 'getOne' | 'create' | 'update' | 'delete';
 type Member = (...args: unknown[]) => Promise<unknown>;
@@ -35,7 +12,7 @@ type Member = (...args: unknown[]) => Promise<unknown>;
 const reportsCrashes = isCrashReportingEnabled();
 
 async function ask(resource: string, action: Action, ...args: unknown[]) {
-  if (!resources.some((name) => name === resource)) throw new Error(`Unknown resource: ${resource}`);
+  if (!(resource in bridge)) throw new Error(`Unknown resource: ${resource}`);
   const members = bridge[resource as DataProviderResource] as unknown as Record<Action, Member>;
   try {
     return await members[action](...args);
