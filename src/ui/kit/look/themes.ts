@@ -45,10 +45,18 @@ const fontFamily = 'Roboto, Helvetica, Arial, sans-serif';
 const button = '&.main-nav-button';
 const focusRing = (theme: Theme) => `2px solid ${theme.palette.primary.light}`;
 
-/** The style of the outermost element of a component. */
-const root = (style: object | ((theme: Theme) => object)) => ({
-  styleOverrides: { root: style instanceof Function ? ({ theme }: { theme: Theme }) => style(theme) : style },
+type Style = object | ((theme: Theme) => object);
+
+/** The styles of a component, by the names that the library gives its elements. */
+const styles = (elements: Record<string, Style>) => ({
+  styleOverrides: Object.fromEntries(
+    Object.entries(elements).map(([name, style]) => [
+      name,
+      style instanceof Function ? ({ theme }: { theme: Theme }) => style(theme) : style,
+    ]),
+  ),
 });
+const root = (style: Style) => styles({ root: style });
 
 const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
   typography: { fontFamily, button: { textTransform: 'none' } },
@@ -71,11 +79,11 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     MuiTypography: { defaultProps: { variantMapping: { subtitle1: 'p', subtitle2: 'p' } } },
     MuiButtonBase: {
       defaultProps: { disableRipple: true },
-      styleOverrides: {
-        root: ({ theme }: { theme: Theme }) => ({
+      ...styles({
+        root: (theme) => ({
           '&.Mui-focusVisible': { outline: focusRing(theme), outlineOffset: 2 },
         }),
-      },
+      }),
     },
     // The shrinking animation would repaint the whole page sixty times a second.
     MuiCircularProgress: { defaultProps: { disableShrink: true } },
@@ -107,16 +115,14 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     // Aligns the buttons with the text above them.
     MuiDialogActions: root({ padding: '8px 24px 20px' }),
     // The group has the left border instead of the first button, so that every row has one when the buttons wrap.
-    MuiToggleButtonGroup: {
-      styleOverrides: {
-        root: ({ theme }: { theme: Theme }) => ({ borderLeft: `1px solid ${theme.palette.divider}` }),
-        firstButton: { borderLeft: 0 },
-      },
-    },
+    MuiToggleButtonGroup: styles({
+      root: (theme) => ({ borderLeft: `1px solid ${theme.palette.divider}` }),
+      firstButton: { borderLeft: 0 },
+    }),
     // Messages of services may be long. They must not cover the page.
-    MuiSnackbarContent: {
-      styleOverrides: { message: { maxHeight: '30vh', overflowY: 'auto', overflowWrap: 'anywhere' } },
-    },
+    MuiSnackbarContent: styles({
+      message: { maxHeight: '30vh', overflowY: 'auto', overflowWrap: 'anywhere' },
+    }),
     RaNotification: root((theme) => ({
       // Messages about success are small, in the corner, and let clicks through.
       '&:not(:has(.RaNotification-error, .RaNotification-warning, button))': {
@@ -152,12 +158,12 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     // A sticky heading would need the background colour of its menu.
     MuiListSubheader: {
       defaultProps: { disableSticky: true },
-      styleOverrides: { root: { backgroundColor: 'transparent' } },
+      ...styles({ root: { backgroundColor: 'transparent' } }),
     },
     MuiMenuItem: root({ fontSize: '0.875rem', '&.Mui-focusVisible': { outlineOffset: -2 } }),
     MuiButton: {
       defaultProps: { disableElevation: true },
-      styleOverrides: {
+      ...styles({
         root: {
           height: 40,
           minWidth: 40,
@@ -166,19 +172,17 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
           [button]: { borderRadius: 20 },
           '&.icon-only .MuiButton-startIcon': { marginRight: 0 },
         },
-      },
+      }),
     },
     MuiAppBar: root((theme) => ({ borderBottom: `1px solid ${theme.palette.divider}` })),
-    MuiTabs: {
-      styleOverrides: {
-        root: ({ theme }: { theme: Theme }) => ({
-          color: 'inherit',
-          minHeight: 40,
-          borderBottom: `1px solid ${theme.palette.divider}`,
-        }),
-        indicator: ({ theme }: { theme: Theme }) => ({ backgroundColor: theme.palette.primary.light }),
-      },
-    },
+    MuiTabs: styles({
+      root: (theme) => ({
+        color: 'inherit',
+        minHeight: 40,
+        borderBottom: `1px solid ${theme.palette.divider}`,
+      }),
+      indicator: (theme) => ({ backgroundColor: theme.palette.primary.light }),
+    }),
     MuiTab: root((theme) => ({
       minHeight: 40,
       '&.Mui-selected': { color: theme.palette.text.primary },
@@ -189,18 +193,16 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     // The hidden copy of the label sets the gap in the outline of its field. It must match the visible label.
     MuiOutlinedInput: root({ '& legend': { textTransform: 'uppercase', fontWeight: 600 } }),
     // A switch clips its content, so the outline is drawn inside.
-    MuiSwitch: { styleOverrides: { switchBase: { '&.Mui-focusVisible': { outlineOffset: -2 } } } },
-    MuiIconButton: {
-      styleOverrides: {
-        sizeMedium: { width: 40, height: 40 },
-        sizeSmall: { width: 32, height: 32, '&.Mui-focusVisible': { outlineOffset: -2 } },
-      },
-    },
+    MuiSwitch: styles({ switchBase: { '&.Mui-focusVisible': { outlineOffset: -2 } } }),
+    MuiIconButton: styles({
+      sizeMedium: { width: 40, height: 40 },
+      sizeSmall: { width: 32, height: 32, '&.Mui-focusVisible': { outlineOffset: -2 } },
+    }),
   },
 });
 
-const inputLabel = (color: string) => ({
-  styleOverrides: {
+const inputLabel = (color: string) =>
+  styles({
     root: {
       textTransform: 'uppercase',
       fontWeight: 600,
@@ -208,13 +210,12 @@ const inputLabel = (color: string) => ({
       color,
       '&.Mui-focused:not(.Mui-error)': { color },
     },
-  },
-});
+  });
 
 /** The style of alerts. All have an amber background, on which the blue icon of a hint would look wrong. */
-const alert = (color: string, opacity: number) => ({
-  styleOverrides: {
-    root: ({ theme: { palette } }: { theme: Theme }) => ({
+const alert = (color: string, opacity: number) =>
+  styles({
+    root: ({ palette }) => ({
       backgroundColor: alpha(color, opacity),
       color: palette.text.primary,
       flexWrap: 'wrap',
@@ -226,8 +227,7 @@ const alert = (color: string, opacity: number) => ({
       '&:has(.MuiButton-root)': { alignItems: 'center', paddingTop: 0 },
       '& .MuiButton-root': { whiteSpace: 'nowrap' },
     },
-  },
-});
+  });
 
 export const lightTheme = deepmerge<RaThemeOptions>(baseTheme, {
   palette: {
@@ -266,38 +266,36 @@ export const lightTheme = deepmerge<RaThemeOptions>(baseTheme, {
         borderColor: neutralColors[700],
       },
     }),
-    MuiButton: {
-      styleOverrides: {
-        outlined: {
-          borderColor: neutralColors[400],
-          backgroundColor: '#ffffff',
-          color: neutralColors[800],
-          '&:hover': { backgroundColor: neutralColors[200], borderColor: neutralColors[400] },
+    MuiButton: styles({
+      outlined: {
+        borderColor: neutralColors[400],
+        backgroundColor: '#ffffff',
+        color: neutralColors[800],
+        '&:hover': { backgroundColor: neutralColors[200], borderColor: neutralColors[400] },
+      },
+      text: (theme) => ({
+        [button]: {
+          color: theme.palette.text.secondary,
+          '&:hover': { backgroundColor: neutralColors[300] },
         },
-        text: ({ theme }: { theme: Theme }) => ({
-          [button]: {
-            color: theme.palette.text.secondary,
-            '&:hover': { backgroundColor: neutralColors[300] },
-          },
-        }),
-        contained: {
-          [button]: {
-            backgroundColor: neutralColors[800],
-            color: '#ffffff',
-            '&:hover': { backgroundColor: neutralColors[900] },
-          },
+      }),
+      contained: {
+        [button]: {
+          backgroundColor: neutralColors[800],
+          color: '#ffffff',
+          '&:hover': { backgroundColor: neutralColors[900] },
         },
       },
-    },
+    }),
   },
 });
 
 /** On a dark page, the primary colour is a dark background. Text and marks in this colour need a lighter shade. */
 const drawnInPrimary = { '&.MuiButton-colorPrimary:not(.Mui-disabled)': { color: darkScale[300] } };
-const markedInPrimary = { styleOverrides: { colorPrimary: { '&.Mui-checked': { color: darkScale[300] } } } };
+const markedInPrimary = styles({ colorPrimary: { '&.Mui-checked': { color: darkScale[300] } } });
 
 /** Removes the lighter shade of elevated surfaces, on which small text would have too little contrast. */
-const asDarkAsThePage = { styleOverrides: { paper: { backgroundImage: 'none' } } };
+const asDarkAsThePage = styles({ paper: { backgroundImage: 'none' } });
 /** The background of menus and cards. It is as light as the contrast of small text allows. */
 const raised = { '--ground': '#353535', backgroundColor: 'var(--ground)', backgroundImage: 'none' };
 
@@ -353,13 +351,11 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
         },
       },
     }),
-    MuiInputBase: {
-      styleOverrides: {
-        root: { color: slate[100] },
-        // The default colour of disabled text is too dark to read.
-        input: { '&.Mui-disabled': { WebkitTextFillColor: darkScale[300] } },
-      },
-    },
+    MuiInputBase: styles({
+      root: { color: slate[100] },
+      // The default colour of disabled text is too dark to read.
+      input: { '&.Mui-disabled': { WebkitTextFillColor: darkScale[300] } },
+    }),
     MuiOutlinedInput: root({
       backgroundColor: alpha(darkScale[800], 0.5),
       '&:hover': { backgroundColor: darkScale.A700 },
@@ -369,44 +365,40 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
       },
       '&.Mui-focused:not(.Mui-error) .MuiOutlinedInput-notchedOutline': { borderColor: darkScale[300] },
     }),
-    MuiButton: {
-      styleOverrides: {
-        outlined: {
-          backgroundColor: alpha(darkScale[800], 0.5),
-          color: darkScale[300],
-          borderColor: darkScale[700],
-          '&:hover': { backgroundColor: darkScale[700], borderColor: darkScale[700] },
-          '&:hover, &:hover .MuiTypography-root': { color: darkScale[50] },
-        },
-        text: {
-          ...drawnInPrimary,
-          [button]: {
-            color: darkScale[400],
-            '&:hover': { backgroundColor: darkScale.A700, color: darkScale[100] },
-          },
-        },
-        contained: {
-          [button]: {
-            backgroundColor: darkScale[800],
-            color: '#ffffff',
-            '&:hover': { backgroundColor: darkScale[700] },
-          },
+    MuiButton: styles({
+      outlined: {
+        backgroundColor: alpha(darkScale[800], 0.5),
+        color: darkScale[300],
+        borderColor: darkScale[700],
+        '&:hover': { backgroundColor: darkScale[700], borderColor: darkScale[700] },
+        '&:hover, &:hover .MuiTypography-root': { color: darkScale[50] },
+      },
+      text: {
+        ...drawnInPrimary,
+        [button]: {
+          color: darkScale[400],
+          '&:hover': { backgroundColor: darkScale.A700, color: darkScale[100] },
         },
       },
-    },
+      contained: {
+        [button]: {
+          backgroundColor: darkScale[800],
+          color: '#ffffff',
+          '&:hover': { backgroundColor: darkScale[700] },
+        },
+      },
+    }),
     MuiCheckbox: markedInPrimary,
     MuiRadio: markedInPrimary,
-    MuiSwitch: {
-      styleOverrides: {
-        colorPrimary: {
-          '&.Mui-checked': {
-            color: darkScale[300],
-            '& + .MuiSwitch-track': { backgroundColor: darkScale[400] },
-          },
+    MuiSwitch: styles({
+      colorPrimary: {
+        '&.Mui-checked': {
+          color: darkScale[300],
+          '& + .MuiSwitch-track': { backgroundColor: darkScale[400] },
         },
       },
-    },
+    }),
     MuiLink: root({ color: darkScale[300] }),
-    MuiCircularProgress: { styleOverrides: { colorPrimary: { color: darkScale[400] } } },
+    MuiCircularProgress: styles({ colorPrimary: { color: darkScale[400] } }),
   },
 });
