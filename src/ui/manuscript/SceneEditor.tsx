@@ -9,7 +9,7 @@ import type { SceneContent } from '../novel/scene-texts';
 import { BeatNodeView } from '../writing/beats/BeatNodeView';
 import { sceneParts } from './added-parts';
 import { speedUpTyping } from './fast-typing';
-import { useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
+import { useSearchedText } from './find/NovelSearchProvider';
 import { SceneSubtitle } from './SceneSubtitle';
 import { isSceneAwaited, useSceneCaret } from './scene-caret';
 import { useSceneSaving } from './scene-saving';
@@ -31,10 +31,9 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, plac
   const saving = useSceneSaving(scene.id, stored);
   const { editor } = saving;
   const undoActions = useOptionalUndoActions();
-  useSearchedText({ sceneId: scene.id, kind: 'editor' }, editor);
   useSceneCaret(scene.id, editor);
   const loreEntries = useQueuedSource(place, surroundings.loreEntries);
-  const searchHighlights = useQueuedValue(place, useSearchHighlights(scene.id, 'editor'));
+  const searchHighlights = useQueuedValue(place, useSearchedText(scene.id, 'editor', editor));
   return (
     <>
       {scene.subtitle != null && <SceneSubtitle scene={scene} onFocus={() => clearTrackedCaret(scene.id)} />}

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { focusText } from '../kit/keys/focus-new-field';
 import type { StructureScene } from '../novel/novel-structure';
-import { useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
+import { useSearchedText } from './find/NovelSearchProvider';
 import { useSceneField } from './scene-field';
 
 interface SceneSubtitleProps {
@@ -15,8 +15,7 @@ export function SceneSubtitle({ scene, onFocus }: SceneSubtitleProps) {
   const translate = useTranslate();
   const subtitle = useSceneField(scene, 'subtitle');
   const [input, setInput] = useState<HTMLInputElement | null>(null);
-  useSearchedText({ sceneId: scene.id, kind: 'subtitle' }, input);
-  const matches = useSearchHighlights(scene.id, 'subtitle');
+  const matches = useSearchedText(scene.id, 'subtitle', input);
   const found = matches.length > 0 && (matches.some(({ isActive }) => isActive) ? 'active' : 'true');
   return (
     <input

@@ -10,7 +10,7 @@ import type { StructureScene } from '../novel/novel-structure';
 import { WritingCheckTextField } from '../textcheck/WritingCheckTextField';
 import { useSummaryWork } from '../writing/summary/summary-queue';
 import { useBeingRead } from './being-read';
-import { useSearchedText, useSearchHighlights, useSearchValue } from './find/NovelSearchProvider';
+import { useSearchedText, useSearchValue } from './find/NovelSearchProvider';
 import { useSceneField } from './scene-field';
 
 interface SceneSummaryProps {
@@ -103,8 +103,7 @@ function LiveSummary({ scene, summary, isEntered, onEnter, ...field }: LiveProps
   const undoActions = useOptionalUndoActions();
   const novelId = useOpenNovelId();
   const [editor, setEditor] = useState<Editor | null>(null);
-  const searchHighlights = useSearchHighlights(scene.id, 'summary');
-  useSearchedText({ sceneId: scene.id, kind: 'summary' }, editor);
+  const searchHighlights = useSearchedText(scene.id, 'summary', editor);
   useLayoutEffect(() => {
     if (isEntered && editor && !editor.isFocused) focusText(editor, editor.state.doc.content.size);
   }, [isEntered, editor]);

@@ -12,7 +12,7 @@ import {
 } from 'react';
 import { useFindShortcut } from '../../kit/find/find-scopes';
 import { NovelSearch } from './novel-search';
-import { type SearchedText, searchable, type TextKind } from './searched-text';
+import { searchable, type TextKind } from './searched-text';
 
 const NovelSearchContext = createContext<NovelSearch | null>(null);
 
@@ -70,15 +70,11 @@ export function useSearchValue<Value>(read: (search: NovelSearch) => Value): Val
   return useSyncExternalStore(search?.subscribe ?? silence, () => search && read(search)) ?? undefined;
 }
 
-/** The matches in one text of a scene. The list stays the same object until they change. */
-export const useSearchHighlights = (sceneId: string, kind: TextKind) =>
-  useSearchValue((search) => search.highlightsOf(sceneId, kind)) ?? nothing;
-
-/** Adds a text of a scene to the search while it is on the page. */
-export function useSearchedText(
-  { sceneId, kind }: Pick<SearchedText, 'sceneId' | 'kind'>,
-  source: Editor | HTMLInputElement | null,
-) {
+/**
+ * Adds a text of a scene to the search while it is on the page, and returns its matches. The list stays the same object
+ * until they change.
+ */
+export function useSearchedText(sceneId: string, kind: TextKind, source: Editor | HTMLInputElement | null) {
   const search = useOptionalNovelSearch();
   useLayoutEffect(() => {
     if (!search || !source) return;
@@ -89,6 +85,7 @@ export function useSearchedText(
       remove();
     };
   }, [search, sceneId, kind, source]);
+  return useSearchValue(({ highlightsOf }) => highlightsOf(sceneId, kind)) ?? nothing;
 }
 
 function onEdit(source: Editor | HTMLInputElement, listener: () => void): () => void {
