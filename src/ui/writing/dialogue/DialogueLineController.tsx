@@ -8,9 +8,9 @@ import { useToolbarKey } from '../../editor/toolbar-key';
 import { keepFocus } from '../../kit/bars/keep-focus';
 import { bridge } from '../../kit/bridge';
 import { useNovelPreferences } from '../../kit/records/novel-preferences';
-import { useWholeList } from '../../kit/records/whole-list';
 import { getTrackedCaret, onTrackedCaretChange, type TrackedCaret } from '../../manuscript/tracked-caret';
 import { resolveDialogueLinePrompt } from '../../prompts/dialogue-line-prompt';
+import { usePrompts } from '../../prompts/use-prompts';
 import { GenerationControls } from '../GenerationControls';
 import { isBusy, runAt, useRun } from '../runs';
 import { dialogueKey, writeDialogueLine } from './dialogue-line';
@@ -25,7 +25,7 @@ interface Asked {
 /** Writes a line of dialogue when the writer clicks on a floating character, and shows its progress there. */
 export function DialogueLineController({ novelId }: { novelId: string }) {
   const { preferences } = useNovelPreferences(novelId);
-  const { data: prompts = [] } = useWholeList('prompts', { sort: { field: 'name', order: 'ASC' } });
+  const prompts = usePrompts('dialogue_line') ?? [];
   const prompt = resolveDialogueLinePrompt(
     preferences?.dialogueLineSettings ?? defaultDialogueLineSettings,
     prompts,

@@ -8,9 +8,9 @@ import { isModelAt } from '../../editor/pending-text-plugin';
 import type { SelectionToolProps } from '../../editor/selection-tools';
 import { useTexts } from '../../i18n/use-texts';
 import { announce, type RewriteRequest, type RewriteTarget } from '../../kit/window-events';
+import { usePrompts } from '../../prompts/use-prompts';
 import { isBusy } from '../runs';
 import { isBeat, isHiddenFromAi, rangeTouchesNode } from './passages';
-import { useRewritePrompts } from './rewrite-prompts';
 import { rewriteKey } from './rewrite-run';
 
 const modes: { mode: RewriteRequest['mode']; name: string }[] = [
@@ -37,7 +37,7 @@ function whyNotRewrite(editor: Editor, target: RewriteTarget, prompts: readonly 
 export function RewriteActionsMenu({ editor, target }: SelectionToolProps) {
   const translate = useTranslate();
   const text = useTexts('novels.manuscript.rewrite');
-  const prompts = useRewritePrompts();
+  const prompts = usePrompts('text_enhancement');
   if (editor && !target) return null;
   const whyNot = editor && target && whyNotRewrite(editor, target, prompts);
   const hint = editor ? whyNot && text(whyNot) : translate('lore.sharedToolbar.noActiveField');

@@ -3,7 +3,8 @@ import { useState } from 'react';
 import { useTexts } from '../../i18n/use-texts';
 import { ActionDialog } from '../../kit/notices/ActionDialog';
 import type { RewriteRequest } from '../../kit/window-events';
-import { defaultRewritePrompt, useRewritePrompts } from './rewrite-prompts';
+import { usePrompts } from '../../prompts/use-prompts';
+import { defaultRewritePrompt } from './rewrite-prompts';
 import type { Rewriting } from './use-rewriting';
 
 interface RewriteDialogProps extends Pick<Rewriting, 'start' | 'closeDialog'> {
@@ -13,7 +14,7 @@ interface RewriteDialogProps extends Pick<Rewriting, 'start' | 'closeDialog'> {
 /** Asks for the prompt and the instruction of a rewriting. */
 export function RewriteDialog({ request, start, closeDialog }: RewriteDialogProps) {
   const text = useTexts('novels.manuscript.rewrite');
-  const prompts = useRewritePrompts();
+  const prompts = usePrompts('text_enhancement');
   const [chosenId, setChosenId] = useState<string | null>(null);
   const [instruction, setInstruction] = useState('');
   const [isSubmitting, setSubmitting] = useState(false);

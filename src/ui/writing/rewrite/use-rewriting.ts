@@ -13,6 +13,7 @@ import { useOpenNovelId } from '../../kit/open-novel-id';
 import { readWholeList } from '../../kit/records/whole-list';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { announce, type RewriteRequest, type RewriteTarget, usePageEvent } from '../../kit/window-events';
+import { byName } from '../../prompts/use-prompts';
 import { useFindScene } from '../find-scene';
 import { isBusy, runAt, useHasRun } from '../runs';
 import {
@@ -83,7 +84,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   const tryToStart = async (request: RewriteRequest, instruction: string, promptId?: string) => {
     if (!editor) return false;
     const [prompts, preferences] = await Promise.all([
-      readWholeList('prompts', { sort: { field: 'name', order: 'ASC' } }),
+      readWholeList('prompts', byName),
       novelId ? bridge.novelPreferences.get(novelId) : null,
     ]);
     const spellcheckSettings = preferences?.data?.spellcheckSettings ?? null;

@@ -11,6 +11,7 @@ import type { StructureScene } from '../../novel/novel-structure';
 import type { StructureActionsMenuProps } from '../../novel/StructureActionsMenu';
 import { useHistoryRefresh } from '../../novel/structure-actions';
 import { defaultPromptInputValues } from '../../prompts/collect-inputs';
+import { byName } from '../../prompts/use-prompts';
 import { useFindScene } from '../find-scene';
 import { rewriteKey } from '../rewrite/rewrite-run';
 import { useIsBusy } from '../runs';
@@ -31,7 +32,7 @@ export function useModelActions(scene: StructureScene): Partial<StructureActions
   const { structure, refetch } = useLatestNovel();
   const findScene = useFindScene();
   const refreshHistory = useHistoryRefresh();
-  const { data: all = [], isLoading } = useWholeList('prompts', { sort: { field: 'name', order: 'ASC' } });
+  const { data: all = [], isLoading } = useWholeList('prompts', byName);
   const work = useSummaryWork(scene.id);
   const prompts = all.filter(({ type }) => type === 'scene_summarization');
 

@@ -11,6 +11,7 @@ import { bridge } from '../../kit/bridge';
 import { readWholeList } from '../../kit/records/whole-list';
 import type { PageEvents } from '../../kit/window-events';
 import { defaultPromptInputValues } from '../../prompts/collect-inputs';
+import { byName } from '../../prompts/use-prompts';
 import { summarize } from './summarize';
 
 /** An accepted text after which the summary of its scene has to be updated. */
@@ -49,7 +50,7 @@ export async function syncSummary(job: SyncJob, saveAll: () => Promise<unknown>)
   await saveAll();
   const [{ data: scene }, prompts] = await Promise.all([
     bridge.scenes.getOne(sceneId),
-    readWholeList('prompts', { sort: { field: 'name', order: 'ASC' } }),
+    readWholeList('prompts', byName),
   ]);
   if (!scene) throw new Error('Scene not found while auto-syncing summary.');
   const isUpdate =
