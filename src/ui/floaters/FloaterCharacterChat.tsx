@@ -2,6 +2,7 @@ import Person from '@mui/icons-material/Person';
 import { Alert, Box, Button, Chip, CircularProgress, Stack, TextField, Typography } from '@mui/material';
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
+import { ChatChangeRefresher } from '../chat/ChatChangeRefresher';
 import { shownChatTitle } from '../chat/conversations';
 import { ChatMessageMarkdown } from '../chat/message/ChatMessageMarkdown';
 import { ChatTypingIndicator } from '../chat/message/ChatTypingIndicator';
@@ -53,6 +54,7 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
   };
   return (
     <Box role="region" aria-label={text('chatWith', { name })} style={rectStyle(card)} sx={cardSx}>
+      <ChatChangeRefresher />
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
         <Typography variant="subtitle1" noWrap sx={{ flex: 1 }}>
           {conversation ? shownChatTitle(conversation) : text('chatWith', { name })}

@@ -1,20 +1,20 @@
 import { Box, GlobalStyles } from '@mui/material';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useTranslate } from 'react-admin';
-import { ChatChangeRefresher } from '../chat/ChatChangeRefresher';
+import { part } from '../kit/frame/lazy-parts';
 import { PageProviders } from '../kit/frame/PageProviders';
 import { layoutFloater } from './arrangement';
 import { FloaterBubble } from './FloaterBubble';
-import { FloaterCharacterChat } from './FloaterCharacterChat';
 import { FloaterPreviewCard } from './FloaterPreviewCard';
 import { FloaterResizeHandles } from './FloaterResizeHandles';
 import { FloaterOverlay } from './overlay';
+
+const FloaterCharacterChat = part(() => import('./FloaterCharacterChat'), 'FloaterCharacterChat');
 
 /** The transparent page over the manuscript, on which the floaters are drawn. */
 export const FloatersOverlayPage = () => (
   <PageProviders>
     <GlobalStyles styles={transparentPage} />
-    <ChatChangeRefresher />
     <Floaters />
   </PageProviders>
 );
