@@ -82,7 +82,7 @@ const tintSx = (tone: ChangeTone | undefined) => (theme: Theme) =>
 function ChapterGroup({ group, showsAll }: { group: DiffChapterGroup; showsAll: boolean }) {
   const translate = useTranslate();
   const { title, tone, blocks } = group;
-  const shown = blocks.filter((block) => showsAll || isChange(block));
+  const shown = blocks.filter((block) => showsAll || badgeOf(block) !== 'unchanged');
   if (!shown.length) return null;
   return (
     <section aria-label={title}>
@@ -111,14 +111,10 @@ function ChapterGroup({ group, showsAll }: { group: DiffChapterGroup; showsAll: 
 }
 
 /** A scene on one side only is a change, even when it is empty. */
-const isChange = ({ changed, left, right }: DiffSceneBlock) => changed || !left.length || !right.length;
-
-type Badge = 'added' | 'removed' | 'edited' | 'unchanged';
-
-function badgeOf({ left, right, changed }: DiffSceneBlock): Badge {
+function badgeOf({ left, right, changed, tone }: DiffSceneBlock) {
   if (!left.length && right.length) return 'added';
   if (left.length && !right.length) return 'removed';
-  return changed ? 'edited' : 'unchanged';
+  return tone ?? (changed ? 'edited' : 'unchanged');
 }
 
 const SceneBlock = memo(function SceneBlock({ block }: { block: DiffSceneBlock }) {
@@ -157,7 +153,11 @@ function DiffBlockCard({ block, side }: { block: DiffSceneBlock; side: 'left' | 
           label={translate(`novels.diffMock.badges.${badge}`)}
         />
       </Box>
-      {block[side].length ? <SideText paragraphs={block[side]} /> : <NoText side={side} />}
+      {badge === (side === 'left' ? 'added' : 'removed') ? (
+        <NoText badge={badge} />
+      ) : (
+        <SideText paragraphs={block[side]} />
+      )}
     </Paper>
   );
 }
@@ -170,7 +170,7 @@ const SideText = ({ paragraphs }: { paragraphs: DiffParagraph[] }) => (
   </Box>
 );
 
-function NoText({ side }: { side: 'left' | 'right' }) {
+function NoText({ badge }: { badge: ChangeTone }) {
   const translate = useTranslate();
   return (
     <Typography
@@ -178,7 +178,7 @@ function NoText({ side }: { side: 'left' | 'right' }) {
       color="text.secondary"
       sx={{ p: 2, border: '1px dashed', borderColor: 'divider', borderRadius: 1 }}
     >
-      {translate(`novels.diffMock.empty.${side === 'left' ? 'added' : 'removed'}`)}
+      {translate(`novels.diffMock.empty.${badge}`)}
     </Typography>
   );
 }

@@ -21,11 +21,11 @@ function side(chapters: Record<string, Record<string, string>>): ComparedSide {
 const then = side({ water: { one: 'Rain.', two: 'Snow.' }, ashes: { three: 'Fire.' } });
 const now = side({ water: { one: 'Rain.', four: 'Dawn.' }, salt: { two: 'Snow!' } });
 
-async function compare(scope: string, right = now) {
+async function compare(scope: string, right = now, left = then) {
   const { groups, ...totals } = await buildRevisionComparison({
     scope: parseDiffScope(scope),
     now: now.structure,
-    left: then,
+    left,
     right,
     labels: { chapter: ({ position }) => `Chapter ${position}`, scene: (_, id) => id, untitledNovel: '' },
     language: 'en',
@@ -34,7 +34,7 @@ async function compare(scope: string, right = now) {
     const scenes = blocks.map(({ id, changed }) => `${id}${changed ? '*' : ''}`);
     return [id, tone, ...scenes].filter(Boolean).join(' ');
   });
-  return { shown, totals };
+  return { shown, totals, groups };
 }
 
 test.each([
@@ -55,4 +55,13 @@ test('compares two revisions, and counts what changed', async () => {
   expect(shown).toEqual(['water one two*', 'ashes removed three*']);
   expect(totals).toEqual({ hasChanges: true, wordsAdded: 2, wordsRemoved: 2, sectionsEdited: 2 });
   expect((await compare('scene:one')).totals.hasChanges).toBe(false);
+});
+
+test('an empty scene is new only where the older side does not have it', async () => {
+  const { groups } = await compare(
+    'full',
+    side({ water: { one: '', two: '' } }),
+    side({ water: { one: '' } }),
+  );
+  expect(groups[0]!.blocks.map(({ tone }) => tone)).toEqual([undefined, 'added']);
 });

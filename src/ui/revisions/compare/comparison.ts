@@ -11,7 +11,10 @@ export interface DiffSceneBlock {
   subtitle: string | null;
   left: DiffParagraph[];
   right: DiffParagraph[];
+  /** Whether the texts differ. */
   changed: boolean;
+  /** Set when only one side has the scene. */
+  tone?: 'added' | 'removed';
 }
 
 export interface DiffChapterGroup {
@@ -76,6 +79,7 @@ export async function buildRevisionComparison(compared: Compared): Promise<Revis
       left: leftParagraphs,
       right: rightParagraphs,
       changed,
+      tone: toneOf(left.structure.scenes.get(id), right.structure.scenes.get(id)),
     };
   };
 
@@ -103,7 +107,7 @@ function scenesOfChapter(id: string, { scope, left, right }: Compared, isDraft: 
   return new Set([...before, ...since.map((scene) => scene.id), ...chosen]);
 }
 
-function toneOf(before?: FlatChapter, after?: FlatChapter): DiffChapterGroup['tone'] {
+function toneOf(before: object | undefined, after: object | undefined): DiffChapterGroup['tone'] {
   if (before && after) return undefined;
   if (after) return 'added';
   return before && 'removed';
