@@ -3,7 +3,6 @@ import { visuallyHidden } from '@mui/utils';
 import { useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useTexts } from '../i18n/use-texts';
-import { NothingHere } from '../kit/lists/NothingHere';
 import { focusList } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
 import { LoreSidebarList } from './LoreSidebarList';
@@ -49,8 +48,11 @@ const oneColumn = '@container (max-width: 600px)';
 function NothingChosen() {
   const text = useTexts('lore.loreView');
   return (
-    <Box sx={{ pt: '20vh' }}>
-      <NothingHere title={text('selectEntry')} texts={[text('createEntry')]} />
+    <Box sx={{ textAlign: 'center', pt: '20vh', px: 2 }}>
+      <Typography variant="h6" component="p">
+        {text('selectEntry')}
+      </Typography>
+      <Typography color="text.secondary">{text('createEntry')}</Typography>
     </Box>
   );
 }

@@ -52,11 +52,17 @@ export function ScenePovPicker({ value, onChange }: ScenePovPickerProps) {
         value={value.type as PovType | undefined}
         onChange={(type) => onChange({ ...value, type })}
         aria-label={text('povLabel')}
-        // The buttons may wrap, so each has its own border.
+        // The buttons wrap in a narrow column, so they are slim and each has its own border.
         sx={{
           flexWrap: 'wrap',
           gap: 0.5,
-          '& .MuiToggleButtonGroup-grouped': { m: 0, border: 1, borderColor: 'divider', borderRadius: 1 },
+          '& .MuiToggleButtonGroup-grouped': {
+            m: 0,
+            px: 1,
+            border: 1,
+            borderColor: 'divider',
+            borderRadius: 1,
+          },
         }}
       />
       <Box sx={{ maxWidth: 300, mt: 3 }}>
