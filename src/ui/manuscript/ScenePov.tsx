@@ -58,7 +58,7 @@ export function ScenePovPicker({ value, onChange }: ScenePovPickerProps) {
           gap: 0.5,
           '& .MuiToggleButtonGroup-grouped': {
             m: 0,
-            px: 1,
+            px: '7px',
             border: 1,
             borderColor: 'divider',
             borderRadius: 1,
