@@ -15,7 +15,15 @@ const orders = { relevancy: 'relevancy', updated_at: 'updatedAt' } as const;
 export function SearchFilters({ state, onChange }: SearchFiltersProps) {
   const text = useTexts('search.sidebar');
   return (
-    <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1 }}>
+    <Box
+      sx={{
+        display: 'flex',
+        flexWrap: 'wrap',
+        gap: 1,
+        // The sidebar has room for two rows of buttons only if they are small.
+        '& .MuiToggleButton-root': { px: 1.25, py: 0.5 },
+      }}
+    >
       <ChoiceButtons
         value={state.mode}
         options={['exact_phrase', 'all_words', 'any_word']}
@@ -27,7 +35,6 @@ export function SearchFilters({ state, onChange }: SearchFiltersProps) {
         value="caseSensitive"
         selected={state.caseSensitive}
         onChange={() => onChange({ caseSensitive: !state.caseSensitive })}
-        sx={{ px: 2 }}
       >
         {text('caseSensitive_action_behavior')}
       </ToggleButton>
@@ -37,7 +44,7 @@ export function SearchFilters({ state, onChange }: SearchFiltersProps) {
         onChange={(_, entityTypes) => entityTypes.length && onChange({ entityTypes })}
       >
         {(['lore', 'notes', 'chats'] as const).map((kind) => (
-          <ToggleButton key={kind} value={kind} sx={{ px: 2 }}>
+          <ToggleButton key={kind} value={kind}>
             {text(`filters.${kind}`)}
           </ToggleButton>
         ))}
