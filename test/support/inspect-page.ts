@@ -30,7 +30,12 @@ function findFaults(): string[] {
   type Color = [red: number, green: number, blue: number, alpha: number];
   const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!;
 
+  const colors = new Map<string, Color>();
   function readColor(css: string): Color {
+    if (!colors.has(css)) colors.set(css, drawColor(css));
+    return colors.get(css)!;
+  }
+  function drawColor(css: string): Color {
     canvas.clearRect(0, 0, 1, 1);
     canvas.fillStyle = css;
     canvas.fillRect(0, 0, 1, 1);

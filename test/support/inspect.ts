@@ -30,5 +30,6 @@ export async function inspect({ connection }: Desktop): Promise<Browser> {
     };
     setImmediate(() => transport.onmessage?.(JSON.stringify(heard)));
   });
-  return connect({ transport, defaultViewport: null });
+  // No test reads network events, and each loaded file causes several.
+  return connect({ transport, defaultViewport: null, networkEnabled: false, issuesEnabled: false });
 }

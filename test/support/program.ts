@@ -3,9 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, Page } from 'puppeteer-core';
 import type { Desktop, DesktopWindow } from '#host';
+import { BROWSER_FLAGS } from '../../src/host/browser-flags';
 import { Router } from '../../src/main/app/router';
 import { type ProgramOptions, startProgram as start } from '../../src/main/app/start-program';
 import { inspect } from './inspect';
+import { quicken } from './quick-page';
 import { patience } from './waiting';
 
 interface TestOptions extends Pick<ProgramOptions, 'pageFolder'> {
@@ -31,6 +33,10 @@ if (longestDelay > 0) {
     }
   };
 }
+
+// Most code of the pages runs only a few times in a test. These flags prepare it faster, but take more memory, so that
+// benchmarks keep the program's own.
+if (process.env.VITEST) BROWSER_FLAGS.push('--js-flags=--max-semi-space-size=16 --always-sparkplug');
 
 /** Starts the whole program in the process of the test, with an invisible window. */
 export async function startProgram({ scripted = true, dataDir, env, pageFolder }: TestOptions = {}) {
@@ -71,7 +77,7 @@ export async function startProgram({ scripted = true, dataDir, env, pageFolder }
     );
     const page = (await target.page())!;
     page.setDefaultTimeout(patience);
-    return page;
+    return quicken(page);
   };
   const page = await pageOf(program.windows.main!);
 
