@@ -227,6 +227,15 @@ test('searching a long novel does not block other requests', async () => {
   expect(found().filter((mention) => mention.startsWith('long-149:'))).toHaveLength(40);
 });
 
+test('a search that has already begun is awaited, too', async () => {
+  const ann = addEntry('Ann');
+  await update(ann, { name: 'Nobody' });
+  entries.update(ann, { name: 'Tom' });
+  await new Promise(setImmediate);
+  await mentions.whenSearched();
+  expect(found()).toEqual(['dawn:manuscript Tom@8']);
+});
+
 const toLetters = (number: number) => String.fromCharCode(97 + (number % 26), 97 + Math.floor(number / 26));
 
 test('when one of two entries with the same name is removed, the other is found instead', async () => {

@@ -116,7 +116,7 @@ export class LoreMentionService {
 
   /** Resolves when all texts have been searched for recently changed names. */
   whenSearched(): Promise<void> {
-    return this.search ?? Promise.resolve();
+    return this.search ?? this.lastScan;
   }
 
   private searchFor(owned: LoreOwner): void {
