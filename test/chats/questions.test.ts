@@ -273,9 +273,15 @@ test('entries that are pinned in quick succession all stay pinned', async () => 
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
 
-  // A click that unpins an entry leaves the focus in the field.
+  // The estimate below the field also counts the typed text now. The entries above must not move under the pointer.
+  const topOfEntries = () => page.$eval('aside .MuiChip-root', (entry) => entry.getBoundingClientRect().top);
+  const top = await topOfEntries();
   await page.locator('aside [role=textbox]').click();
   await page.keyboard.type('And');
+  await page.waitForSelector('aside ::-p-text(message token)');
+  expect(await topOfEntries()).toBe(top);
+
+  // A click that unpins an entry leaves the focus in the field.
   await press('Unpin attachment Mara');
   await page.locator('aside .MuiChip-deleteIcon').click();
   await page.waitForSelector('aside .MuiChip-deleteIcon', { hidden: true });

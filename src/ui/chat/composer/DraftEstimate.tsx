@@ -23,27 +23,28 @@ export function DraftEstimate({ estimate, isEstimating }: DraftEstimateProps) {
   if (!summary && !isEstimating) return null;
   const { color, chip } = levels[percent >= 100 ? 'over' : percent >= 90 ? 'near' : 'ok'];
   return (
-    <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', columnGap: 1, minHeight: 20 }}>
-      {summary ? (
-        <Tooltip title={estimate && <Breakdown estimate={estimate} />}>
-          <Typography variant="caption" color={color}>
-            {summary}
-          </Typography>
-        </Tooltip>
-      ) : (
-        <Typography variant="caption" color="text.secondary">
-          {translate('chat.contextUsage.draftEstimating')}
+    // One line, or the fields above would move under the pointer whenever there is more to tell.
+    <Box sx={{ display: 'flex', alignItems: 'center', columnGap: 1, height: 20 }}>
+      <Tooltip title={estimate && <Breakdown estimate={estimate} />}>
+        <Typography variant="caption" color={color} noWrap>
+          {summary ?? translate('chat.contextUsage.draftEstimating')}
         </Typography>
-      )}
-      {parts.map((part) => (
-        <Typography key={part} variant="caption" color="text.secondary">
-          {part}
-        </Typography>
-      ))}
-      {chip && <Chip size="small" color={chip.color} label={translate(chip.label)} sx={{ height: 18 }} />}
+      </Tooltip>
+      {chip && <Chip size="small" color={chip.color} label={translate(chip.label)} sx={chipSize} />}
+      <Typography
+        variant="caption"
+        color="text.secondary"
+        noWrap
+        title={parts.join(', ')}
+        sx={{ flex: '1 1 0' }}
+      >
+        {parts.join(', ')}
+      </Typography>
     </Box>
   );
 }
+
+const chipSize = { height: 18, flexShrink: 0 };
 
 function useSummary(estimate: TokenEstimate) {
   const translate = useTranslate();
