@@ -105,7 +105,8 @@ export class NovelRevisionsModel extends RecordModel<NovelRevision, Row, { novel
     const source = wanted ?? sourceDefault;
     return this.db.transaction((tx) => {
       const structureJson = readStructure(tx, novelId);
-      const sceneRevisionMap = mapSceneRevisions(tx, structureJson, this.hashes, { novelId, source });
+      const texts = currentRevisions(tx, structureJson, this.hashes, { novelId, source });
+      const sceneRevisionMap = Object.fromEntries(texts.map(({ sceneId, id }) => [sceneId, id]));
       const newest = this.newest(tx, novelId);
       const isUnchanged =
         newest &&
@@ -117,7 +118,8 @@ export class NovelRevisionsModel extends RecordModel<NovelRevision, Row, { novel
         const isOwn = and(eq(id, inPlaceOf), eq(source, 'auto'), sql`coalesce(trim(${label}), '') = ''`);
         tx.delete(novelRevisionsTable).where(isOwn).run();
       }
-      const now = dateAfter(newest);
+      // The clock may have been set back. A replaced text is kept only for revisions of the novel that are not older.
+      const now = [dateAfter(newest), ...texts.map(({ createdAt }) => createdAt)].sort().at(-1)!;
       const values = {
         novelId,
         source,
@@ -187,36 +189,35 @@ function readStructure(connection: Connection, novelId: string): NovelStructureS
   return { structureMode: novel.structureMode, acts };
 }
 
-/** Maps each scene to the revision with its current text, and stores missing revisions. */
-function mapSceneRevisions(
+/** Finds the revision with the current text of each scene, and stores missing ones. */
+function currentRevisions(
   connection: Connection,
   { acts }: NovelStructureSnapshot,
   storedHashes: StoredTextHashes,
   origin: { novelId: string; source: NovelRevisionSource },
-): SceneRevisionMap {
+) {
   const sceneIds = acts
     .flatMap((act) => act.chapters)
     .flatMap((chapter) => chapter.scenes)
     .map((scene) => scene.id);
   const hashes = storedHashes.read(connection, sceneIds);
   const stored = new StoredRevisions(connection);
-  const revisionOf = (sceneId: string): string => {
+  return sceneIds.map((sceneId) => {
     const newest = stored.newest(sceneId);
     const hash = hashes.get(sceneId)!;
-    if (newest?.contentHash === hash) return newest.id;
+    if (newest?.contentHash === hash) return newest;
     // An undo has returned to an earlier text.
     const earlier = stored.withText(sceneId, hash);
-    if (earlier) return earlier.id;
+    if (earlier) return earlier;
     const { json } = connection
       .select({ json: sql<string | null>`CAST(${scenesTable.content} AS TEXT)` })
       .from(scenesTable)
       .where(eq(scenesTable.id, sceneId))
       .get()!;
     const revision = revisionContent(readStoredText(json));
-    if (newest && textOf(connection, newest.id) === revision.contentText) return newest.id;
-    return stored.add({ ...origin, ...revision, sceneId }).id;
-  };
-  return Object.fromEntries(sceneIds.map((sceneId) => [sceneId, revisionOf(sceneId)]));
+    if (newest && textOf(connection, newest.id) === revision.contentText) return newest;
+    return stored.add({ ...origin, ...revision, sceneId });
+  });
 }
 
 /**

@@ -309,6 +309,26 @@ it('always lists named revisions, with their original numbers', () => {
   expect(novelRevisions.history(novel.id, { ids: [older[2]!.id] })).toEqual([older[2]]);
 });
 
+it('keeps the texts of a revision of the novel when the clock is set back', () => {
+  const { novelRevisions, sceneRevisions, scenes, sceneId, novel, write } = world;
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-10-25T10:00:00Z') });
+  onTestFinished(() => void vi.useRealTimers());
+  write('old');
+  vi.setSystemTime(Date.parse('2026-10-25T08:00:00Z'));
+  const apply = (
+    words: string,
+    __undoGroupId: string,
+    __continues?: SceneRevisionCreateInput['__continues'],
+  ) => {
+    scenes.update(sceneId, { content: text(words) });
+    sceneRevisions.create({ sceneId, content: text(words), source: 'ai', __undoGroupId, __continues });
+  };
+  apply('new', 'first');
+  const { sceneRevisionMap } = novelRevisions.create({ novelId: novel.id, label: 'Draft' });
+  apply('new, new', 'second', { undoGroupId: 'first', textBefore: text('old') });
+  expect(sceneRevisions.getOne(sceneRevisionMap[sceneId]!)?.contentText).toBe('new');
+});
+
 it('keeps the order of revisions when the clock is set back', () => {
   const { novelRevisions, sceneId, novel, write, count } = world;
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-10-25T10:00:00Z') });
