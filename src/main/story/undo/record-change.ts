@@ -14,7 +14,8 @@ export function recordChange(
   draft: UndoDraft,
   stepped?: 'undo' | 'redo' | null,
 ): void {
-  if (stepped) recordEditorStep(undoLog, draft, stepped);
+  // The steps of an editor are undone one by one, although all that was typed there has the same group.
+  if (stepped) recordEditorStep(undoLog, { ...draft, groupId: null }, stepped);
   if (stepped || skipUndo) return;
   const change = {
     ...draft,

@@ -526,7 +526,7 @@ test('text that was stored with a new note can be undone in the editor and redon
   pause();
   const text = () => docToPlainText(story.notes.getOne(id)!.content as EditorDocument);
   const write = (words: string, __stepped?: 'undo') => {
-    story.notes.update(id, { content: paragraph(words) as never, __stepped });
+    story.notes.update(id, { content: paragraph(words) as never, __stepped, __undoGroupId: 'typing' });
     pause();
   };
   write('One. Two.');
