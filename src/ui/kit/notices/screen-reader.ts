@@ -3,8 +3,12 @@ let region: HTMLElement | undefined;
 /** Has a screen reader speak a text at once, or after what it is reading. */
 export function tellScreenReader(text: string, when: 'at once' | 'afterwards' = 'at once') {
   region ??= createRegion();
-  region.ariaLive = when === 'at once' ? 'assertive' : 'polite';
-  region.textContent = text;
+  const element = region;
+  element.ariaLive = when === 'at once' ? 'assertive' : 'polite';
+  // Screen readers speak only what changes in a region that they know already. The first text would be lost.
+  setTimeout(() => {
+    element.textContent = text;
+  }, 100);
 }
 
 function createRegion(): HTMLElement {
