@@ -55,6 +55,18 @@ test('a click on a button of the toolbar keeps the caret in the text', async () 
   await page.click('[data-testid="outline-toggle"]');
 });
 
+test('an outline that cannot be closed is shown again with the reason', async () => {
+  await openNovel(paragraphs('Low tide.'));
+  await page.waitForSelector('.outline-panel');
+  const refusal = delayRequest(program, novelPreferences.save.channel, () =>
+    Promise.reject(new Error('The disk is full')),
+  );
+  await page.click('[data-testid="outline-toggle"]');
+  await page.waitForSelector('.MuiSnackbar-root ::-p-text(The disk is full)');
+  await page.waitForSelector('.outline-panel');
+  refusal.mockRestore();
+});
+
 test('an entry can be pinned before the pinned ones of the novel are loaded', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
