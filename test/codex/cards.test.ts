@@ -14,6 +14,7 @@ import {
   page,
   press,
   program,
+  reload,
   sceneId,
   startOnce,
   typedIn,
@@ -198,4 +199,21 @@ test.each([
   await page.waitForSelector('[role=menu]');
   await page.keyboard.press('Enter');
   await eventually(async () => expect(await count()).toBe(1));
+});
+
+test('a card that a step in the history of another novel has opened stays closed after a reload', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  await call('loreEntries.update', id, { name: 'Mara of the weir' });
+  const { id: otherId } = await call<{ id: string }>('novels.create', { title: 'Low tide' });
+  await program.go(`/novels/${otherId}/manuscript/all`);
+  await page.locator('[aria-label="Open undo history"]').click();
+  await page.locator('[role=menuitem]::-p-text(Mara)').click();
+  await page.waitForSelector(field('Lore entry name'));
+  expect(await page.evaluate(() => location.hash)).toContain(novelId);
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+
+  await reload();
+  await page.waitForSelector(`[data-scene-id="${sceneId}"] .ProseMirror`);
+  expect(await page.$('[role=dialog]')).toBeNull();
 });

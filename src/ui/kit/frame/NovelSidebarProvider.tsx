@@ -1,5 +1,5 @@
 import { type ReactNode, useMemo } from 'react';
-import { useLocation } from 'react-router';
+import { useLocation, useNavigationType } from 'react-router';
 import { afterKeys } from '../keys/key-queue';
 import { useOpenNovelId } from '../open-novel-id';
 import { createRequiredContext } from '../required-context';
@@ -39,9 +39,11 @@ const [SidebarContext, useSidebar] = createRequiredContext<ReturnType<typeof cre
 /** Provides each novel with a sidebar of its own. A record that is created late does not open in the next novel. */
 export function NovelSidebarProvider({ children }: { children: ReactNode }) {
   const { state } = useLocation();
+  // The browser keeps the state of each address. Without this, a reload would open a card that the writer has closed.
+  const asked = useNavigationType() === 'POP' ? null : state;
   const novelId = useOpenNovelId();
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a navigation to another novel may ask for an item
-  const sidebar = useMemo(() => createSidebar(state), [novelId]);
+  const sidebar = useMemo(() => createSidebar(asked), [novelId]);
   return <SidebarContext value={sidebar}>{children}</SidebarContext>;
 }
 
