@@ -119,7 +119,7 @@ export class NovelRevisionsModel extends RecordModel<NovelRevision, Row, { novel
         tx.delete(novelRevisionsTable).where(isOwn).run();
       }
       // The clock may have been set back. A replaced text is kept only for revisions of the novel that are not older.
-      const now = [dateAfter(newest), ...texts.map(({ createdAt }) => createdAt)].sort().at(-1)!;
+      const now = dateAfter(newest, ...texts);
       const values = {
         novelId,
         source,

@@ -329,6 +329,15 @@ it('keeps the texts of a revision of the novel when the clock is set back', () =
   expect(sceneRevisions.getOne(sceneRevisionMap[sceneId]!)?.contentText).toBe('new');
 });
 
+it('stores revisions of the novel even if the date of an earlier text is damaged', () => {
+  const { db, novelRevisions, sceneRevisions, scenes, sceneId, novel, write } = world;
+  write('One');
+  db.update(sceneRevisionsTable).set({ createdAt: 'damaged' }).run();
+  scenes.update(sceneId, { content: text('Two') });
+  const { sceneRevisionMap } = novelRevisions.create({ novelId: novel.id });
+  expect(sceneRevisions.getOne(sceneRevisionMap[sceneId]!)?.contentText).toBe('Two');
+});
+
 it('keeps the order of revisions when the clock is set back', () => {
   const { novelRevisions, sceneId, novel, write, count } = world;
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-10-25T10:00:00Z') });
