@@ -98,6 +98,7 @@ test('a restart shows the same line at the top', async () => {
 test('a window that gets the focus again does not scroll to the caret', async () => {
   const { sceneIds } = await openNovel(paragraphs(...longNight), paragraphs(...longNight));
   await page.waitForFunction((text) => document.activeElement?.matches(text), {}, textIn(sceneIds[0]!));
+  await page.waitForFunction(() => document.documentElement.scrollHeight > 2000 + innerHeight);
   // The browser does the same when the window gets the focus again.
   const place = await page.evaluate(() => {
     const text = document.activeElement as HTMLElement;
