@@ -7,7 +7,6 @@ import { BROWSER_FLAGS } from '../../src/host/browser-flags';
 import { Router } from '../../src/main/app/router';
 import { type ProgramOptions, startProgram as start } from '../../src/main/app/start-program';
 import { inspect } from './inspect';
-import { quicken } from './quick-page';
 import { patience } from './waiting';
 
 interface TestOptions extends Pick<ProgramOptions, 'pageFolder'> {
@@ -77,7 +76,7 @@ export async function startProgram({ scripted = true, dataDir, env, pageFolder }
     );
     const page = (await target.page())!;
     page.setDefaultTimeout(patience);
-    return quicken(page);
+    return page;
   };
   const page = await pageOf(program.windows.main!);
 
