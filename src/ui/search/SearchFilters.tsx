@@ -20,7 +20,7 @@ export function SearchFilters({ state, onChange }: SearchFiltersProps) {
         display: 'flex',
         flexWrap: 'wrap',
         gap: 1,
-        // The sidebar has room for two rows of buttons only if they are small.
+        // Small buttons need fewer rows in the narrow sidebar.
         '& .MuiToggleButton-root': { px: 1.25, py: 0.5 },
       }}
     >
