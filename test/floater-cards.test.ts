@@ -24,6 +24,7 @@ beforeAll(async () => {
   novelId = await made('novels.create', { title: 'The Weir', tense: 'past', language: 'en' });
   for (const [name, type] of [
     ['Mara Quill', 'character'],
+    ['Tom Reed', 'character'],
     ['The Mill', 'location'],
   ] as const)
     ids[name] = await made('loreEntries.create', { novelId, name, type, description: `All about ${name}.` });
@@ -206,4 +207,39 @@ test('a character answers in its floater, in a single chat of the novel', async 
   );
   const { data } = (await call('chat.listConversations', { novelId })) as { data: { kind: string }[] };
   expect(data.map(({ kind }) => kind)).toEqual(['character']);
+});
+
+test('a character answers in its floater while another one is still answering with another service', async () => {
+  const { page, call } = running;
+  const frame = await overlay();
+  await pin('Tom Reed');
+  await clickOn('TR');
+  await frame.locator('[aria-label="Show character chat for Tom Reed"]').click();
+  const openField = 'textarea:not([disabled]):not([aria-hidden])';
+  const ask = async (name: string, question: string) => {
+    await frame.locator(`[aria-label="Chat with ${name}"] ${openField}`).fill(question);
+    await page.keyboard.down('Control');
+    await page.keyboard.press('Enter');
+    await page.keyboard.up('Control');
+  };
+  await frame.waitForSelector(`[aria-label="Chat with Tom Reed"] ${openField}`);
+  const { data: other } = (await call('llmProviders.create', models.connection('lmstudio'))) as {
+    data: { id: string };
+  };
+  const { data: chats } = (await call('chat.listConversations', { novelId })) as {
+    data: { id: string; characterName: string }[];
+  };
+  await call('chat.updateConversation', {
+    conversationId: chats.find(({ characterName }) => characterName === 'Tom Reed')!.id,
+    data: { providerConnectionId: other.id, modelId: 'model-a' },
+  });
+
+  Object.assign(models.setting, { pace: 50, play: () => ({ text: 'The bell rang again. '.repeat(60) }) });
+  await ask('Mara Quill', 'What did you hear?');
+  await frame.waitForFunction(() => document.body.textContent!.includes('The bell rang'));
+  models.setting.play = () => ({ text: 'Only the gulls.' });
+  await ask('Tom Reed', 'And you?');
+  await frame.waitForFunction(() => document.body.textContent!.includes('Only the gulls'));
+  expect(await frame.$('[aria-label="Chat with Mara Quill"] button::-p-text(Abort)')).not.toBeNull();
+  models.setting.pace = 0;
 });

@@ -60,7 +60,10 @@ export function useCharacterChat(options: CharacterChatOptions) {
   const send = async (question: string) => {
     if (!conversation || !branchId) return;
     setFailure(null);
+    const { providerConnectionId: connectionId, modelId } = conversation;
     const end = await requestReply({
+      // Without it, a reply would wait for those of all other characters, whatever service they use.
+      modelSelectionForQueue: connectionId && modelId ? { connectionId, modelId } : null,
       payload: { conversationId: conversation.id, branchId, text: question },
       source: {
         kind: 'chat_reply',
