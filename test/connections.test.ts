@@ -114,7 +114,7 @@ test('the enabled models are stored, and kept when a test finds other models', a
       .map(({ modelId }) => modelId);
   // The automatically enabled model is replaced by the first choice.
   await until(async () => expect(await chosen()).toEqual(['model-b']));
-  await inDialog('input[aria-label^="Include model-a"]').click();
+  await inDialog('input[aria-label^="Include model-a"]:not(:checked)').click();
   await until(async () => expect(await chosen()).toEqual(['model-a', 'model-b']));
   models.setting.models = ['model-a', 'model-c'];
   await press('Test');
