@@ -125,3 +125,19 @@ test('words are counted while the writer goes on typing, without sections that d
   }
   expect(texts.wordCount).toBe(2);
 });
+
+test('the words of an unchanged text are counted once, since every scene on the page asks for them after each change', async () => {
+  store('a', 'one');
+  const texts = readTexts();
+  await texts.read(stamps(['a']));
+  const { content } = text('one two');
+  const readBlocks = vi.fn(() => content);
+  texts.typed('a', {
+    type: 'doc',
+    get content() {
+      return readBlocks();
+    },
+  });
+  expect([texts.wordsOf(['a']), texts.wordsOf(['a']), texts.wordCount]).toEqual([2, 2, 2]);
+  expect(readBlocks).toHaveBeenCalledOnce();
+});

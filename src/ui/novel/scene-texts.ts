@@ -196,17 +196,22 @@ export function textsOf(novelId: string): SceneTexts {
   return texts;
 }
 
-/** The word counts of blocks. While the writer types, all blocks except a few stay the same objects. */
-const wordsByBlock = new WeakMap<DocumentNode, number>();
+/** The word counts of texts and of their blocks. While the writer types, all except a few stay the same objects. */
+const wordsByPart = new WeakMap<object, number>();
 
-const wordsIn = (content: SceneContent | undefined) =>
-  (content?.content ?? []).reduce((sum, block) => sum + wordsInBlock(block), 0);
-
-function wordsInBlock(block: DocumentNode): number {
-  const text = { type: 'doc', content: [block] };
-  const words =
-    wordsByBlock.get(block) ??
-    countWords(docToPlainText(text, { excludeWordCountExcludedSections: true }), 'en');
-  wordsByBlock.set(block, words);
+function remembered(part: object, count: () => number): number {
+  const words = wordsByPart.get(part) ?? count();
+  wordsByPart.set(part, words);
   return words;
 }
+
+const wordsIn = (content: SceneContent | undefined): number =>
+  content
+    ? remembered(content, () => (content.content ?? []).reduce((sum, block) => sum + wordsInBlock(block), 0))
+    : 0;
+
+const wordsInBlock = (block: DocumentNode): number =>
+  remembered(block, () => {
+    const text = { type: 'doc', content: [block] };
+    return countWords(docToPlainText(text, { excludeWordCountExcludedSections: true }), 'en');
+  });
