@@ -27,6 +27,8 @@ export default defineConfig({
     expect: { poll: { timeout: 60_000 } },
     // What the program logs is shown with the test that fails.
     silent: 'passed-only',
+    // Such output may still be on its way when a test file ends.
+    onUnhandledError: ({ name }) => name !== 'EnvironmentTeardownError',
     sequence: { sequencer: LongestFirst },
     include: ['{src,test}/**/*.test.{ts,tsx}'],
     // The files share a process for each processor. Importing the program takes longer than most of them.

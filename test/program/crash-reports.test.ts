@@ -17,6 +17,7 @@ test('errors in a page are reported with their place in the source files, but wi
   await once(server, 'listening');
   const program = await startProgram({
     scripted: false,
+    causesFaults: true,
     env: {
       TAMBERLYN_CRASH_REPORT_ENDPOINT: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
       NODE_ENV: 'production',

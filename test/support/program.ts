@@ -15,6 +15,8 @@ interface TestOptions extends Pick<ProgramOptions, 'pageFolder'> {
   /** The folder for the data. It is kept when the program stops, so that a test can start it again there. */
   dataDir?: string;
   env?: Record<string, string | undefined>;
+  /** Whether the test itself causes uncaught errors; false by default. */
+  causesFaults?: boolean;
 }
 
 /**
@@ -38,7 +40,8 @@ if (longestDelay > 0) {
 if (process.env.VITEST) BROWSER_FLAGS.push('--js-flags=--max-semi-space-size=16 --always-sparkplug');
 
 /** Starts the whole program in the process of the test, with an invisible window. */
-export async function startProgram({ scripted = true, dataDir, env, pageFolder }: TestOptions = {}) {
+export async function startProgram(options: TestOptions = {}) {
+  const { scripted = true, dataDir, env, pageFolder, causesFaults = false } = options;
   const folder = dataDir ?? mkdtempSync(join(tmpdir(), 'tamberlyn-test-'));
   const logs = join(folder, 'logs');
   mkdirSync(logs, { recursive: true });
@@ -93,12 +96,12 @@ export async function startProgram({ scripted = true, dataDir, env, pageFolder }
     call: (member: string, ...args: unknown[]) => callMember(page, member, args),
     /** Opens a path in the main window, like a click on a link. */
     go: (path: string) => followLink(page, path),
-    /** Ends the program. The test fails if the program has logged an uncaught error. */
+    /** Ends the program. The test fails if the program or a page had an uncaught error. */
     async stop() {
       await program.end();
-      const faults = readFileSync(logFile, 'utf8').match(/.*"level":"FATAL".*/g);
+      const faults = readFileSync(logFile, 'utf8').match(/.*("level":"FATAL"|Unhandled error in a page).*/g);
       cleanUp();
-      if (faults) throw new Error(`The program logged faults:\n${faults.join('\n')}`);
+      if (faults && !causesFaults) throw new Error(`The program logged faults:\n${faults.join('\n')}`);
     },
   };
 }

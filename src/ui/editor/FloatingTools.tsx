@@ -13,8 +13,9 @@ export function useFocusWithin(editor: Editor): boolean {
   const [hasFocusWithin, setFocusWithin] = useState(false);
   useEditorEvent(editor, 'focus', () => setFocusWithin(true));
   const leave = ({ target, defaultPrevented }: Event) => {
-    // A prevented mouse press leaves the focus in the text.
-    if (defaultPrevented) return;
+    // A prevented mouse press leaves the focus in the text. A text that leaves the page may pass the focus on after its
+    // editor has ended.
+    if (defaultPrevented || editor.isDestroyed) return;
     const isTool = target instanceof Element && !!target.closest('[data-editor-tools], [role="tooltip"]');
     if (!isTool && !editor.view.dom.contains(target as Node)) setFocusWithin(false);
   };
