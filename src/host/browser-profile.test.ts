@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -11,8 +12,10 @@ test.runIf(process.platform === 'linux')(
   'the profile is free only when the browser of a killed program has ended',
   async () => {
     const folder = mkdtempSync(join(tmpdir(), 'profile-'));
-    const untilTold = 'process.stdin.resume().on("end", () => setTimeout(() => {}, 300))';
+    const untilTold = 'console.log("on"); process.stdin.resume().on("end", () => setTimeout(() => {}, 300))';
     const browser = spawn(process.execPath, ['-e', untilTold, '--', `--user-data-dir=${folder}`]);
+    // A process that is only starting has no command line yet.
+    await once(browser.stdout, 'data');
     const commandLine = `/proc/${browser.pid}/cmdline`;
     recordBrowserProcess(folder, browser.pid);
     let isFree = false;
