@@ -28,7 +28,7 @@ export default defineConfig({
     // What the program logs is shown with the test that fails.
     silent: 'passed-only',
     // Such output may still be on its way when a test file ends.
-    onUnhandledError: ({ name }) => name !== 'EnvironmentTeardownError',
+    onUnhandledError: ({ message }) => !message.includes('"onUserConsoleLog" was pending'),
     sequence: { sequencer: LongestFirst },
     include: ['{src,test}/**/*.test.{ts,tsx}'],
     // The files share a process for each processor. Importing the program takes longer than most of them.
