@@ -28,7 +28,7 @@ const call = async <Data>(member: string, ...args: unknown[]) =>
   ((await program.call(member, ...args)) as { data: Data }).data;
 const connections = () => call<ProviderConnection[]>('llmProviders.list');
 const inDialog = (selector: string) => page.locator(`[role=dialog] ${selector}`);
-const press = (text: string) => inDialog(`button::-p-text(${text})`).click();
+const click = (text: string) => inDialog(`button::-p-text(${text})`).click();
 const see = (text: string) => inDialog(`::-p-text(${text})`).wait();
 const fill = async (field: string, text: string) => {
   await inDialog(`#connection-${field}`).click({ count: 3 });
@@ -46,11 +46,11 @@ test('the first connection needs only an address and a test, which enables one m
   await page.locator('[data-testid=app-state-indicator]').click();
   await page.locator('[data-testid=ai-jobs-drawer] ::-p-text(Manage providers)').click();
   await see('install Ollama or LM Studio');
-  await press('Add a provider');
+  await click('Add a provider');
   await inDialog('[aria-label="Add: Ollama"]').click();
   await see('Run Test');
   await fill('host', models.address.replace('http://', ''));
-  await press('Test');
+  await click('Test');
   await see('Connected');
   await page.waitForSelector('[role=dialog] input[aria-label^="Include model-a"]:checked');
   expect(await page.$('[role=dialog] input[aria-label^="Include model-b"]:checked')).toBeNull();
@@ -64,7 +64,7 @@ test('a new connection is tested even if its dialog is closed at once', async ()
   const [first] = await connections();
   await call('llmProviders.update', first!.id, { enabled: false });
   await openDialog();
-  await press('Add');
+  await click('Add');
   await inDialog('[aria-label="Add: Ollama"]').click();
   await inDialog('::-p-text(Run Test)').wait();
   await fill('host', models.address.replace('http://', ''));
@@ -91,7 +91,7 @@ test('closing the dialog of a connection saves the last typed letters', async ()
 test('a failed test shows the reason and keeps the typed settings', async () => {
   await openDialog();
   await fill('port', '9');
-  await press('Test');
+  await click('Test');
   const alert = await page.waitForSelector('[role=dialog] [role=alert]');
   expect(await alert!.evaluate(({ textContent }) => textContent)).toContain('Ollama');
   expect(await page.$eval('#connection-port', (field) => (field as HTMLInputElement).value)).toBe('9');
@@ -101,7 +101,7 @@ test('a failed test shows the reason and keeps the typed settings', async () => 
   await fill('port', new URL(models.address).port);
   // The message was about the old port.
   await page.waitForSelector('[role=dialog] [role=alert]', { hidden: true });
-  await press('Test');
+  await click('Test');
   await see('Connected');
   expect(await page.$('[role=dialog] [role=alert]')).toBeNull();
 });
@@ -117,21 +117,21 @@ test('the enabled models are stored, and kept when a test finds other models', a
   await inDialog('input[aria-label^="Include model-a"]:not(:checked)').click();
   await until(async () => expect(await chosen()).toEqual(['model-a', 'model-b']));
   models.setting.models = ['model-a', 'model-c'];
-  await press('Test');
+  await click('Test');
   await see('Missing from provider');
   await inDialog('[aria-label="Remove stale config"]').click();
   await until(async () => expect(await chosen()).toEqual(['model-a']));
 });
 
 test('an API key is sent to its service and not shown again', async () => {
-  await press('Add');
+  await click('Add');
   await inDialog('[aria-label="Add: OpenAI"]').click();
   await inDialog('#connection-apiKey').wait();
-  await press('Test');
+  await click('Test');
   await see('Missing required fields: API Key');
   await fill('apiKey', 'sk-of-the-writer');
   await fill('baseUrl', `${models.address}/v1`);
-  await press('Test');
+  await click('Test');
   await until(async () =>
     expect((await connections())[1]).toMatchObject({ lastStatus: 'connected', hasApiKey: true }),
   );
@@ -148,9 +148,9 @@ test('an API key is sent to its service and not shown again', async () => {
 test('a test whose connection is deleted meanwhile shows no notice', async () => {
   const { id } = (await connections())[1]!;
   models.setting.fault = 'silent';
-  await press('Test');
+  await click('Test');
   await until(async () => expect(models.answering.size).toBe(1));
-  await press('Delete');
+  await click('Delete');
   await until(async () => expect(await connections()).toHaveLength(1));
   // This request shares the running test. It is answered after that of the dialog.
   const ended = call('llmProviders.test', id).catch(String);

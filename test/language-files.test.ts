@@ -15,7 +15,7 @@ let novelId: string;
 
 const call = async <Answer>(member: string, ...args: unknown[]) =>
   ((await program.call(member, ...args)) as { data: Answer }).data;
-const press = (text: string) => page.locator(`button::-p-text(${text})`).click();
+const click = (text: string) => page.locator(`button::-p-text(${text})`).click();
 const see = (text: string) => page.locator(`::-p-text(${text})`).wait();
 const settings = async () =>
   (await call<NovelPreferences>('novelPreferences.get', novelId)).spellcheckSettings!;
@@ -58,10 +58,10 @@ test('a cancelled download installs nothing, and does not block other pages', as
   feed.halted.add('en/en.3grams.sqlite.zip');
   await program.go(`/novels/${novelId}/settings/spellcheck`);
   await page.locator(ngrams).click();
-  await press('Download and enable');
+  await click('Download and enable');
   await see('Downloading en.3grams.sqlite.zip');
   await program.go('/novels');
-  await press('Cancel');
+  await click('Cancel');
   await see('Language asset download cancelled.');
   await program.go(`/novels/${novelId}/settings/spellcheck`);
   expect((await settings()).englishNgramRulesEnabled).toBe(false);
@@ -73,14 +73,14 @@ test('a cancelled download installs nothing, and does not block other pages', as
 
 test('findings that need language data appear after its download, and disappear with the data', async () => {
   await page.locator(ngrams).click();
-  await press('Download and enable');
+  await click('Download and enable');
   await eventually(async () => expect((await settings()).englishNgramRulesEnabled).toBe(true));
   await program.go(`/novels/${novelId}/manuscript`);
   await eventually(async () => expect(await marked()).toContain('plain'));
 
   await program.go('/settings?focus=language-files');
   await page.locator('[aria-labelledby=language-files-en] button::-p-text(Remove files)').click();
-  await press('Delete files');
+  await click('Delete files');
   await see('English n-gram files were removed and disabled for 1 novel.');
   expect((await settings()).englishNgramRulesEnabled).toBe(false);
   await program.go(`/novels/${novelId}/manuscript`);
@@ -110,10 +110,10 @@ test('a download can be declined and started by keyboard, and disables the setti
   await page.keyboard.press('Escape');
   await eventually(async () => expect(await focused()).toBe('English (United States)'));
   await askForUkrainian();
-  await press('Download language data');
+  await click('Download language data');
   await see('Downloading uk.dic.zip');
   expect(await needingData()).toEqual(['English (United States)', '2019 standard']);
-  await press('Cancel');
+  await click('Cancel');
   await eventually(async () => expect(await needingData()).toEqual([]));
   expect((await settings()).locales).toEqual(['en-US']);
   feed.halted.clear();
@@ -139,7 +139,7 @@ test('a novel is checked as Ukrainian as soon as the data for it has been downlo
   await page.locator('[data-testid=spellcheck-quick-access]').click();
   await page.locator('#context-bar-spellcheck-locales').click();
   await page.locator('[role=option]::-p-text(Ukrainian)').click();
-  await press('Download language data');
+  await click('Download language data');
   await eventually(async () => expect((await settings()).locales).toEqual(['uk-UA']));
   await eventually(async () => expect(await marked()).toContain('даниі'));
 });

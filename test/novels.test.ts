@@ -26,7 +26,7 @@ afterAll(() => program?.stop());
 
 const call = async <Answer>(member: string, ...args: unknown[]) =>
   ((await program.call(member, ...args)) as { data: Answer }).data;
-const press = (text: string) => page.locator(`:is(a, button)::-p-text(${text})`).click();
+const click = (text: string) => page.locator(`:is(a, button)::-p-text(${text})`).click();
 const see = (text: string) => page.locator(`::-p-text(${text})`).wait();
 const titles = () =>
   page.$$eval('.MuiCardActionArea-root p:first-child', (all) => all.map((p) => p.textContent));
@@ -46,7 +46,7 @@ async function replaceText(selector: string, text: string) {
 
 test('the first start offers to create a novel', async () => {
   await see('No Novels yet.');
-  await press('Create Novel');
+  await click('Create Novel');
   await see('Create a new Novel');
 });
 
@@ -57,7 +57,7 @@ test.each(['manuscript/all', 'storyboard'])(
     const [act] = await call<Act[]>('acts.getOutline', id);
     await call('chapters.delete', act!.chapters![0]!.id);
     await go(`/novels/${id}/${screen}`);
-    await press('New Scene');
+    await click('New Scene');
     await page.waitForSelector('[data-scene-id], [id^=scene-]');
     expect(await call<Act[]>('acts.getOutline', id)).toMatchObject([{ chapters: [{ scenes: [{}] }] }]);
   },
@@ -66,7 +66,7 @@ test.each(['manuscript/all', 'storyboard'])(
 test('a novel needs a title that is not blank', async () => {
   await go('/novels/create');
   await page.locator('#title').fill('  ');
-  await press('Create Novel');
+  await click('Create Novel');
   await page.waitForSelector('#title[aria-invalid=true]');
 });
 
@@ -80,7 +80,7 @@ test.each([
     await go('/novels/create');
     await page.locator('#title').fill(`The Weir, ${mode}`);
     await page.locator(`[data-structure-mode=${mode}]`).click();
-    await press('Create Novel');
+    await click('Create Novel');
     await page.waitForSelector('.scene-text .ProseMirror');
     const id = await page.evaluate(() => location.hash.split('/')[2]!);
     expect(await call('novels.getOne', id)).toMatchObject({
@@ -358,17 +358,17 @@ describe('a novel with two chapters', () => {
     const choose = (mode: string) => page.locator(`[data-structure-mode=${mode}]`).click();
     const question = () => page.$eval('[role=dialog]', (dialog) => dialog.textContent);
     await choose('scenes_only');
-    await press('Cancel');
+    await click('Cancel');
     await page.waitForSelector('[role=dialog]', { hidden: true });
     await choose('scenes_only');
     expect(await question()).toContain('This change will flatten the outline');
-    await press('Apply the change');
+    await click('Apply the change');
     await eventually(async () => expect(await stored()).toEqual(['one three four two']));
     await page.waitForSelector('[role=dialog]', { hidden: true });
     for (const mode of ['acts_chapters_scenes', 'chapters_scenes']) {
       await choose(mode);
       expect(await question()).not.toContain('flatten');
-      await press('Cancel');
+      await click('Cancel');
       await page.waitForSelector('[role=dialog]', { hidden: true });
     }
   });
@@ -378,10 +378,10 @@ describe('a novel with two chapters', () => {
     await page.waitForSelector('#title');
     await page.locator('#title').click({ count: 3 });
     await page.keyboard.press('Backspace');
-    await press('Remove novel');
+    await click('Remove novel');
     await page.locator('[role=dialog] ::-p-text(Cancel)').click();
     expect(await call('novels.getOne', id)).toMatchObject({ title: 'Salt and Iron' });
-    await press('Remove novel');
+    await click('Remove novel');
     await page.locator('[role=dialog] button:last-child').click();
     await page.waitForFunction(() => location.hash === '#/novels');
     expect(await call('novels.getOne', id)).toBeNull();
@@ -551,7 +551,7 @@ test('a novel that opens slowly does not replace a page that was opened since', 
 test('a new language can be chosen for a new novel', async () => {
   await go('/novels/create');
   await page.locator('[aria-label="Manage languages"]').click();
-  await press('Add Language');
+  await click('Add Language');
   await page.waitForFunction(
     () => (document.activeElement as HTMLInputElement).value === 'Untitled language',
   );
@@ -560,7 +560,7 @@ test('a new language can be chosen for a new novel', async () => {
   await page.locator('[role=combobox][aria-label=Language]').click();
   await page.locator('[role=option]::-p-text(Old Norse)').click();
   await page.locator('#title').fill('Saga');
-  await press('Create Novel');
+  await click('Create Novel');
   await page.waitForSelector('.scene-text .ProseMirror');
   const novels = await call<Novel[]>('novels.getList', { filter: { q: 'Saga' } });
   const languages = await call<{ id: string; name: string }[]>('languages.getList');

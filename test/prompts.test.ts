@@ -14,7 +14,7 @@ let prompt: Prompt;
 const call = async <Answer>(member: string, ...args: unknown[]) =>
   ((await program.call(member, ...args)) as { data: Answer }).data;
 const stored = () => call<Prompt>('prompts.getOne', prompt.id);
-const press = (text: string) =>
+const click = (text: string) =>
   page.locator(`:is(button, [role=tab], [role=menuitem])::-p-text(${text})`).click();
 const savedAs = (holds: (stored: Prompt) => boolean) =>
   expect.poll(async () => holds(await stored())).toBe(true);
@@ -56,8 +56,8 @@ const editors = () => page.$$('.cm-content');
 const textOf = (index: number) => page.$$eval('.cm-content', (all, at) => all[at]!.textContent, index);
 
 test('a template typed with suggestions is saved, and unknown names are marked', async () => {
-  await press('Instructions');
-  await press('Add Message');
+  await click('Instructions');
+  await click('Add Message');
   await expect.poll(async () => (await editors()).length).toBe(2);
   await (await editors())[1]!.focus();
   await page.keyboard.type('Before: {scene.prev');
@@ -73,10 +73,10 @@ test('a template typed with suggestions is saved, and unknown names are marked',
 });
 
 test('a warning lists the context that a prompt does not mention', async () => {
-  await press('Instructions');
+  await click('Instructions');
   const lacking = () => page.$$eval('[role=alert] li', (all) => all.map((item) => item.textContent));
   await expect.poll(lacking).toEqual(['the beat: {message}', 'the story before this place: {textBefore}']);
-  await press('Add Message');
+  await click('Add Message');
   await page.keyboard.type('{textBefore}');
   await expect.poll(lacking).toEqual(['the beat: {message}']);
   await page.keyboard.type(' {message}');
@@ -85,10 +85,10 @@ test('a warning lists the context that a prompt does not mention', async () => {
 
 test('a new input is suggested in messages, even if the writer has left it before it was stored', async () => {
   delayAnswer(program, promptInputs.create.channel, () => page.waitForSelector('.cm-content'));
-  await press('Inputs');
-  await press('Add Input');
+  await click('Inputs');
+  await click('Add Input');
   await page.keyboard.type('Narrative Distance');
-  await press('Instructions');
+  await click('Instructions');
   await page.waitForSelector('.cm-content');
   await (await editors())[0]!.focus();
   await savedAs(({ inputs }) => inputs?.[0]?.name === 'Narrative Distance');
@@ -105,7 +105,7 @@ test('a new input is suggested in messages, even if the writer has left it befor
 });
 
 test('saves of other fields do not disturb typing, and changes from elsewhere are shown', async () => {
-  await press('Instructions');
+  await click('Instructions');
   const [system] = (await stored()).messages!;
   await replaceText('.cm-content', '');
   for (const word of 'One two three four five six seven eight nine ten'.split(' ')) {
@@ -116,14 +116,14 @@ test('saves of other fields do not disturb typing, and changes from elsewhere ar
   expect(await textOf(0)).toBe('One two three four five six seven eight nine ten ');
 
   await program.call('promptMessages.update', system!.id, { content: 'From elsewhere' });
-  await press('Prompt Library');
-  await press('My Prompts');
-  await press('Instructions');
+  await click('Prompt Library');
+  await click('My Prompts');
+  await click('Instructions');
   await expect.poll(() => textOf(0)).toBe('From elsewhere');
 });
 
 test('a change from elsewhere is shown even if the writer adds a message at the same time', async () => {
-  await press('Instructions');
+  await click('Instructions');
   const { router } = program.program;
   const answer = router.handleRequest.bind(router);
   let reads = 0;
@@ -143,14 +143,14 @@ test('a change from elsewhere is shown even if the writer adds a message at the 
     role: 'user',
     content: 'From elsewhere',
   });
-  await press('Add Message');
+  await click('Add Message');
   await expect.poll(async () => (await editors()).length).toBe(3);
 });
 
 test('a new message is shown once, even if the page loads it before the answer arrives', async () => {
   const notice = '::-p-text(Message created.)';
   await page.waitForSelector(notice, { hidden: true });
-  await press('Instructions');
+  await click('Instructions');
   const { router } = program.program;
   const answer = router.handleRequest.bind(router);
   const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
@@ -160,7 +160,7 @@ test('a new message is shown once, even if the page loads it before the answer a
     return result;
   });
   onTestFinished(() => line.mockRestore());
-  await press('Add Message');
+  await click('Add Message');
   await page.waitForSelector(notice);
   expect((await editors()).length).toBe(2);
 });
@@ -171,7 +171,7 @@ test('messages can be reordered by keyboard', async () => {
   await page.locator('li ::-p-text(Scene Summary)').click();
   await page.waitForSelector('input[value="Scene Summary"]');
   await open();
-  await press('Instructions');
+  await click('Instructions');
   await expect.poll(async () => (await editors()).length).toBe(3);
   await page.focus('.message-drag-handle');
   await page.keyboard.press('Space');
@@ -191,7 +191,7 @@ test('after deleting a message or an input by keyboard, the focus moves to the n
   await page.waitForSelector('input[value="Scene Summary"]');
   await open();
 
-  await press('Instructions');
+  await click('Instructions');
   await expect.poll(async () => (await editors()).length).toBe(3);
   const removal = await page.waitForSelector('[role=group] button::-p-text(Delete)');
   await removal!.focus();
@@ -199,7 +199,7 @@ test('after deleting a message or an input by keyboard, the focus moves to the n
   await savedAs(({ messages }) => messages?.length === 2);
   await page.waitForSelector('[data-message] :focus');
 
-  await press('Inputs');
+  await click('Inputs');
   await page.waitForSelector('[aria-label="Input options: Second"]');
   const options = await page.waitForSelector('[aria-label="Input options: First"]');
   await options!.focus();
@@ -224,17 +224,17 @@ test('an empty name is refused with a message, and the old one is kept', async (
 test('a copy includes the last typed letters, and can be exported and imported as text', async () => {
   await replaceText(`input[value="${prompt.name}"]`, 'Night Voice');
   await page.locator('button[aria-label="Prompt options"]').click();
-  await press('Duplicate Prompt');
+  await click('Duplicate Prompt');
   await page.waitForSelector('input[value="Night Voice (Copy)"]');
 
   await page.locator('button[aria-label="Prompt options"]').click();
-  await press('Export Prompt');
+  await click('Export Prompt');
   await page.locator('[role=dialog] button::-p-text(Copy)').click();
   await page.locator('::-p-text(Prompt export copied)').wait();
   await page.locator('[role=dialog] button::-p-text(Close)').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
-  await press('New');
-  await press('Import Prompt from Clipboard');
+  await click('New');
+  await click('Import Prompt from Clipboard');
   await replaceText('[role=dialog] textarea', 'nonsense');
   await page.locator('[role=dialog] button::-p-text(Import)').click();
   await page.locator('[role=dialog] [role=alert]::-p-text(Unable to decode)').wait();
@@ -251,20 +251,20 @@ test('a copy includes the last typed letters, and can be exported and imported a
 
 test('after its deletion a prompt is no longer shown', async () => {
   await page.locator('button[aria-label="Prompt options"]').click();
-  await press('Delete Prompt');
+  await click('Delete Prompt');
   await page.locator('[role=dialog] button::-p-text(Delete Prompt)').click();
   await page.locator('::-p-text(Select a prompt)').wait();
   expect(await stored()).toBeNull();
 });
 
 test('a library prompt is read-only and can be copied, and its copy links to it', async () => {
-  await press('Prompt Library');
+  await click('Prompt Library');
   await page.locator('li button ::-p-text(Rewrite: Tighten)').click();
-  await press('Instructions');
+  await click('Instructions');
   await page.waitForSelector('.cm-content[contenteditable=false]');
   await untilCalm(page);
   expect(await inspectPage(page)).toEqual([]);
-  await press('Add to My Prompts');
+  await click('Add to My Prompts');
   await page.locator('button[aria-label="View in Prompt Library"]').click();
   await page.locator('::-p-text(Requires)').wait();
 });
@@ -283,7 +283,7 @@ test('a prompt can be edited in a chat window and in the main window at the same
   const there = await chat.waitForSelector('[role=dialog] .cm-content');
   const textThere = () => there!.evaluate((editor) => editor.textContent);
 
-  await press('Instructions');
+  await click('Instructions');
   await page.waitForSelector('.cm-content');
   await replaceText('.cm-content', 'One voice');
   await expect.poll(textThere).toBe('One voice');

@@ -36,7 +36,7 @@ const sides = () =>
     ),
   );
 const shows = (expected: string[]) => eventually(async () => expect(await sides()).toEqual(expected));
-const press = (text: string) => page.locator(`button::-p-text(${text})`).click();
+const click = (text: string) => page.locator(`button::-p-text(${text})`).click();
 
 beforeAll(async () => {
   program = await startProgram();
@@ -68,7 +68,7 @@ test('restoring a revision keeps the current text as another one', async () => {
   await page.locator('[role=option]::-p-text(Revision 1 -)').click();
   await shows(['[Dawn.]', '{Dusk.}']);
 
-  await press('Restore revision');
+  await click('Restore revision');
   await page.locator('[role=dialog] button::-p-text(Restore revision)').click();
   await shows(['Dawn.', 'Dawn.']);
   expect(await textOf(sceneId)).toContain('Dawn.');
@@ -88,7 +88,7 @@ test('restoring a revision keeps the current text as another one', async () => {
 
 test('a named revision is saved, listed and compared', async () => {
   await go(`/novels/${novelId}/revisions`);
-  await press('Save revision');
+  await click('Save revision');
   await page.locator('[role=dialog] input').fill('Before the flood');
   await page.keyboard.press('Enter');
   await eventually(async () => {
@@ -109,7 +109,7 @@ test('a named revision is saved, listed and compared', async () => {
 test('a revision counts no acts where its novel shows none', async () => {
   const { id } = await call<Novel>('novels.create', { title: 'Tide', structureMode: 'chapters_scenes' });
   await go(`/novels/${id}/revisions`);
-  await press('Save revision');
+  await click('Save revision');
   await page.locator('[role=dialog] input').fill('First');
   await page.keyboard.press('Enter');
   await page.locator('dd ::-p-text(1 scene)').wait();
@@ -148,7 +148,7 @@ test('a slow restore does not replace a page that was opened since', async () =>
   const line = delayRequest(program, sceneRevisions.create.channel, () =>
     page.waitForSelector('.scene-text .ProseMirror'),
   );
-  await press('Restore revision');
+  await click('Restore revision');
   await page.locator('[role=dialog] button::-p-text(Restore revision)').click();
   await eventually(() =>
     expect(line).toHaveBeenCalledWith(sceneRevisions.create.channel, expect.anything(), expect.anything()),
@@ -166,7 +166,7 @@ test('a restored revision stays selected, and its button keeps the focus', async
   const chosen = () =>
     page.$eval('#main-content [role=combobox]', (choice) => choice.textContent.match(/Revision \d+/)![0]);
   const found = await chosen();
-  await press('Restore revision');
+  await click('Restore revision');
   await page.locator('[role=dialog] button::-p-text(Restore revision)').click();
   await shows(['Night.', 'Night.']);
   expect(await chosen()).toBe(found);
@@ -184,13 +184,13 @@ test('older revisions can be loaded in steps, and compared down to the first one
   await go(`/novels/${id}/revisions`);
   const last = () => page.$eval('tr:last-child strong', ({ textContent }) => textContent);
   await eventually(async () => expect(await last()).toBe('Revision 204'));
-  await press('Show older revisions');
+  await click('Show older revisions');
   await eventually(async () => expect(await last()).toBe('Revision 4'));
   await page.keyboard.press('Tab');
   const row = () =>
     page.evaluate(() => document.activeElement!.closest('tr')?.querySelector('strong')?.textContent);
   expect(await row()).toBe('Revision 203');
-  await press('Show older revisions');
+  await click('Show older revisions');
   await eventually(async () => expect(await last()).toBe('Revision 1'));
   await page.locator('tr:last-child [role=link]').click();
   await page.waitForFunction(() => location.hash.includes('/diff?revisionId='));

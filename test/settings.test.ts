@@ -24,7 +24,7 @@ const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-exports-'));
 
 const call = async <Answer>(member: string, ...args: unknown[]) =>
   ((await program.call(member, ...args)) as { data: Answer }).data;
-const press = (text: string) => page.locator(`button::-p-text(${text})`).click();
+const click = (text: string) => page.locator(`button::-p-text(${text})`).click();
 const see = (text: string) => page.locator(`::-p-text(${text})`).wait();
 const choose = async (field: string, option: string) => {
   await page.locator(`::-p-xpath(//label[.="${field}"]/..//*[@role="combobox"])`).click();
@@ -51,7 +51,7 @@ test('labels can be added, named, coloured, sorted, moved and removed, and undo 
   const isStored = (labels: string[]) => eventually(async () => expect(await stored()).toEqual(labels));
   for (const { id } of await call<Label[]>('labels.getList')) await call('labels.delete', id);
   await program.go(`/novels/${novelId}/settings/labels`);
-  await press('Add Label');
+  await click('Add Label');
   for (const name of ['storm', 'calm', 'Dawn']) {
     // Enter adds the next label.
     await page.keyboard.type(name);
@@ -65,7 +65,7 @@ test('labels can be added, named, coloured, sorted, moved and removed, and undo 
   }
   await page.locator('[aria-label=calm] [aria-label="Select color: Green"]').click();
   await isStored(['storm', 'calm green', 'Dawn']);
-  await press('Sort Labels');
+  await click('Sort Labels');
   await isStored(['calm green', 'Dawn', 'storm']);
 
   await page.focus('[aria-label=storm] .label-drag-handle');
@@ -109,7 +109,7 @@ test('an outdated list that arrives late does not reset the order of labels', as
   onTestFinished(() => void vi.restoreAllMocks());
   await page.locator('[aria-label=Rain] [aria-label="Select color: Green"]').click();
   await isRead;
-  await press('Sort Labels');
+  await click('Sort Labels');
   await page.waitForSelector('[aria-label=Rain] [aria-pressed=true]');
   expect(await shown()).toEqual(['Fog', 'Rain']);
   release();
@@ -117,8 +117,8 @@ test('an outdated list that arrives late does not reset the order of labels', as
 
 test('tense and point of view are saved even if the writer leaves at once', async () => {
   await program.go(`/novels/${novelId}/settings/writing`);
-  await press('Present Tense');
-  await press('1st Person');
+  await click('Present Tense');
+  await click('1st Person');
   await program.go(`/novels/${novelId}/settings/labels`);
   expect(await call('novels.getOne', novelId)).toMatchObject({
     tense: 'present',
@@ -132,11 +132,11 @@ test('a setting that is changed back during its save stays changed back', async 
   await page.waitForSelector('button[aria-pressed=true]::-p-text(Past Tense)');
   const [late, release] = deferred();
   const line = delayRequest(program, novels.update.channel, () => late);
-  await press('Present Tense');
+  await click('Present Tense');
   await eventually(() =>
     expect(line.mock.calls.map(([channel]) => channel)).toContain(novels.update.channel),
   );
-  await press('Past Tense');
+  await click('Past Tense');
   release();
   await page.waitForSelector('[data-saving-status=saved]');
   expect(await call('novels.getOne', novelId)).toMatchObject({ tense: 'past' });
@@ -151,7 +151,7 @@ test('a setting that could not be saved is sent again', async () => {
     failures += 1;
     if (failures === 1) throw new Error('The disk is full.');
   });
-  await press('Present Tense');
+  await click('Present Tense');
   await eventually(async () =>
     expect(await call('novels.getOne', novelId)).toMatchObject({ tense: 'present' }),
   );
@@ -198,17 +198,17 @@ test('only the chosen scenes are exported, and a notice shows the result', async
   const dialog = vi.spyOn(program.program.desktop, 'askWhereToSave');
 
   dialog.mockResolvedValueOnce(null);
-  await press('Export “The Weir”');
+  await click('Export “The Weir”');
   await see('Export cancelled.');
   dialog.mockResolvedValueOnce(join(folder, 'nowhere', 'weir.docx'));
-  await press('Export “The Weir”');
+  await click('Export “The Weir”');
   await see(`its folder does not exist: ${join(folder, 'nowhere', 'weir.docx')}`);
 
   const path = join(folder, 'weir.docx');
   dialog.mockResolvedValueOnce(path);
   await page.locator('label::-p-text(Left out)').click();
   await page.locator('label::-p-text(Headings)').click();
-  await press('Export “The Weir”');
+  await click('Export “The Weir”');
   await see(`Novel exported to ${path}`);
   const text = readEntry(readFileSync(path), 'word/document.xml');
   expect(text).toContain('Scene 1');
@@ -218,11 +218,11 @@ test('only the chosen scenes are exported, and a notice shows the result', async
   // On a machine without a save dialog, the page asks for the path.
   dialog.mockRestore();
   writeFileSync(path, 'An older export.');
-  await press('Export “The Weir”');
+  await click('Export “The Weir”');
   await page.waitForSelector('[role=dialog] input:focus');
   await page.locator('[role=dialog] input').fill(join(folder, 'weir'));
-  await press('Save');
-  await press('Replace');
+  await click('Save');
+  await click('Replace');
   await eventually(async () => expect(readFileSync(path, 'utf8')).not.toBe('An older export.'));
 });
 
@@ -230,7 +230,7 @@ test('a notice names the deleted prompt that the sample novel needs', async () =
   const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 500 });
   await call('prompts.delete', prompts.find(({ name }) => name === 'General Prose Generation')!.id);
   await program.go('/novels');
-  await press('See Sample Novel');
+  await click('See Sample Novel');
   await see('uses the prompt "General Prose Generation", which you have deleted');
   expect(await page.evaluate(() => document.activeElement!.textContent)).toBe('See Sample Novel');
 });

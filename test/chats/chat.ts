@@ -32,7 +32,7 @@ export function startOnce() {
     await page.evaluate(() => {
       location.hash = '#/novels/novel/manuscript';
     });
-    await pressTab('Chat');
+    await clickTab('Chat');
   });
   afterAll(async () => {
     await program?.stop();
@@ -42,9 +42,9 @@ export function startOnce() {
   beforeEach(() => Object.assign(models.setting, { pace: 0, fault: null }));
 }
 
-export const pressTab = (name: string) => page.locator(`aside [role=tab][aria-label="${name}"]`).click();
-export const press = (label: string, where = page) => where.locator(`[aria-label="${label}"]`).click();
-export const pressText = (text: string) => page.locator(`button::-p-text(${text})`).click();
+export const clickTab = (name: string) => page.locator(`aside [role=tab][aria-label="${name}"]`).click();
+export const click = (label: string, where = page) => where.locator(`[aria-label="${label}"]`).click();
+export const clickText = (text: string) => page.locator(`button::-p-text(${text})`).click();
 export const untilMessages = (count: number, where = page) =>
   where.waitForFunction((wanted) => document.querySelectorAll('article').length === wanted, {}, count);
 export const lastMessageText = (where = page) =>
@@ -58,7 +58,7 @@ export const untilReplied = (where = page) => where.waitForSelector('[aria-label
 export const beginChat = async (answer: string) => {
   models.setting.play = () => ({ text: answer });
   await untilReplied();
-  await press('Create new chat');
+  await click('Create new chat');
   await page.waitForSelector('article', { hidden: true });
   await ask('What was heard?');
   await untilMessages(2);
@@ -67,7 +67,7 @@ export const beginChat = async (answer: string) => {
 
 export const regenerate = async (answer: string) => {
   models.setting.play = () => ({ text: answer });
-  await press('Regenerate response');
+  await click('Regenerate response');
   await page.waitForFunction((text) => document.body.textContent.includes(text), {}, answer);
   await untilReplied();
 };

@@ -8,15 +8,15 @@ import {
   ask,
   beginChat,
   chats,
+  click,
+  clickTab,
+  clickText,
   editedReply,
   holdFirstAnswer,
   models,
   openChat,
   openManuscript,
   page,
-  press,
-  pressTab,
-  pressText,
   program,
   startOnce,
   storedMessages,
@@ -29,7 +29,7 @@ startOnce();
 test('a question can be typed right after a new chat was opened', async () => {
   await beginChat('Only the gulls.');
   models.setting.play = () => ({ text: 'The bell.' });
-  await press('Create new chat');
+  await click('Create new chat');
   await page.keyboard.type('And then?');
   await page.keyboard.press('Enter');
   await untilMessages(2);
@@ -42,13 +42,13 @@ test('a question can be typed right after a new chat was opened', async () => {
 test('deleting an edited question with its reply brings back the question before the edit', async () => {
   await beginChat('The first answer.');
   await page.focus('article');
-  await press('Edit this message');
+  await click('Edit this message');
   await page.keyboard.type(' At night?');
-  await pressText('Save + regenerate');
+  await clickText('Save + regenerate');
   await page.waitForSelector('article::-p-text(At night?)');
   await untilReplied();
   await page.focus('article');
-  await press('Delete from here');
+  await click('Delete from here');
   await page.locator('[role=dialog] button::-p-text(Delete from here)').click();
   await page.waitForSelector('article::-p-text(At night?)', { hidden: true });
   await untilMessages(2);
@@ -80,20 +80,20 @@ test('the focus stays on a new question when its stored message replaces it', as
 
 test('an unsaved edit of a message survives a change of tabs, and Escape asks before it is discarded', async () => {
   await beginChat('The second answer.');
-  await press('Edit this reply');
+  await click('Edit this reply');
   await page.keyboard.type(' Or was it?');
   await holdsText(page, editedReply, 'The second answer. Or was it?');
-  await pressTab('Note Book');
-  await pressTab('Chat');
+  await clickTab('Note Book');
+  await clickTab('Chat');
   await holdsText(page, editedReply, 'The second answer. Or was it?');
   // Escape closes only the search at first.
-  await press('Search chat');
+  await click('Search chat');
   await page.waitForSelector('[role=search] input:focus');
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=search]', { hidden: true });
   expect(await page.$('[role=dialog]')).toBeNull();
   await page.keyboard.press('Escape');
-  await pressText('Keep editing');
+  await clickText('Keep editing');
   await page.locator('aside [role=textbox]').click();
   await page.keyboard.down('Control');
   await page.keyboard.press('Enter');
@@ -109,7 +109,7 @@ test('a chat whose creation is answered late is not shown in another novel that 
     data: { id: string };
   };
   await program.call('chat.createConversation', { novelId: other.id, title: 'Of salt' });
-  await press('Create new chat');
+  await click('Create new chat');
   await page.waitForSelector('article', { hidden: true });
   const release = holdFirstAnswer(chat.createConversation.channel);
   await ask('Who was it?');
@@ -129,14 +129,14 @@ test('the next question can be typed during a reply, and keeps its text when ano
   await page.waitForSelector('article [role=status]');
   await page.keyboard.type('And ');
   await page.keyboard.press('Enter');
-  await pressTab('Note Book');
-  await pressTab('Chat');
+  await clickTab('Note Book');
+  await clickTab('Chat');
   await page.keyboard.type('when?');
-  await pressText('Stop');
+  await clickText('Stop');
   await untilReplied();
-  await press('Send chat message');
+  await click('Send chat message');
   await page.waitForSelector('article::-p-text(And when?)');
-  await pressText('Stop');
+  await clickText('Stop');
   await untilReplied();
 });
 
@@ -163,7 +163,7 @@ test('the search of a chat finds a word across its formatting, and Escape remove
   // The buttons are enabled, and so rendered differently, when the page has loaded the stored message.
   await page.waitForSelector('article:last-of-type [aria-label="Message info"]:enabled');
   const before = await drawn();
-  await press('Search chat');
+  await click('Search chat');
   await page.keyboard.type('lighthouse');
   await eventually(async () => expect(await marks()).toEqual(['light true', 'house true']));
   await page.keyboard.press('Escape');
@@ -177,7 +177,7 @@ test('questions that still wait for the model are stored when the page reloads, 
   await page.waitForFunction(() => document.querySelector('article [role=status]'));
   const chats: { id: string; question: string }[] = [];
   for (const question of ['Who rang it?', 'And when?']) {
-    await press('Create new chat');
+    await click('Create new chat');
     await page.waitForSelector('article', { hidden: true });
     await ask(question);
     await untilMessages(2);
@@ -192,13 +192,13 @@ test('questions that still wait for the model are stored when the page reloads, 
     setTimeout(() => location.reload());
   });
   await page.waitForSelector('body:not(#former) aside [role=tab]');
-  await pressTab('Chat');
+  await clickTab('Chat');
   Object.assign(models.setting, { pace: 0, play: () => ({ text: 'The ferryman, at night.' }) });
   for (const { id, question } of chats) {
     await openChat({ id });
     await page.waitForSelector(`aside article::-p-text(${question})`);
     await untilMessages(1);
-    await pressText('Retry');
+    await clickText('Retry');
     await page.waitForSelector('aside article::-p-text(The ferryman, at night.)');
     await untilReplied();
     await untilMessages(2);
@@ -212,7 +212,7 @@ test('deleting a chat drops its question that still waits for the model, without
   await ask('Tell me all.');
   await page.waitForFunction(() => document.querySelector('article [role=status]'));
   const [answeredChat] = await chats();
-  await press('Create new chat');
+  await click('Create new chat');
   await page.waitForSelector('article', { hidden: true });
   await ask('Who rang it?');
   await untilMessages(2);
@@ -221,7 +221,7 @@ test('deleting a chat drops its question that still waits for the model, without
   await page.waitForSelector('article', { hidden: true });
   Object.assign(models.setting, { pace: 0, play: () => ({ text: 'The ferryman.' }) });
   await openChat(answeredChat!);
-  await pressText('Stop');
+  await clickText('Stop');
   await untilReplied();
   // The turn of the one that is gone would have come before this one's.
   await ask('And when?');
@@ -248,7 +248,7 @@ test('a copied chat is listed before the program has answered', async () => {
       rows.flatMap(({ textContent }) => textContent.match(/^Nights \(Copy\)/) ?? []),
     );
   const answerCopying = holdFirstAnswer(chat.cloneConversation.channel);
-  await press('Clone chat Nights');
+  await click('Clone chat Nights');
   await eventually(async () => expect(await copies()).toHaveLength(1));
   await answerCopying();
   await page.waitForSelector('article');
@@ -260,7 +260,7 @@ test('entries that are pinned in quick succession all stay pinned', async () => 
   for (const name of ['Mara', 'Old Tom', 'The Weir'])
     await program.call('loreEntries.create', { novelId: 'novel', name, type: 'other' });
   await beginChat('Nothing.');
-  await press('Attach story context');
+  await click('Attach story context');
   const pins = '[role=dialog] [aria-label^="Pin "]';
   await page.waitForFunction((all) => document.querySelectorAll(all).length === 3, {}, pins);
   await page.$$eval(pins, (all) => {
@@ -282,7 +282,7 @@ test('entries that are pinned in quick succession all stay pinned', async () => 
   expect(await topOfEntries()).toBe(top);
 
   // A click that unpins an entry leaves the focus in the field.
-  await press('Unpin attachment Mara');
+  await click('Unpin attachment Mara');
   await page.locator('aside .MuiChip-deleteIcon').click();
   await page.waitForSelector('aside .MuiChip-deleteIcon', { hidden: true });
   await page.keyboard.type(' then?');

@@ -6,15 +6,15 @@ import {
   ANSWER,
   ask,
   beginChat,
+  click,
+  clickTab,
+  clickText,
   distanceToEnd,
   editedReply,
   holdFirstAnswer,
   lastMessageText,
   models,
   page,
-  press,
-  pressTab,
-  pressText,
   program,
   regenerate,
   shortDelay,
@@ -67,7 +67,7 @@ test('a growing reply does not scroll the chat while the writer reads further up
   );
   expect(await topOf('What about night 77?')).toBeCloseTo(top!, 0);
 
-  await pressText('Stop');
+  await clickText('Stop');
   await untilReplied();
   const kept = (await storedMessages()).at(-1)!.content;
   expect(counted.startsWith(kept) && kept.length < counted.length).toBe(true);
@@ -86,12 +86,12 @@ test('sending a question scrolls to the end of the chat, which then follows the 
 
 test('a reply continues while another tab is open', async () => {
   Object.assign(models.setting, { pace: 2, play: () => ({ text: ANSWER }) });
-  await press('Create new chat');
+  await click('Create new chat');
   await ask('Once more, please.');
   await page.waitForFunction(() => document.querySelector('article [role=status]'));
-  await pressTab('Note Book');
+  await clickTab('Note Book');
   await page.waitForSelector('article', { hidden: true });
-  await pressTab('Chat');
+  await clickTab('Chat');
   await page.waitForFunction(() => document.body.textContent.includes('heard 59 times'));
   await untilReplied();
   await untilMessages(2);
@@ -144,11 +144,11 @@ test('a finished reply is announced to screen readers, and the next question can
 test('the editor of a new reply contains its whole text even if the stored messages load late', async () => {
   const line = delayRequest(program, chat.listMessages.channel, shortDelay);
   await beginChat('The first answer.');
-  await press('Edit this reply');
+  await click('Edit this reply');
   await page.keyboard.type(' Or was it?');
   await holdsText(page, editedReply, 'The first answer. Or was it?');
   line.mockRestore();
-  await pressText('Save');
+  await clickText('Save');
   await page.waitForSelector('article::-p-text(Or was it?)');
 });
 
@@ -160,7 +160,7 @@ test('a failed reply shows an error in the chat, and Retry repeats the question'
   await untilReplied();
   expect(await page.$('.MuiSnackbar-root')).toBeNull();
   models.setting.play = () => ({ text: 'The keeper.' });
-  await pressText('Retry');
+  await clickText('Retry');
   await page.waitForFunction(() =>
     document.querySelector('[role=feed]')?.textContent?.includes('The keeper.'),
   );
@@ -192,7 +192,7 @@ test('without a connection the chat explains the problem and links to the provid
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
   await switchAll(true);
-  await pressText('Retry');
+  await clickText('Retry');
   await untilMessages(4);
 });
 
@@ -201,7 +201,7 @@ test('a chat can move to its own window during a reply, and back', async () => {
   Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER }) });
   await ask('Tell me all.');
   await page.waitForFunction(() => document.querySelector('article [role=status]'));
-  await press('Open chat in separate window');
+  await click('Open chat in separate window');
   await eventually(async () => expect(await program.windows()).toHaveLength(2));
   const window = (await program.windows())[1]!;
   window.setDefaultTimeout(patience);
@@ -213,7 +213,7 @@ test('a chat can move to its own window during a reply, and back', async () => {
     expect(await window.evaluate(() => document.documentElement.scrollWidth)).toBeLessThanOrEqual(420),
   );
 
-  await press('Merge chat back to the main window', window);
+  await click('Merge chat back to the main window', window);
   await eventually(async () => expect(await program.windows()).toHaveLength(1));
   await page.waitForFunction(() =>
     document.querySelector('[role=feed]')?.textContent?.includes('heard 59 times'),
@@ -227,7 +227,7 @@ test('a reply can be stopped in the chat’s own window, and a link to the chat 
   Object.assign(models.setting, { pace: 20, play: () => ({ text: endless }) });
   await ask('Tell me less.');
   await page.waitForFunction(() => document.querySelector('article [role=status]'));
-  await press('Open chat in separate window');
+  await click('Open chat in separate window');
   await eventually(async () => expect(await program.windows()).toHaveLength(2));
   const window = (await program.windows())[1]!;
   await window.locator('button::-p-text(Stop)').click();
@@ -241,7 +241,7 @@ test('a reply can be stopped in the chat’s own window, and a link to the chat 
     location.hash = link;
   }, `#/novels/novel/chats?conversationId=${conversationId}`);
   await eventually(() => expect(focus).toHaveBeenCalled());
-  await press('Merge chat back to the main window', window);
+  await click('Merge chat back to the main window', window);
   await eventually(async () => expect(await program.windows()).toHaveLength(1));
 });
 

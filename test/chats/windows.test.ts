@@ -36,7 +36,7 @@ beforeEach(async () => {
   };
   chats = { Names: await begin('Names'), Plot: await begin('Plot') };
   await open(`/novels/${novel.id}/manuscript`);
-  await pressTab(main, 'Chat');
+  await clickTab(main, 'Chat');
   await untilShown(main, 'Plot');
 });
 afterEach(async () => {
@@ -54,8 +54,8 @@ const open = (path: string) =>
     location.hash = hash;
   }, path);
 
-const pressTab = (page: Page, name: string) => page.locator(`aside [role=tab][aria-label="${name}"]`).click();
-const press = (page: Page, label: string) => page.locator(`[aria-label="${label}"]`).click();
+const clickTab = (page: Page, name: string) => page.locator(`aside [role=tab][aria-label="${name}"]`).click();
+const click = (page: Page, label: string) => page.locator(`[aria-label="${label}"]`).click();
 const field = '[role=textbox][aria-label="Ask about your story…"]';
 const type = async (page: Page, text: string) => {
   await page.locator(field).click();
@@ -71,7 +71,7 @@ const choose = async (page: Page, title: string) => {
 };
 /** Moves the open chat to a window of its own. Returns the page of that window. */
 const detach = async (title: string) => {
-  await press(main, 'Open chat in separate window');
+  await click(main, 'Open chat in separate window');
   return windowOf(title);
 };
 const windowOf = (title: string) =>
@@ -85,7 +85,7 @@ const windowOf = (title: string) =>
   });
 const untilOneWindow = () => eventually(async () => expect(program.program.desktop.windows).toHaveLength(1));
 const merge = async (page: Page) => {
-  await press(page, 'Merge chat back to the main window');
+  await click(page, 'Merge chat back to the main window');
   await untilOneWindow();
 };
 const close = async (page: Page) => {
@@ -99,7 +99,7 @@ const editReply = async () => {
   await type(main, 'Who rang it?');
   await main.keyboard.press('Enter');
   await main.waitForSelector('article::-p-text(The ferryman did.)');
-  await press(main, 'Edit this reply');
+  await click(main, 'Edit this reply');
   await main.keyboard.type(' So');
   await holdsText(main, editedReply, 'The ferryman did. So');
 };
@@ -115,8 +115,8 @@ test.each([
   await holds(main, '');
   await type(main, 'Is he called');
   await type(window, ' it?');
-  await pressTab(main, 'Note Book');
-  await pressTab(main, 'Chat');
+  await clickTab(main, 'Note Book');
+  await clickTab(main, 'Chat');
   await holds(main, 'Is he called');
 
   await leave(window);
@@ -128,7 +128,7 @@ test.each([
 });
 
 test('opening a chat window does not take over the question typed in a new chat', async () => {
-  await press(main, 'Create new chat');
+  await click(main, 'Create new chat');
   await type(main, 'Who rang');
   await callMember(main, 'chat.openDetached', [{ conversationId: chats.Names.id }]);
   const window = await windowOf('Names');
@@ -145,7 +145,7 @@ test('an unsent question survives a reload', async () => {
     setTimeout(() => location.reload());
   });
   await main.waitForSelector('body:not(#former) aside [role=tab]');
-  await pressTab(main, 'Chat');
+  await clickTab(main, 'Chat');
   await untilShown(main, 'Names');
   await holds(main, 'Is he called');
 });
@@ -164,14 +164,14 @@ test('an unsaved edit of a message moves with its chat to another window', async
 
 test('an unsent question stays in its chat when another chat with an unsaved edit is opened', async () => {
   await editReply();
-  await press(main, 'Open chat in separate window');
+  await click(main, 'Open chat in separate window');
   await untilShown(main, 'Names');
   await type(main, 'Is he called');
   await callMember(main, 'chat.closeDetached', [{ conversationId: chats.Plot.id }]);
   await untilOneWindow();
   await choose(main, 'Plot');
   await main.waitForSelector(editedReply);
-  await press(main, 'Open chat in separate window');
+  await click(main, 'Open chat in separate window');
   await untilShown(main, 'Names');
   await holds(main, 'Is he called');
 });
@@ -199,7 +199,7 @@ test('a reply continues as long as any window shows its chat, and an interrupted
   models.setting.pace = 0;
   await eventually(async () => expect(await text(window)).toContain('line 399'));
 
-  await press(window, 'Merge chat back to the main window');
+  await click(window, 'Merge chat back to the main window');
   main = await eventually(async () => {
     const page = (await program.windows()).find((candidate) => candidate.url().endsWith('/manuscript'));
     expect(page).toBeDefined();

@@ -8,16 +8,16 @@ import {
   choose,
   entries,
   field,
-  focused,
+  fieldValue,
+  focusedLabel,
   novelId,
   openNovel,
   page,
-  press,
+  pressWithControl,
   program,
   reload,
   sceneId,
   startOnce,
-  typedIn,
 } from './novel';
 
 startOnce();
@@ -31,9 +31,9 @@ test('the toolbar shared by the texts of an entry can be used by keyboard alone'
   await page.keyboard.down('Alt');
   await page.keyboard.press('F10');
   await page.keyboard.up('Alt');
-  await eventually(async () => expect(await focused()).toBe('Undo'));
+  await eventually(async () => expect(await focusedLabel()).toBe('Undo'));
   await page.keyboard.press('Tab');
-  expect(await focused()).toBe('Block style');
+  expect(await focusedLabel()).toBe('Block style');
   await page.keyboard.press('Enter');
   await page.waitForSelector('[role=menuitem]:focus');
   await page.keyboard.press('ArrowDown');
@@ -93,7 +93,7 @@ test('after a deletion by keyboard the focus moves to the neighbour', async () =
   expect([await lineOf('Born'), await lineOf('Home')]).toEqual(['1912', 'true']);
   await page.keyboard.press('End');
   await page.keyboard.press('Enter');
-  await eventually(async () => expect(await focused()).toBe('Home line input'));
+  await eventually(async () => expect(await focusedLabel()).toBe('Home line input'));
 
   await openMenu('Lore entry options');
   await choose('Clear color');
@@ -102,7 +102,7 @@ test('after a deletion by keyboard the focus moves to the neighbour', async () =
   );
   await openMenu('Lore entry options');
   await choose('Archive Entry');
-  await eventually(async () => expect(await focused()).toBe('View details for Tom'));
+  await eventually(async () => expect(await focusedLabel()).toBe('View details for Tom'));
 });
 
 test('a card that loads late does not take the focus from a field in use, and a click outside closes it', async () => {
@@ -137,7 +137,7 @@ test.each([
   await page.keyboard.type(' of the weir');
   release();
   await page.waitForSelector(field(name));
-  await eventually(async () => expect(await typedIn(name)).toBe('Mara of the weir'));
+  await eventually(async () => expect(await fieldValue(name)).toBe('Mara of the weir'));
 });
 
 test('Escape closes a card even from its text, and an open menu closes with its page', async () => {
@@ -179,7 +179,7 @@ test('Escape returns the focus from a card to the manuscript, or to the list if 
   await page.waitForSelector(field('Lore entry name'));
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
-  expect(await focused()).toBe('View details for Mara');
+  expect(await focusedLabel()).toBe('View details for Mara');
 });
 
 test.each([
@@ -195,7 +195,7 @@ test.each([
   await page.locator('[role=dialog] button::-p-text(Delete)').click();
   await eventually(async () => expect(await count()).toBe(0));
   await page.waitForSelector('[role=dialog]', { hidden: true });
-  await press('z');
+  await pressWithControl('z');
   await page.waitForSelector('[role=menu]');
   await page.keyboard.press('Enter');
   await eventually(async () => expect(await count()).toBe(1));

@@ -11,17 +11,17 @@ import {
   choose,
   entries,
   field,
-  focused,
-  marks,
+  fieldValue,
+  focusedLabel,
+  mentionsInText,
   novelId,
   openNovel,
   page,
-  pause,
-  press,
+  pressWithControl,
   program,
   sceneId,
   startOnce,
-  typedIn,
+  untilSaved,
 } from './novel';
 
 startOnce();
@@ -31,23 +31,23 @@ test('typing in a new entry creates only one, whose names are then marked in the
   await page.locator('[aria-label="Create new lore entry"]').click();
   await choose('Character');
   await page.waitForSelector(field('Lore entry name'));
-  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
+  await eventually(async () => expect(await focusedLabel()).toBe('Lore entry name'));
   await page.keyboard.type('Mar', { delay: 150 });
   await page.keyboard.type('a Quill', { delay: 150 });
   await page.keyboard.press('Home');
   await page.keyboard.type('Old ');
-  await pause(async () => (await entries())[0]?.name === 'Old Mara Quill');
+  await untilSaved(async () => (await entries())[0]?.name === 'Old Mara Quill');
   await page.keyboard.type('and wise ');
-  await pause(async () => (await entries())[0]?.name === 'Old and wise Mara Quill');
-  expect(await focused()).toBe('Lore entry name');
+  await untilSaved(async () => (await entries())[0]?.name === 'Old and wise Mara Quill');
+  expect(await focusedLabel()).toBe('Lore entry name');
   expect(await entries()).toHaveLength(1);
 
   await page.click(field('Aliases and nicknames'));
   await page.keyboard.type('Mara');
   await page.keyboard.press('Enter');
   await page.keyboard.type('Old Tom');
-  await eventually(async () => expect(await marks()).toEqual(['Mara', 'Old Tom']));
-  expect(await typedIn('Aliases and nicknames')).toBe('Mara, Old Tom');
+  await eventually(async () => expect(await mentionsInText()).toEqual(['Mara', 'Old Tom']));
+  expect(await fieldValue('Aliases and nicknames')).toBe('Mara, Old Tom');
   await page.locator('[role=dialog] [role=tab]::-p-text(Mentions)').click();
   await page.locator('[role=dialog] [role=tab]::-p-text(Manuscript \\(2\\))').wait();
   await page.locator('[role=dialog] [role=link]').click();
@@ -61,7 +61,7 @@ test('the name of a new entry has the focus again after its type was changed', a
   await page.locator('[aria-label="Change lore entry type, current type is Character"]').click();
   await choose('Location');
   await page.keyboard.type('The weir');
-  await pause(async () => (await entries())[0]?.name === 'The weir');
+  await untilSaved(async () => (await entries())[0]?.name === 'The weir');
   expect((await entries())[0]!.type).toBe('location');
 });
 
@@ -73,7 +73,7 @@ test('an entry that was created while the novel was closed is marked when it ope
   await call('loreEntries.create', { novelId, type: 'character', name: 'Old Tom' });
   await openNovel();
   await page.waitForSelector(`[data-scene-id="${sceneId}"] .lore-match`);
-  expect(await marks()).toEqual(['Old Tom']);
+  expect(await mentionsInText()).toEqual(['Old Tom']);
 });
 
 test('each undo reverts the typing between two pauses, in fields and in formatted texts', async () => {
@@ -83,30 +83,30 @@ test('each undo reverts the typing between two pauses, in fields and in formatte
   const text = () => page.$eval('[role=dialog] .ProseMirror', (editor) => editor.textContent);
   await openNovel();
   await page.locator(`[data-stop="${id}"]`).click();
-  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
+  await eventually(async () => expect(await focusedLabel()).toBe('Lore entry name'));
   await page.keyboard.type(' Quill');
-  await pause(async () => (await stored()).name === 'Mara Quill');
+  await untilSaved(async () => (await stored()).name === 'Mara Quill');
   await page.keyboard.type(' the Elder');
-  await pause(async () => (await stored()).name === 'Mara Quill the Elder');
+  await untilSaved(async () => (await stored()).name === 'Mara Quill the Elder');
   await page.click('[role=dialog] .ProseMirror');
   await page.keyboard.type('She rows.');
-  await pause(async () => (await described()) === 'She rows.');
+  await untilSaved(async () => (await described()) === 'She rows.');
   await page.keyboard.type(' She sings.');
-  await pause(async () => (await described()) === 'She rows. She sings.');
+  await untilSaved(async () => (await described()) === 'She rows. She sings.');
 
   for (const left of ['She rows.', '']) {
-    await press('z');
+    await pressWithControl('z');
     await eventually(async () => expect(await text()).toBe(left));
   }
-  await pause(async () => (await described()) === '');
+  await untilSaved(async () => (await described()) === '');
   await page.click(field('Lore entry name'));
   for (const left of ['Mara Quill', 'Mara']) {
-    await press('z');
-    await eventually(async () => expect(await typedIn('Lore entry name')).toBe(left));
+    await pressWithControl('z');
+    await eventually(async () => expect(await fieldValue('Lore entry name')).toBe(left));
   }
   for (const back of ['Mara Quill', 'Mara Quill the Elder']) {
-    await press('y');
-    await eventually(async () => expect(await typedIn('Lore entry name')).toBe(back));
+    await pressWithControl('y');
+    await eventually(async () => expect(await fieldValue('Lore entry name')).toBe(back));
   }
   expect(await entries()).toHaveLength(1);
 });
@@ -115,7 +115,7 @@ test.each(['Enter', 'Tab'] as const)('%s moves from the name of a note to its te
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas' });
   await openNovel('Note Book');
   await page.locator(`[data-stop="${id}"]`).click();
-  await eventually(async () => expect(await focused()).toBe('Note name'));
+  await eventually(async () => expect(await focusedLabel()).toBe('Note name'));
   await page.locator('[role=dialog] .ProseMirror').wait();
   await page.keyboard.press(key);
   await page.keyboard.type('Boats');
@@ -229,7 +229,7 @@ test('a custom detail can be created, added to an entry and filled in by keyboar
   await page.waitForSelector(`[data-stop="${mara.id}"]`);
   await page.focus(`[data-stop="${mara.id}"]`);
   await page.keyboard.press('Enter');
-  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
+  await eventually(async () => expect(await focusedLabel()).toBe('Lore entry name'));
   const addDetails = '[aria-label="Add custom details to this entry"]';
   await (await page.waitForSelector(addDetails))!.focus();
   await page.keyboard.press('Enter');
@@ -266,7 +266,7 @@ test('a custom detail can be created, added to an entry and filled in by keyboar
   await page.focus(field('Lore entry name'));
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
-  expect(await focused()).toBe('View details for Mara');
+  expect(await focusedLabel()).toBe('View details for Mara');
 });
 
 test('several references can be added to a detail without leaving its field', async () => {
@@ -340,7 +340,7 @@ test('an entry that was stored with a default name takes the first one that is t
   await openNovel();
   await page.locator('[aria-label="Create new lore entry"]').click();
   await choose('Character');
-  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
+  await eventually(async () => expect(await focusedLabel()).toBe('Lore entry name'));
   await (await page.waitForSelector(field('Aliases and nicknames')))!.focus();
   await page.keyboard.type('Old Tom');
   await page.waitForFunction(

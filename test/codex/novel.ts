@@ -41,21 +41,21 @@ export async function openNovel(tab: 'Lore Book' | 'Note Book' = 'Lore Book') {
 }
 
 export const field = (label: string) => `[role=dialog] [aria-label="${label}"]`;
-export const typedIn = (label: string) =>
+export const fieldValue = (label: string) =>
   page.$eval(field(label), (input) => (input as HTMLInputElement).value);
-export const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'));
+export const focusedLabel = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'));
 export const choose = (item: string) => page.locator(`[role=menuitem]::-p-text(${item})`).click();
-export const marks = () =>
+export const mentionsInText = () =>
   page.$$eval(`[data-scene-id="${sceneId}"] .lore-match`, (all) => all.map((mark) => mark.textContent));
 export const entries = () => call<LoreEntry[]>('loreEntries.getList', { filter: { novelId } });
-export async function press(letter: 'y' | 'z') {
+export async function pressWithControl(letter: 'y' | 'z') {
   await page.keyboard.down('Control');
   await page.keyboard.press(letter);
   await page.keyboard.up('Control');
 }
 
 /** Waits until the typed text is saved. What is typed afterwards gets its own undo step. */
-export const pause = async (isSaved: () => Promise<boolean>) => {
+export const untilSaved = async (isSaved: () => Promise<boolean>) => {
   await eventually(async () => expect(await isSaved()).toBe(true));
   // The page has received the answer too.
   await page.waitForSelector('[data-saving-status=saved]');

@@ -12,11 +12,11 @@ import {
   choose,
   entries,
   field,
-  focused,
+  focusedLabel,
   novelId,
   openNovel,
   page,
-  press,
+  pressWithControl,
   program,
   reload,
   startOnce,
@@ -45,7 +45,7 @@ test('a late answer to an earlier save does not reset the field in use', async (
   });
   await openNovel();
   await page.locator(`[data-stop="${id}"]`).click();
-  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
+  await eventually(async () => expect(await focusedLabel()).toBe('Lore entry name'));
   await page.keyboard.type(' Quill');
   await eventually(async () => expect((await stored()).name).toBe('Mara Quill'));
   await page.click('[role=dialog] .ProseMirror');
@@ -75,7 +75,7 @@ test('a reload right after the last key loses no text', async () => {
 
   await openNovel('Note Book');
   await page.locator(`[data-stop="${note.id}"]`).click();
-  await eventually(async () => expect(await focused()).toBe('Note name'));
+  await eventually(async () => expect(await focusedLabel()).toBe('Note name'));
   await page.keyboard.type(' for the flood');
   await page.keyboard.press('Enter');
   await page.keyboard.type('The boats are gone');
@@ -168,7 +168,7 @@ test('a reload right after naming a new entry does not create it twice', async (
   await openNovel();
   await page.locator('[aria-label="Create new lore entry"]').click();
   await choose('Character');
-  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
+  await eventually(async () => expect(await focusedLabel()).toBe('Lore entry name'));
   await page.keyboard.type('Old Tom');
   await reload();
   expect((await entries()).map(({ name }) => name)).toEqual(['Old Tom']);
@@ -201,7 +201,7 @@ test('an undo in an open note removes the text of another author, and the next s
   await page.locator(text).click();
   await call('notes.update', id, { content: paragraph('Boats. A flood.') });
   await shows('Boats. A flood.');
-  await press('z');
+  await pressWithControl('z');
   await shows('Boats.');
   await page.keyboard.press('End');
   await page.keyboard.type(' A bridge.');
@@ -267,7 +267,7 @@ test.each([
     await page.locator('[role=dialog] .ProseMirror').click();
     const [isOver, letGo] = deferred();
     delayRequest(program, undoHistory.list.channel, () => isOver);
-    await press('y');
+    await pressWithControl('y');
     await page.keyboard.press('Home');
     await page.keyboard.type('Many ');
     await leave();

@@ -9,7 +9,7 @@ import {
   openNovel,
   page,
   paragraphs,
-  press,
+  pressWithControl,
   program,
   putCaretAfter,
   shown,
@@ -208,7 +208,7 @@ test('the toolbar for selected text stays visible when a whole long scene is sel
   await page.keyboard.press('Shift');
   await page.evaluate(() => window.scrollBy(0, 700));
   await putCaretAfter(page, sceneIds[0]!, 'Line 15');
-  await press(page, 'a');
+  await pressWithControl(page, 'a');
   const toolbar = await page.waitForSelector('[data-editor-tools] [role=toolbar]');
   await eventually(async () => {
     const { y, height } = (await toolbar!.boundingBox())!;

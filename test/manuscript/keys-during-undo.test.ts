@@ -9,7 +9,7 @@ import {
   openNovel,
   page,
   paragraphs,
-  press,
+  pressWithControl,
   program,
   putCaretAfter,
   shown,
@@ -29,7 +29,7 @@ test('letters typed in two scenes during a slow undo stay in their scenes', asyn
   await page.click(textIn(one));
   await page.keyboard.press('End');
   delayRequest(program, undoHistory.list.channel, () => page.waitForSelector(`${textIn(two)}:focus`));
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await page.keyboard.type(' More.');
   await page.click(textIn(two));
   await page.keyboard.press('End');
@@ -47,9 +47,9 @@ test('a slow undo reverts what was typed before it, not what was added since', a
     await page.keyboard.type(title);
   };
   await add('Chapter', 'Fog');
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await add('Act', 'Rain');
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await add('Act', 'Low water');
   await page.click(textIn(sceneIds[0]!));
   await page.keyboard.press('End');
@@ -70,10 +70,10 @@ test('an undo right after naming a new chapter reverts the name, even if saves a
     await page.keyboard.type(words);
   };
   await add('Scene', 'Mara rows.');
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await page.keyboard.type('Again.');
   await add('Chapter', 'Ferry');
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await page.keyboard.type('Weir');
   const titles = () => page.$$eval('.chapter textarea', (fields) => fields.map(({ value }) => value));
   await eventually(async () => expect(await titles()).toEqual(['Untitled Chapter', 'Weir']));
@@ -84,7 +84,7 @@ test('text without key events, as from dictation, waits for a running undo too',
   delayRequest(program, undoHistory.list.channel, () => new Promise((resolve) => setTimeout(resolve, 500)));
   await page.locator('.add-buttons button ::-p-text(New Chapter)').click();
   await page.keyboard.type('Ferry');
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await page.keyboard.sendCharacter('The ');
   await page.keyboard.type('Weir');
   await page.keyboard.sendCharacter(' 🌊');
@@ -101,7 +101,7 @@ test('accents and text of an input method keep their place among letters typed d
   const line = delayRequest(program, undoHistory.list.channel, () => late);
   await page.locator('.add-buttons button ::-p-text(New Chapter)').click();
   await page.keyboard.type('Ferry');
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await page.keyboard.type('Caf');
   await pressKey('Dead');
   await pressKey('e', 'é');
@@ -121,7 +121,7 @@ test('keys that move the caret or select text wait for a running undo', async ()
   await putCaretAfter(page, scene, 'Low');
   const [late, release] = deferred();
   delayRequest(program, undoHistory.list.channel, () => late);
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await page.keyboard.press('End');
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.down('Shift');
@@ -139,7 +139,7 @@ test('Page Up, Page Down, Tab and the undo of a field wait for a running undo of
   const whileUndoing = async (pressKeys: () => Promise<unknown>) => {
     const [late, release] = deferred();
     const line = delayRequest(program, undoHistory.list.channel, () => late);
-    await press(page, 'z');
+    await pressWithControl(page, 'z');
     await pressKeys();
     line.mockRestore();
     release();
@@ -169,7 +169,7 @@ test('Page Up, Page Down, Tab and the undo of a field wait for a running undo of
   await page.focus(textIn(scene));
   await whileUndoing(async () => {
     await search!.focus();
-    await press(page, 'z');
+    await pressWithControl(page, 'z');
   });
   await eventually(async () => expect(await search!.evaluate(({ value }) => value)).toBe(''));
 });
@@ -180,17 +180,17 @@ test('skipping, deleting, cutting and pasting words keep their order during a sl
   await putCaretAfter(page, scene, 'weir');
   const [late, release] = deferred();
   delayRequest(program, undoHistory.list.channel, () => late);
-  await press(page, 'z');
-  await press(page, 'Backspace');
-  await press(page, 'ArrowLeft');
+  await pressWithControl(page, 'z');
+  await pressWithControl(page, 'Backspace');
+  await pressWithControl(page, 'ArrowLeft');
   await page.keyboard.type('very ');
   await page.keyboard.down('Shift');
-  await press(page, 'ArrowRight');
+  await pressWithControl(page, 'ArrowRight');
   await page.keyboard.up('Shift');
-  await press(page, 'x');
-  await press(page, 'End');
+  await pressWithControl(page, 'x');
+  await pressWithControl(page, 'End');
   await page.keyboard.type(' So ');
-  await press(page, 'v');
+  await pressWithControl(page, 'v');
   await page.keyboard.type('!');
   release();
   await eventually(async () => expect(await shown(page, scene)).toBe('Fog. The very   stoodTwo. So old!'));
@@ -203,7 +203,7 @@ test('letters typed during a slow undo are saved even if the writer leaves the p
   await page.keyboard.press('End');
   const [late, release] = deferred();
   delayRequest(program, undoHistory.list.channel, () => late);
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await page.keyboard.type(' More.');
   await page.click('nav ::-p-text(Storyboard)');
   // A page that did not wait for the undo would have closed by then.
@@ -220,19 +220,19 @@ test('a scene that was overwritten by accident can be restored by undo, even aft
   await putCaretAfter(page, scene, evening);
   await page.keyboard.type(' It fell.');
   const slip = async () => {
-    await press(page, 'a');
+    await pressWithControl(page, 'a');
     await page.keyboard.type('x');
     expect(await shown(page, scene)).toBe('x');
   };
   await slip();
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await eventually(async () => expect(await shown(page, scene)).toBe(`${evening} It fell.`));
   await slip();
   await page.click('nav ::-p-text(Storyboard)');
   await page.waitForSelector(textIn(scene), { hidden: true });
   await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await page.focus(textIn(scene));
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await eventually(async () => expect(await shown(page, scene)).toBe(`${evening} It fell.`));
 });
 
@@ -264,7 +264,7 @@ test('the undo key asks before it removes a scene that contains text', async () 
   const { sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('High tide.'));
   const scene = sceneIds[1]!;
   await page.focus(textIn(scene));
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await page.waitForSelector('[role="menuitem"]');
   await page.keyboard.press('Escape');
   expect(await shown(page, scene)).toBe('High tide.');

@@ -10,7 +10,7 @@ import {
   openNovel,
   page,
   paragraphs,
-  press,
+  pressWithControl,
   program,
   putCaretAfter,
   startOnce,
@@ -197,7 +197,7 @@ test('a subtitle stays undone even if the page’s timers run late', async () =>
   await subtitle!.focus();
   await page.keyboard.press('End');
   await page.keyboard.type('storm');
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await eventually(async () => expect(await typed()).toBe('Rain'));
   await page.keyboard.type('bow');
   await eventually(async () => expect(await typed()).toBe('Rainbow'));

@@ -123,7 +123,7 @@ export async function delayTimers(page: Page, delay: number) {
   );
 }
 
-export const press = async (page: Page, key: KeyInput) => {
+export const pressWithControl = async (page: Page, key: KeyInput) => {
   await page.keyboard.down('Control');
   await page.keyboard.press(key);
   await page.keyboard.up('Control');

@@ -12,7 +12,7 @@ import {
   openNovel,
   page,
   paragraphs,
-  press,
+  pressWithControl,
   program,
   putCaretAfter,
   restarts,
@@ -289,7 +289,7 @@ test('find includes unsaved text, and Escape returns to the caret', async () => 
   await open(page, `#/novels/${novelId}/manuscript/all`, second);
   await putCaretAfter(page, first, 'The');
   await page.keyboard.type(' other keeper and the');
-  await press(page, 'f');
+  await pressWithControl(page, 'f');
   await page.keyboard.type('KEEPER');
   const results = () => page.$eval('[data-testid="novel-search-results"]', (text) => text.textContent);
   // Enter counts from the first match, even if the search for the last letter has not started.
@@ -309,7 +309,7 @@ test('find includes unsaved text, and Escape returns to the caret', async () => 
   await page.keyboard.type('!');
   expect(await shown(page, first)).toContain('The other keeper and the!');
 
-  await press(page, 'f');
+  await pressWithControl(page, 'f');
   await page.keyboard.type('another keeper');
   await eventually(async () => expect(await active()).toBe(second));
   await page.keyboard.down('Control');

@@ -8,7 +8,7 @@ import {
   openNovel,
   page,
   paragraphs,
-  press,
+  pressWithControl,
   program,
   putCaretAfter,
   restarts,
@@ -88,7 +88,7 @@ test('text that cannot be saved can be undone, and does not prevent the undo of 
   );
   expect(await shown(page, scene)).toBe('Low tide. Fog');
   await page.click(textIn(scene));
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await eventually(async () => expect(await shown(page, scene)).toBe('Low tide.'));
   line.mockRestore();
 });
@@ -161,10 +161,10 @@ test('letters typed right after a click on a summary are kept, and undo restores
   await page.keyboard.type('The river rises.');
   const summary = () => page.$eval(`${scene} .scene-summary`, (field) => field.textContent);
   expect(await summary()).toBe('The river rises.');
-  await press(page, 'a');
+  await pressWithControl(page, 'a');
   await page.keyboard.type('x');
   expect(await summary()).toBe('x');
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await eventually(async () => expect(await summary()).toBe('The river rises.'));
 
   const choose = async (name: string) => {

@@ -10,7 +10,7 @@ import {
   openNovel,
   page,
   paragraphs,
-  press,
+  pressWithControl,
   program,
   putCaretAfter,
   shown,
@@ -28,7 +28,7 @@ test('undo reverts typing in the editor, and the history menu restores earlier r
   const [scene] = sceneIds as [string];
   await putCaretAfter(page, scene, 'tide.');
   await page.keyboard.type(' Fog.');
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await eventually(async () => expect(await shown(page, scene)).toBe('Low tide.'));
 
   const versions = async () => {
@@ -49,7 +49,7 @@ test('undo reverts typing in the editor, and the history menu restores earlier r
   await page.keyboard.type(' Dawn.');
   await new Promise((resolve) => setTimeout(resolve, 600));
   await page.keyboard.type(' Oops.');
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Storm. Calm. Dawn.'));
   const chooseNewest = async (direction: 'undo' | 'redo') => {
     await page.click(`[aria-label="Open ${direction} history"]`);
@@ -77,13 +77,13 @@ test('undo and redo skip steps without a visible change', async () => {
   await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await page.focus(textIn(scene));
   const shows = (text: string) => eventually(async () => expect(await shown(page, scene)).toBe(text));
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await shows('Two.');
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await shows('One.');
-  await press(page, 'y');
+  await pressWithControl(page, 'y');
   await shows('Two.');
-  await press(page, 'y');
+  await pressWithControl(page, 'y');
   await shows('Three.');
 });
 
@@ -147,11 +147,11 @@ test('after one undo too many, redo restores the text and the caret', async () =
   await putCaretAfter(page, scene, 'tide.');
   await page.keyboard.type(' Fog.');
   await eventually(async () => expect(await stored(program, scene)).toContain('Fog'));
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await eventually(async () => expect(await stored(program, scene)).not.toContain('Fog'));
-  await press(page, 'z');
+  await pressWithControl(page, 'z');
   await page.waitForSelector('[role=menu]');
-  await press(page, 'y');
+  await pressWithControl(page, 'y');
   await page.keyboard.type(' Rain.');
   await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Fog. Rain.'));
 });
@@ -231,7 +231,7 @@ test('text that was typed and undone leaves no step in the history', async () =>
   await putCaretAfter(page, first, 'tide.');
   for (const words of [' One.', ' Two.']) {
     await page.keyboard.type(words);
-    await press(page, 'z');
+    await pressWithControl(page, 'z');
   }
   await page.click(textIn(last));
   await eventually(async () => expect(await stored(program, first)).toContain('"Low tide."'));

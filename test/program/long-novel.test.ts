@@ -43,13 +43,13 @@ async function startInVain() {
 const see = (page: Page, text: string) =>
   page.waitForFunction((sought) => document.body.textContent.includes(sought), { polling: 'mutation' }, text);
 
-const press = (page: Page, button: string) =>
+const click = (page: Page, button: string) =>
   page.locator(`::-p-aria([name="${button}"][role="button"])`).click();
 
 test('the program can be quit from the page that reports a failed search index', async () => {
   const { starting, program, page } = await startInVain();
   const hasQuit = expect(starting).rejects.toThrow('The program has quit.');
-  await press(page, 'Quit');
+  await click(page, 'Quit');
   await program.ended;
   await hasQuit;
 });
@@ -57,7 +57,7 @@ test('the program can be quit from the page that reports a failed search index',
 test('Retry builds the search index with a progress display, and the program starts', async () => {
   const { starting, page } = await startInVain();
   const progress = see(page, `Indexing ${longNovel.title}`);
-  await press(page, 'Retry');
+  await click(page, 'Retry');
   await progress;
   running = await starting;
   const search = { novelId: longNovel.id, query: 'said nothing' };

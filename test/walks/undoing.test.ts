@@ -23,7 +23,7 @@ async function openProgram() {
 const textIn = (sceneId: string) => `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
 const shown = (page: Page, sceneId: string) => page.$eval(textIn(sceneId), (text) => text.textContent.trim());
 
-async function press(page: Page, letter: 'y' | 'z') {
+async function pressWithControl(page: Page, letter: 'y' | 'z') {
   await page.keyboard.down('Control');
   await page.keyboard.press(letter);
   await page.keyboard.up('Control');
@@ -91,8 +91,8 @@ test.each((process.env.WALKS ?? '1').split(','))(
       },
       storyboard: comeBack.storyboard,
       async undoAndType() {
-        await press(program.page, 'z');
-        await press(program.page, 'z');
+        await pressWithControl(program.page, 'z');
+        await pressWithControl(program.page, 'z');
         words += 1;
         const word = `v${words}`;
         await program.page.keyboard.type(word);
@@ -101,12 +101,12 @@ test.each((process.env.WALKS ?? '1').split(','))(
       async thereAndBack(way: keyof typeof comeBack = pick(['stay', 'stay', 'storyboard'])) {
         const before = await text();
         const steps = 1 + below(5);
-        for (let step = 0; step < steps; step += 1) await press(program.page, 'z');
+        for (let step = 0; step < steps; step += 1) await pressWithControl(program.page, 'z');
         done.push(`${steps} ${way}`);
         if (way !== 'stay') await isSaved();
         await closeMenu();
         await comeBack[way]();
-        for (let step = 0; step < steps; step += 1) await press(program.page, 'y');
+        for (let step = 0; step < steps; step += 1) await pressWithControl(program.page, 'y');
         await eventually(async () => expect(await text()).toBe(before));
         await closeMenu();
       },

@@ -8,6 +8,7 @@ import {
   answer,
   beat,
   call,
+  click,
   generate,
   letSummariesFollow,
   models,
@@ -16,7 +17,6 @@ import {
   page,
   paragraph,
   patience,
-  press,
   program,
   putCaretAfter,
   quickly,
@@ -42,7 +42,7 @@ test('prose is written below a beat while the writer types elsewhere, and undo r
   expect(await shown(scene)).toBe(whole);
   await expect.poll(() => stored(scene), patience).toBe(whole);
 
-  await press('Apply');
+  await click('Apply');
   expect(await shown(scene)).toBe(whole);
   await undo();
   await expect.poll(() => shown(scene), patience).toBe('It was late.|Morning. Light came.');
@@ -83,8 +83,8 @@ test('pending prose is part of the scene, and the next beat continues from it', 
   await page.keyboard.type(' Ann');
   await expect.poll(() => stored(scene), patience).toContain('Ann');
   await undo();
-  await press('Apply');
-  await press('Apply');
+  await click('Apply');
+  await click('Apply');
   await undo();
   await expect.poll(() => stored(scene), patience).toBe('It was late.|The river rose.|Nobody slept.');
   await undo();
@@ -109,12 +109,12 @@ test('words typed inside pending prose are accepted or discarded with it', async
   const whole = 'It was late.|The river rose.|It rained.|That night Nobody ever slept.|Morning.';
   await writeWithin();
   await expect.poll(() => stored(scene), patience).toBe(whole);
-  await press('Discard');
+  await click('Discard');
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
   expect(await page.$$(`${textIn(scene)} > *`)).toHaveLength(3);
 
   await writeWithin();
-  await press('Apply');
+  await click('Apply');
   await undo();
   await expect.poll(() => shown(scene), patience).toBe('It was late.|Morning.');
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
@@ -174,7 +174,7 @@ test('after accepting the prose of a beat the caret is below it', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('entered'), paragraph('Morning.', 'b'));
   await putCaretAfter(scene, 'take the boat.');
   await generate();
-  await press('Apply');
+  await click('Apply');
   await page.keyboard.type(' The boat did not come.');
   expect(await shown(scene)).toBe(
     'It was late.|The river rose.|Nobody slept. The boat did not come.|Morning.',
@@ -186,7 +186,7 @@ test('two quick undos remove the last typed letter, then the accepted prose', as
   await call('loreEntries.create', { novelId: await openNovelId(), name: 'Ann', type: 'character' });
   await putCaretAfter(scene, 'late.');
   await generate();
-  await press('Apply');
+  await click('Apply');
   // A whole word could become several undo steps on a slow machine.
   await page.keyboard.type('!');
   expect(await shown(scene)).toBe('It was late.!|The river rose.|Nobody slept.|Morning.');
@@ -201,7 +201,7 @@ test('two quick undos remove the last typed letter, then the accepted prose', as
   await generate();
   // The buttons move down until the prose is complete.
   await page.locator('.scene button::-p-text(Apply)').wait();
-  await press('Discard');
+  await click('Discard');
   await page.keyboard.type(' No.');
   expect(await shown(scene)).toBe('It was late. No.|Morning.');
 });
@@ -215,7 +215,7 @@ test('undo removes the accepted prose even if the writer has typed in another sc
   await page.locator('.scene button::-p-text(Apply)').wait();
   await page.focus(textIn(other.id));
   await page.keyboard.type('Morning.');
-  await press('Apply');
+  await click('Apply');
   await page.keyboard.type('!');
   expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody slept.!');
   await undo();
@@ -231,7 +231,7 @@ test('the prose of a failed request stays pending, with the reason for the failu
   await page.locator('.scene [role=alert]::-p-text(connection)').wait();
   Object.assign(models.setting, { fault: null, play: () => ({ text: answer }) });
   expect(await shown(scene)).toMatch(/^It was late\.\|Once/);
-  await press('Apply');
+  await click('Apply');
   await expect.poll(() => stored(scene), patience).toMatch(/^It was late\.\|Once/);
 });
 
@@ -290,7 +290,7 @@ test('accepted prose updates the summary; Undo reverts both, but keeps prose tha
   const scene = await open(paragraph('It was late.', 'a'), beat('third'));
   await letSummariesFollow();
   await generate();
-  await press('Apply');
+  await click('Apply');
   const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
   await expect.poll(summary, patience).toBe(answer);
   // The summary must not include the instructions of beats.
@@ -302,7 +302,7 @@ test('accepted prose updates the summary; Undo reverts both, but keeps prose tha
   expect(await summary()).toBeFalsy();
 
   await generate();
-  await press('Apply');
+  await click('Apply');
   await page.keyboard.press('Backspace');
   await page.keyboard.type(', and the boat did not come.');
   await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();

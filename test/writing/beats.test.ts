@@ -8,6 +8,7 @@ import {
   answer,
   beat,
   call,
+  click,
   generate,
   models,
   open,
@@ -16,7 +17,6 @@ import {
   page,
   paragraph,
   patience,
-  press,
   program,
   putCaretAfter,
   quickly,
@@ -37,7 +37,7 @@ test('a double click on a button of a beat counts as one click', async () => {
   const pressTwice = (name: string) =>
     page.locator(`.scene button::-p-text(${name})`).click({ count: 2, delay: 100 });
   const chosen = () => page.$$eval('.scene [aria-pressed=true]', (all) => all.map((one) => one.textContent));
-  await press('800 words');
+  await click('800 words');
   await pressTwice('General Prose Generation');
   await pressTwice('Apply');
   expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
@@ -47,9 +47,9 @@ test('a double click on a button of a beat counts as one click', async () => {
 
 test('a beat that was folded when the novel opened can be used as soon as it is unfolded', async () => {
   const scene = await open({ ...beat('folded'), attrs: { id: 'folded', collapsed: true } });
-  await press('Show');
+  await click('Show');
   await generate();
-  await press('Apply');
+  await click('Apply');
   expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
 });
 
@@ -90,14 +90,14 @@ test('a beat whose connection is disabled uses the default model, with a notice'
   const scene = await open({ ...beat('switched off'), attrs });
   await page.locator('.MuiSnackbar-root ::-p-text(Reverted to provider default)').wait();
   await generate();
-  await press('Apply');
+  await click('Apply');
   expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
   await call('llmProviders.remove', off.id);
 });
 
 test('the options of a beat are saved even if the writer leaves at once', async () => {
   const scene = await open(beat('chosen'));
-  await press('400 words');
+  await click('400 words');
   await program.go(`/novels/${await openNovelId()}/storyboard`);
   const chosen = async () => {
     const { content } = await call<{ content: DocumentNode }>('scenes.getOne', scene);
@@ -125,7 +125,7 @@ test('text that a model adds does not reset a caret that was just moved', async 
     return getSelection()!.focusNode!.textContent;
   });
   expect(caret).toBe('Morning.');
-  await press('Stop');
+  await click('Stop');
   Object.assign(models.setting, quickly);
 });
 
@@ -139,7 +139,7 @@ test('the preview of a prompt works again after generating a text from it', asyn
   await page.locator('[role=dialog] button[value=preview]').click();
   await page.locator('[role=dialog] [aria-label="System Message"]').wait();
   await page.locator('[role=dialog] button::-p-text(Generate)').click();
-  await press('Discard');
+  await click('Discard');
   await openTweaker();
   await page.locator('[role=dialog] [aria-label="System Message"]').wait();
   await page.keyboard.press('Escape');
@@ -154,13 +154,13 @@ test('a text that was stopped, retried and discarded leaves no trace and no runn
   const place = () =>
     page.$eval('.scene ::-p-text(Discard)', (button) => button.getBoundingClientRect().toJSON());
   const whileWriting = await place();
-  await press('Stop');
+  await click('Stop');
   await page.locator('.scene button::-p-text(Apply)').wait();
   // The buttons must not move away from the pointer.
   expect(await place()).toEqual(whileWriting);
-  await press('Retry');
+  await click('Retry');
   await page.waitForSelector('.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing])');
-  await press('Discard');
+  await click('Discard');
   await page.locator('.scene button::-p-text(General Prose Generation)').wait();
   expect(await shown(scene)).toBe('It was late.');
   await expect.poll(() => [...models.answering.values()], patience).toEqual([]);
@@ -172,7 +172,7 @@ test('stopping a request before its first word leaves nothing to accept', async 
   const scene = await open(paragraph('It was late.', 'a'), beat('still'));
   models.setting.fault = 'silent';
   await generate();
-  await press('Stop');
+  await click('Stop');
   await page.locator('.scene button::-p-text(General Prose Generation)').wait();
   await rewriteScene();
   await rewriteButton('Stop').click();
@@ -197,7 +197,7 @@ test('a beat can be used again after its request was cancelled in the list of jo
   await page.waitForSelector('[data-ai-job-status]', { hidden: true });
   models.setting.fault = null;
   await generate();
-  await press('Apply');
+  await click('Apply');
   expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody slept.');
 });
 
@@ -236,7 +236,7 @@ test('a very long answer in one piece is inserted bit by bit, and can be stopped
   expect(await drawn).toBeLessThan(50_000);
   await page.locator('.scene button::-p-text(Apply)').wait();
   expect((await shown(scene)).length).toBeLessThan(200_000);
-  await press('Discard');
+  await click('Discard');
   await call('llmProviders.update', connection!.id, { enableStreaming: true });
   models.setting.play = () => ({ text: answer });
 });
@@ -263,7 +263,7 @@ test('entries hidden from models cannot be chosen for a beat, and are marked if 
       isWarned,
     );
   await warns(true);
-  await press('Add context');
+  await click('Add context');
   await page.locator('[role=menuitem]::-p-text(Lore Entries)').click();
   await page.locator('[role=menuitemcheckbox]::-p-text(Bea)').click();
   expect(await choices()).toEqual([

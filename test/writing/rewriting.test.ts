@@ -7,6 +7,7 @@ import {
   answer,
   beat,
   call,
+  click,
   generate,
   letSummariesFollow,
   models,
@@ -16,7 +17,6 @@ import {
   page,
   paragraph,
   patience,
-  press,
   program,
   putCaretAfter,
   quickly,
@@ -79,10 +79,10 @@ test('a selected passage is rewritten in place, and restored by Discard or undo'
   };
   await rewrite();
   expect(await shown(scene)).toBe('It was late The river rose.|Nobody slept..');
-  await press('Discard');
+  await click('Discard');
   expect(await shown(scene)).toBe('It was late and cold.');
   await rewrite();
-  await press('Apply');
+  await click('Apply');
   await expect.poll(() => stored(scene), patience).toBe('It was late The river rose.|Nobody slept..');
   await undo();
   await expect.poll(() => stored(scene), patience).toBe('It was late and cold.');
@@ -134,7 +134,7 @@ test('a rewrite changes the selected words even if a model has inserted text abo
   await page.waitForSelector('.scene button::-p-text(Apply)');
   await page.locator('[role=dialog] button::-p-text(Start the rewrite)').click();
   await rewriteButton('Apply').click();
-  await press('Discard');
+  await click('Discard');
   await expect.poll(() => stored(scene), patience).toBe('It was late The river rose.|Nobody slept..');
 });
 

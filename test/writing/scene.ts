@@ -4,7 +4,7 @@ import type { Prompt } from '#shared/records/prompts';
 import type { Act, Scene } from '#shared/records/structure';
 import {
   page,
-  press as pressWithControl,
+  pressWithControl,
   program,
   putCaretAfter as putCaretIn,
   startOnce as startProgramOnce,
@@ -81,8 +81,8 @@ export async function stored(sceneId: string) {
 }
 
 export const openNovelId = () => page.evaluate(() => location.hash.split('/')[2]);
-export const press = (name: string) => page.locator(`.scene button::-p-text(${name})`).click();
-export const generate = () => press('General Prose Generation');
+export const click = (name: string) => page.locator(`.scene button::-p-text(${name})`).click();
+export const generate = () => click('General Prose Generation');
 export const undo = () => pressWithControl(page, 'z');
 export const putCaretAfter = (sceneId: string, words: string) => putCaretIn(page, sceneId, words);
 
