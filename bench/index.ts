@@ -57,6 +57,7 @@ const measures = {
 };
 const chosen = process.argv.slice(2);
 const measurements: Measurement[] = [];
+// Libraries and the program print messages, which would appear between the lines of the table.
 const { log } = console;
 console.log = () => {};
 for (const [name, measure] of Object.entries(measures))

@@ -98,7 +98,7 @@ const areAlike = (one = 0, other = 0) =>
   [0, 8, 16].every((shift) => Math.abs(((one >> shift) & 255) - ((other >> shift) & 255)) < 50);
 
 /** The time when the last picture first appeared, and how long neither it nor the first picture was visible. */
-export function turnOf(pictures: Picture[]): { shown: number; between: number } {
+export function measureTransition(pictures: Picture[]): { shown: number; between: number } {
   const [first, last] = [pictures[0]!, pictures.at(-1)!];
   const shows = (whole: Picture, marks: number[]) => (picture: Picture) =>
     marks.filter((at) => areAlike(picture.points[at], whole.points[at])).length >= 0.9 * marks.length;

@@ -9,7 +9,7 @@ import { BROWSER_FLAGS } from '../src/host/browser-flags';
 import { findBrowser } from '../src/host/find-browser';
 import { longNovel, storeLongNovel } from '../test/support/long-novel';
 import type { Measurement } from './measurements';
-import { Screen, turnOf } from './screen';
+import { measureTransition, Screen } from './screen';
 import { median } from './times';
 
 const rounds = 3;
@@ -30,13 +30,13 @@ export async function measureWindow(): Promise<Measurement[]> {
     // profile.
     await openNovel(screen, folder, () => sceneChecks(folder));
     await openBrowser(screen, folder);
-    const ways: Awaited<ReturnType<typeof openNovel>>[] = [];
+    const openings: Awaited<ReturnType<typeof openNovel>>[] = [];
     const browsers: number[] = [];
     for (let round = 0; round < rounds; round += 1) {
       browsers.push(await openBrowser(screen, folder));
-      ways.push(await openNovel(screen, folder));
+      openings.push(await openNovel(screen, folder));
     }
-    const middle = (name: keyof (typeof ways)[0]) => median(ways.map((way) => way[name]));
+    const middle = (name: keyof (typeof openings)[0]) => median(openings.map((opening) => opening[name]));
     return [
       {
         name: 'start to the shelf on the screen',
@@ -65,21 +65,21 @@ async function openNovel(screen: Screen, folder: string, afterwards?: () => Prom
     stdio: ['pipe', 'pipe', 'ignore'],
   });
   const ended = new Promise((resolve) => program.once('exit', resolve));
-  const words = createInterface({ input: program.stdout });
-  const hear = (pattern: RegExp) =>
+  const output = createInterface({ input: program.stdout });
+  const waitForLine = (pattern: RegExp) =>
     new Promise<string>((resolve, reject) => {
-      words.on('line', (line) => pattern.test(line) && resolve(pattern.exec(line)![1]!));
-      words.once('close', () => reject(new Error(`The program ended without a word like ${pattern}.`)));
+      output.on('line', (line) => pattern.test(line) && resolve(pattern.exec(line)![1]!));
+      output.once('close', () => reject(new Error(`The program ended without a line like ${pattern}.`)));
     });
-  const shelf = turnOf(await screen.watch(hear(/(shelf is there)/)));
-  const pointer = hear(/(pointer is there)/);
+  const shelf = measureTransition(await screen.watch(waitForLine(/(shelf is there)/)));
+  const pointer = waitForLine(/(pointer is there)/);
   program.stdin.write('\n');
   // The card under the pointer is animated, so this waits for its end.
   await screen.watch(pointer);
-  const [clicked, all] = [hear(/clicked at (\d+)/), hear(/(all is there)/)];
-  const opening = screen.watch(hear(/(text is there)/));
+  const [clicked, all] = [waitForLine(/clicked at (\d+)/), waitForLine(/(all is there)/)];
+  const opening = screen.watch(waitForLine(/(text is there)/));
   program.stdin.write('\n');
-  const text = turnOf(await opening);
+  const text = measureTransition(await opening);
   await all;
   const memory = memoryOf(program.pid!);
   await afterwards?.();
@@ -116,7 +116,7 @@ async function openBrowser(screen: Screen, folder: string): Promise<number> {
     { env: { ...process.env, DISPLAY: screen.display }, stdio: 'ignore' },
   );
   const ended = new Promise((resolve) => browser.once('exit', resolve));
-  const { shown } = turnOf(await screen.watch(wait(BROWSER_TIME)));
+  const { shown } = measureTransition(await screen.watch(wait(BROWSER_TIME)));
   browser.kill();
   await ended;
   return shown - begun;

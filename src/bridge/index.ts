@@ -6,9 +6,8 @@ import { pageArea } from './page-area';
 import { environment, isAnswerDue, isOwnPage } from './transport';
 
 const isTestBuild = environment.E2E_TEST_BUILD === '1';
-const isProduction = environment.NODE_ENV === 'production' && !isTestBuild;
 const isScripted = environment.E2E === '1';
-const testHooksEnabled = isTestBuild || (isScripted && !isProduction);
+const testHooksEnabled = isTestBuild || (isScripted && environment.NODE_ENV !== 'production');
 
 function buildBridge(): Partial<channels.Bridge> {
   const areas = Object.entries(channels as Record<string, Area>);

@@ -232,10 +232,10 @@ const HARMLESS_SOURCE = /^(dbus|content\/.*zygote)/;
 
 function reasonOf({ exitCode, errorOutput }: { exitCode: number | null; errorOutput: string }): string {
   const lines = errorOutput.trim().split('\n');
-  const troubles = lines
+  const errors = lines
     .map((line) => LOGGED_ERROR.exec(line) ?? [])
     .filter(([, level, file]) => level === 'FATAL' || (file && !HARMLESS_SOURCE.test(file)));
-  const [, , , words] = troubles.find(([, level]) => level === 'FATAL') ?? troubles[0] ?? [];
+  const [, , , words] = errors.find(([, level]) => level === 'FATAL') ?? errors[0] ?? [];
   const otherwise = lines.filter((line) => !LOGGED_ERROR.test(line)).at(-1);
   return words || otherwise || (exitCode === null ? 'it was killed' : `exit status ${exitCode}`);
 }

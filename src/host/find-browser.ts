@@ -26,8 +26,8 @@ type Variables = Record<string, string | undefined>;
 
 /** The browser that draws the windows: the one that `TAMBERLYN_BROWSER` names, else one that the machine has. */
 export function findBrowser(variables: Variables = process.env, platform = process.platform): string | null {
-  const wished = variables.TAMBERLYN_BROWSER?.trim();
-  if (wished) return existsSync(wished) ? wished : findCommand([wished], variables, platform);
+  const named = variables.TAMBERLYN_BROWSER?.trim();
+  if (named) return existsSync(named) ? named : findCommand([named], variables, platform);
   return (
     findCommand(COMMANDS, variables, platform) ?? usualPlaces(variables, platform).find(existsSync) ?? null
   );
@@ -56,8 +56,8 @@ function usualPlaces(variables: Variables, platform: NodeJS.Platform): string[] 
 
 /** One sentence for a machine without a browser, with the command that installs one. */
 export function howToInstallBrowser(platform = process.platform): string {
-  const wished = process.env.TAMBERLYN_BROWSER?.trim();
-  if (wished) return `TAMBERLYN_BROWSER names "${wished}", and there is no such program.`;
+  const named = process.env.TAMBERLYN_BROWSER?.trim();
+  if (named) return `TAMBERLYN_BROWSER names "${named}", and there is no such program.`;
   const commands: Partial<Record<NodeJS.Platform, string>> = {
     darwin: 'brew install --cask chromium',
     win32: 'winget install Google.Chrome',

@@ -161,20 +161,20 @@ async function succeed(request: Promise<Response>): Promise<Response> {
   return answer;
 }
 
-function countBytes(total: number, tell: (progress: DownloadProgress) => void): Transform {
+function countBytes(total: number, onProgress: (progress: DownloadProgress) => void): Transform {
   const startedAt = Date.now();
   let transferred = 0;
-  let toldAt = 0;
+  let reportedAt = 0;
   const report = () => {
-    toldAt = Date.now();
-    const seconds = Math.max(toldAt - startedAt, 1) / 1000;
+    reportedAt = Date.now();
+    const seconds = Math.max(reportedAt - startedAt, 1) / 1000;
     const percent = total ? (transferred / total) * 100 : 0;
-    tell({ percent, transferred, total, bytesPerSecond: Math.round(transferred / seconds) });
+    onProgress({ percent, transferred, total, bytesPerSecond: Math.round(transferred / seconds) });
   };
   return new Transform({
     transform(chunk: Buffer, _encoding, done) {
       transferred += chunk.length;
-      if (Date.now() - toldAt >= PROGRESS_INTERVAL_MS) report();
+      if (Date.now() - reportedAt >= PROGRESS_INTERVAL_MS) report();
       done(null, chunk);
     },
     flush(done) {

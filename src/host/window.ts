@@ -83,19 +83,19 @@ export class DesktopWindow extends FramePage {
     this.decideOnLeaving();
     this.session.on('Page.frameDetached', ({ frameId }) => this.forgetLayer(frameId));
     // A page may crash before it has loaded. The browser then never answers these commands, so the crash ends the wait.
-    const death = new Promise((_, reject) =>
+    const crash = new Promise((_, reject) =>
       this.session.on('Inspector.targetCrashed', () =>
         reject(new Error('The page in the window has died at once.')),
       ),
     );
-    death.catch(() => {});
+    crash.catch(() => {});
     const prepared = Promise.all([
       this.session.send('Inspector.enable'),
       connectPages(this.session, bridgeSource, (frame) => this.pageOf(frame)),
       // Without this the browser flashes white between two documents.
       this.session.send('Emulation.setDefaultBackgroundColorOverride', { color }),
     ]);
-    await Promise.race([prepared, death]);
+    await Promise.race([prepared, crash]);
   }
 
   /** Whether the page can still answer. */
@@ -212,9 +212,9 @@ export class DesktopWindow extends FramePage {
   async hangs(silenceMs: number, isNeeded = () => true): Promise<boolean> {
     const mayHang = () => this.isResponsive && isNeeded();
     for (; mayHang(); await wait(silenceMs / 5, null, { ref: false })) {
-      const sign = this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+      const answer = this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
       const silence = wait(silenceMs, 'silence', { ref: false });
-      if ((await Promise.race([sign, silence])) === 'silence') return mayHang();
+      if ((await Promise.race([answer, silence])) === 'silence') return mayHang();
     }
     return false;
   }

@@ -84,11 +84,11 @@ function diffWhole(left: readonly string[], right: readonly string[]): DiffStep[
 function diffParts(left: readonly string[], right: readonly string[]): DiffStep[] {
   const [inLeft, inRight] = [placesOfSingles(left), placesOfSingles(right)];
   const shared = [...inLeft.keys()].filter((value) => inRight.has(value));
-  const thinned = shared.filter((_, at) => at % Math.ceil(shared.length / 1000) === 0);
-  const inOrder = thinned.toSorted((one, other) => inRight.get(one)! - inRight.get(other)!);
+  const sample = shared.filter((_, at) => at % Math.ceil(shared.length / 1000) === 0);
+  const inOrder = sample.toSorted((one, other) => inRight.get(one)! - inRight.get(other)!);
   const steps: DiffStep[] = [];
   let [i, j] = [0, 0];
-  for (const { type, value } of lcsDiff(thinned, inOrder)) {
+  for (const { type, value } of lcsDiff(sample, inOrder)) {
     if (type !== 'equal') continue;
     const [toLeft, toRight] = [inLeft.get(value)!, inRight.get(value)!];
     steps.push(...lcsDiff(left.slice(i, toLeft), right.slice(j, toRight)), { type, value });

@@ -25,6 +25,7 @@ const PAGE_HEADERS = {
     "default-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data:; script-src 'self' ",
 };
 
+/** The delay of the main window in a scripted run, in milliseconds. External test runners expect it. */
 const SCRIPTED_WINDOW_DELAY = 300;
 
 interface RunOptions extends Pick<ProgramOptions, 'pageFolder' | 'quitOn'> {
@@ -177,6 +178,7 @@ export class Program {
       this.hasLostBrowser = !this.isQuitting && exitCode !== 0;
       if (!this.isQuitting && desktop.windows.length > 0)
         log.error('Child process terminated unexpectedly.', { type: 'browser', reason: 'ended', exitCode });
+      // The desktop removes its windows right after this event. `quit` would ask their pages otherwise.
       queueMicrotask(() => this.quit());
     });
     return desktop;

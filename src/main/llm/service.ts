@@ -153,16 +153,16 @@ class ConnectedLlmService implements LlmService {
     const { id, providerKey } = connection;
     const endpoint = targetOf(connection);
     const origin = { providerConnectionId: id, providerKey, modelId, ...(endpoint && { endpoint }) };
-    const told = toUserFacingError({ error, secrets, ...origin });
+    const readable = toUserFacingError({ error, secrets, ...origin });
     log.error('Error during LLM generation.', {
       ...origin,
-      kind: told.kind,
-      userFacingMessage: told.message,
+      kind: readable.kind,
+      userFacingMessage: readable.message,
     });
     const { apiKey, credentials } = secrets;
     const texts = collectErrorTexts(error).map((text) => redactKeys(text, [apiKey, credentials]));
     log.trace('What the service has said.', { texts });
-    return told;
+    return readable;
   }
 
   /** Stores the connection's status after a run. */

@@ -18,7 +18,7 @@ export interface RecordKind<Item> extends ListRules {
   filters?: string[];
 }
 
-/** How records of any kind are listed and read. Damaged ones are left out of lists. */
+/** Lists and reads the records of one kind. Damaged ones are left out of lists. */
 export abstract class RecordModel<Item, Row extends object, Filter = unknown> {
   constructor(
     protected readonly db: Database,

@@ -10,7 +10,7 @@ const log = logger.child('DB');
 export function backfillSceneRevisions(db: Database): void {
   // The query uses only indexes, so that a start does not read any texts.
   const revisions = db.select({ sceneId: sceneRevisionsTable.sceneId }).from(sceneRevisionsTable);
-  const withoutVersion = db
+  const withoutRevision = db
     .select({ id: scenesTable.id })
     .from(scenesTable)
     .where(notInArray(scenesTable.id, revisions));
@@ -26,7 +26,7 @@ export function backfillSceneRevisions(db: Database): void {
         .from(scenesTable)
         .leftJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
         .leftJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-        .where(and(inArray(scenesTable.id, withoutVersion), eq(scenesTable.state, 'active')))
+        .where(and(inArray(scenesTable.id, withoutRevision), eq(scenesTable.state, 'active')))
         .all();
       for (const scene of scenes) {
         const { content } = tx

@@ -52,10 +52,10 @@ function joined(first: DocumentNode, second: DocumentNode): DocumentNode {
   const [before = [], [next, ...others] = []] = [first.content, second.content];
   const last = before.at(-1);
   const isOneText = last?.text && next?.text && isDeepStrictEqual(last.marks, next.marks);
-  const seam = isOneText ? [{ ...last, text: last.text! + next.text }] : [last, next];
+  const middle = isOneText ? [{ ...last, text: last.text! + next.text }] : [last, next];
   return {
     ...first,
-    content: [...before.slice(0, -1), ...seam.filter((node) => node !== undefined), ...others],
+    content: [...before.slice(0, -1), ...middle.filter((node) => node !== undefined), ...others],
   };
 }
 

@@ -179,6 +179,7 @@ export class SceneRevisionsModel extends RecordModel<
    * something else: of this text, if there is one, or else of the stored text.
    */
   noteTyping(sceneId: string, text?: EditorDocument): void {
+    // The scene moves to the end of the list, so that its revision is the newest and is undone first.
     this.typed.delete(sceneId);
     this.typed.set(sceneId, text);
   }

@@ -225,14 +225,14 @@ class Merge {
    */
   private findHalfMoves(taken: Edit[], row: Token[]): Edit[] {
     const texts = [this.known, this.own.row, this.theirs.row, row].map(pairsIn);
-    const isAmiss = (pair: string, by: number) => {
+    const isUnexplained = (pair: string, by: number) => {
       const [known = 0, own = 0, theirs = 0, now = 0] = texts.map((pairs) => pairs.get(pair));
       return by * (now - own) > 0 && by * (now - own - theirs + known) > 0;
     };
     return taken.filter(
       ({ removed, written }) =>
-        [...pairsIn(removed).keys()].some((pair) => isAmiss(pair, -1)) ||
-        [...pairsIn(written).keys()].some((pair) => isAmiss(pair, 1)),
+        [...pairsIn(removed).keys()].some((pair) => isUnexplained(pair, -1)) ||
+        [...pairsIn(written).keys()].some((pair) => isUnexplained(pair, 1)),
     );
   }
 

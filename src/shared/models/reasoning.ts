@@ -25,6 +25,6 @@ export function chooseReasoningEffort(
   requested: ReasoningEffort | null | undefined,
 ): ReasoningEffort | null {
   const { allowedOptions = [], defaultOption } = capability ?? {};
-  const wishes = [requested, defaultOption, allowedOptions[0]];
-  return wishes.find((effort) => effort && allowedOptions.includes(effort)) ?? null;
+  const preferred = [requested, defaultOption, allowedOptions[0]];
+  return preferred.find((effort) => effort && allowedOptions.includes(effort)) ?? null;
 }

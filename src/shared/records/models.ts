@@ -34,7 +34,7 @@ export const ProviderDefinition = z.object({
 });
 export type ProviderDefinition = z.infer<typeof ProviderDefinition>;
 
-// What a model can do
+// Abilities of models
 
 /** The format in which a model marks its reasoning in the text. */
 export const ReasoningWrapper = z.enum(['harmony', 'think-tag', 'none']);

@@ -80,7 +80,7 @@ export function FancyEditor(props: FancyEditorProps) {
   const latest = useRef(props);
   latest.current = props;
   const [{ editor, document, blockViews }] = useState(() => createEditor(latest));
-  const place = useMountedEditor(editor);
+  const container = useMountedEditor(editor);
   useLayoutEffect(() => document.accept(value), [document, value]);
   usePluginData(editor, loreHighlightKey, loreEntries, loreFields, loreEntries);
   usePluginData(editor, searchHighlightKey, searchHighlights, searchFields);
@@ -98,7 +98,7 @@ export function FancyEditor(props: FancyEditorProps) {
     <>
       <EditorSurface onPointerEnter={() => setVisited(true)} onClick={lore.openAt}>
         {hasDragHandle && editorUi?.showDragHandle !== false && <DragHandleBlockMenu editor={editor} />}
-        <div ref={place} />
+        <div ref={container} />
       </EditorSurface>
       <DrawnBlocks views={blockViews} />
       {hasFocusWithin && <SlashMenu editor={editor} />}

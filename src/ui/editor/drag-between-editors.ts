@@ -23,17 +23,17 @@ interface Side {
 let lastMove: { text: Slice; from: Side; to: Side } | null = null;
 
 /** The position from which text was last dragged away, updated with every change. */
-const departureKey = new PluginKey<number>('departure');
+const originKey = new PluginKey<number>('dragOrigin');
 
 /**
  * Dragging text into another editor moves it there. With Ctrl or Alt it is copied. Each editor has its own undo
  * history, so an undo in one editor also undoes the other half of the move.
  */
 export const DragBetweenEditors = pluginExtension<number>('dragBetweenEditors', (editor) => ({
-  key: departureKey,
+  key: originKey,
   state: {
     init: () => 0,
-    apply: (tr, place) => tr.getMeta(departureKey) ?? tr.mapping.map(place),
+    apply: (tr, place) => tr.getMeta(originKey) ?? tr.mapping.map(place),
   },
   appendTransaction(transactions) {
     if (lastMove && transactions.some(isHistoryTransaction))
@@ -61,7 +61,7 @@ export const DragBetweenEditors = pluginExtension<number>('dragBetweenEditors', 
 
 function removeFromSource(from: EditorView, dragged: Selection, to: EditorView, targetBefore: Node) {
   const sourceBefore = from.state.doc;
-  const tr = closeHistory(from.state.tr).setMeta(departureKey, dragged.from);
+  const tr = closeHistory(from.state.tr).setMeta(originKey, dragged.from);
   dragged.replace(tr);
   from.dispatch(tr);
   lastMove = {
@@ -83,7 +83,7 @@ function syncHistory(view: EditorView) {
   else if (own === to && shows(to, to.before) && !shows(from, from.before)) {
     // The first editor was changed after the move and cannot simply undo it.
     lastMove = null;
-    const place = departureKey.getState(state)!;
+    const place = originKey.getState(state)!;
     dispatch(state.tr.replaceRange(place, place, text));
   }
 }

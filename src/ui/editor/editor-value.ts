@@ -37,7 +37,7 @@ export class ValueSync {
   ) {
     this.known = editor.state.doc;
     editor.on('update', this.reportChange);
-    hosted.set(editor, this);
+    syncs.set(editor, this);
   }
 
   private reportChange = ({ transaction }: EditorEvents['update']) => {
@@ -93,14 +93,14 @@ export class ValueSync {
   }
 }
 
-const hosted = new WeakMap<Editor, ValueSync>();
+const syncs = new WeakMap<Editor, ValueSync>();
 
 /**
  * Replaces the text of an editor, focused or not, for undo, redo and restored revisions. Nothing is reported, and the
  * editor's own undo history is cleared.
  */
 export const replaceDocument = (editor: Editor, value: EditorDocument | string) =>
-  hosted.get(editor)?.replace(value);
+  syncs.get(editor)?.replace(value);
 
 /**
  * Merges another author's changes of the known text into the editor, where the writer may have changed it too. Returns

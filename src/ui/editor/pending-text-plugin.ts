@@ -31,8 +31,8 @@ interface AwaitedText {
 }
 
 /**
- * The pending texts of models in one editor. The writer has not accepted them yet, so versions and undo only know the
- * text around them.
+ * The pending texts of models in one editor. The writer has not accepted them yet, so revisions and undo only know
+ * the text around them.
  */
 interface PendingState {
   waiting: readonly AwaitedText[];
@@ -55,9 +55,9 @@ export const PendingTexts = pluginExtension<PendingState>('pendingTexts', () => 
   key: pendingTexts,
   state: {
     init: () => nothingPending,
-    apply(tr, work) {
-      const next: PendingState = { ...work, ...tr.getMeta(pendingTexts) };
-      if (!tr.docChanged || !next.waiting.length) return tr.getMeta(pendingTexts) ? next : work;
+    apply(tr, pending) {
+      const next: PendingState = { ...pending, ...tr.getMeta(pendingTexts) };
+      if (!tr.docChanged || !next.waiting.length) return tr.getMeta(pendingTexts) ? next : pending;
       return { ...next, waiting: next.waiting.flatMap((each) => mapPlace(each, tr)) };
     },
   },
@@ -134,15 +134,16 @@ function markAround(doc: Node, { from, to }: DocumentRange, callId: string): Mar
   return isBetween ? doc.nodeAt(behind.from)!.marks.find(isOfModel) : undefined;
 }
 
-/** The ranges of typed words. Changes of blocks are left out: they do not change who has written the words. */
+/**
+ * The ranges of typed words. Pasted text is left out, as it belongs to the writer, and so are changes of blocks, which do
+ * not change who has written the words.
+ */
 function typedRanges(transactions: readonly Transaction[]): DocumentRange[] {
-  const own = ['paste', 'drop'];
-  const steps = transactions.flatMap((tr) =>
-    tr.steps.map((step) => ({
-      step,
-      isTyped: !tr.getMeta(pendingTexts) && !isHistoryTransaction(tr) && !own.includes(tr.getMeta('uiEvent')),
-    })),
-  );
+  const steps = transactions.flatMap((tr) => {
+    const isPasted = ['paste', 'drop'].includes(tr.getMeta('uiEvent'));
+    const isTyped = !isByModel(tr) && !isHistoryTransaction(tr) && !isPasted;
+    return tr.steps.map((step) => ({ step, isTyped }));
+  });
   const mapping = new Mapping(steps.map(({ step }) => step.getMap()));
   return steps.flatMap(({ step, isTyped }, index) => {
     if (!isTyped || !(step instanceof ReplaceStep) || !step.slice.content.firstChild?.isText) return [];
@@ -183,8 +184,8 @@ export const asOwnWords = ({ content, openStart, openEnd }: Slice): Slice =>
   new Slice(Fragment.from(content.content.map(withoutMarks)), openStart, openEnd);
 
 /** Marks a transaction as a model's, so that it is no undo step and redraws no toolbar. */
-const asModelChange = (tr: Transaction, work: Partial<PendingState>) =>
-  markPassiveUiSync(tr.setMeta(pendingTexts, work)).setMeta('addToHistory', false);
+const asModelChange = (tr: Transaction, pending: Partial<PendingState>) =>
+  markPassiveUiSync(tr.setMeta(pendingTexts, pending)).setMeta('addToHistory', false);
 
 function withoutCall({ waiting, texts }: PendingState, callId: string) {
   const isOther = (each: { callId: string }) => each.callId !== callId;
@@ -211,8 +212,8 @@ export function showText({ view }: Editor, callId: string, blocks: DocumentNode[
   const written = readWritten(state.schema, callId, blocks);
   const text = known ? continueText(tr, known, written) : beginText(tr, place!, { callId, written });
   const others = withoutCall(pendingIn(state), callId);
-  const work = { ...others, texts: [...others.texts, text] };
-  view.dispatch(asModelChange(tr, work).setMeta('preventUpdate', !isSaved));
+  const pending = { ...others, texts: [...others.texts, text] };
+  view.dispatch(asModelChange(tr, pending).setMeta('preventUpdate', !isSaved));
   return true;
 }
 
@@ -281,19 +282,20 @@ export function acceptText(editor: Editor, callId: string, { isOwnStep = false, 
   const { texts, parts } = pendingIn(state);
   const before = writersDocument(state);
   const { tr } = state;
-  const work = {
+  const pending = {
     ...withoutCall(pendingIn(state), callId),
     parts: isPart ? [...parts, ...texts.filter((text) => text.callId === callId)] : [],
   };
-  removeStrayMarks(tr, [...work.texts, ...work.parts]);
+  removeStrayMarks(tr, [...pending.texts, ...pending.parts]);
   const taken = state.schema.marks.aiInteraction!.create({ callId });
   if (isPart) for (const { from, to } of piecesOf(state.doc, callId)) tr.addMark(from, to, taken);
   if (!isOwnStep) {
-    view.dispatch(tr.setMeta(pendingTexts, work).setMeta('addToHistory', false));
+    view.dispatch(tr.setMeta(pendingTexts, pending).setMeta('addToHistory', false));
     return before;
   }
   const whole = tr.doc;
   removeText(editor, callId);
+  // The meta value makes `isByModel` true. Otherwise this would look as if the writer had changed the text.
   const step = closeHistory(editor.state.tr).setMeta(pendingTexts, {});
   replaceChangedParts(step, whole);
   view.dispatch(step.setSelection(Selection.fromJSON(step.doc, state.selection.toJSON())));
@@ -322,7 +324,7 @@ export function endParts({ view, isDestroyed }: Editor) {
 
 const documents = new WeakMap<Node, Node>();
 
-/** The document without pending texts, from which versions are made. */
+/** The document without pending texts, from which revisions are made. */
 export function writersDocument(state: EditorState): Node {
   const { texts, parts } = pendingIn(state);
   if (!texts.length && !parts.length) return state.doc;

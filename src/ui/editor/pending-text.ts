@@ -27,9 +27,10 @@ export interface PendingPlace extends DocumentRange {
  */
 export function placeOfPassage(doc: Node, { from, to }: DocumentRange): PendingPlace {
   const [$from, $to] = [doc.resolve(from), doc.resolve(to)];
-  const wayTo = ($position: ResolvedPos) =>
+  const typesAround = ($position: ResolvedPos) =>
     Array.from({ length: $position.depth }, (_, depth) => $position.node(depth).type.name).join();
-  if ($from.parent.isTextblock && wayTo($from) === wayTo($to)) return { from, to, isInline: true };
+  if ($from.parent.isTextblock && typesAround($from) === typesAround($to))
+    return { from, to, isInline: true };
   const blocks = $from.blockRange($to);
   return { from: blocks?.start ?? from, to: blocks?.end ?? to, isInline: false };
 }
@@ -40,14 +41,14 @@ const isOf = (callId: string) => (node: Node) =>
   node.marks.some(({ type, attrs }) => type.name === 'aiInteraction' && attrs.callId === callId);
 
 /** The results of `holdsModelText`. A block is the same object until it changes, so most are searched only once. */
-const looked = new WeakMap<Node, boolean>();
+const modelTextCache = new WeakMap<Node, boolean>();
 
 export function holdsModelText(block: Node): boolean {
-  const known = looked.get(block);
+  const known = modelTextCache.get(block);
   if (known !== undefined) return known;
   const mark = block.type.schema.marks.aiInteraction;
   const holds = Boolean(mark && block.rangeHasMark(0, block.content.size, mark));
-  looked.set(block, holds);
+  modelTextCache.set(block, holds);
   return holds;
 }
 

@@ -178,7 +178,7 @@ export function useTextSync({
   };
   /**
    * Merges a newer stored text into the editor while the writer has unsaved changes. Where both have changed the same
-   * words, the writer's stay, and their next save keeps the others in a version.
+   * words, the writer's stay, and their next save keeps the others in a revision.
    */
   const mergeStored = (editor: Editor) => {
     if (isSameText(sync.stored.text, sync.saved)) return;
@@ -209,7 +209,7 @@ export function useTextSync({
 
   /**
    * An edited rewriting is saved before the writer decides. When they reject it, the text goes back to what it was. The
-   * versions of a scene leave such a rewriting out anyway.
+   * revisions of a scene leave such a rewriting out anyway.
    */
   const stepInPending = (text: EditorDocument, own: Node): HistoryStep | undefined =>
     !options.reportsSteps && isSameValue(text, documentJson(own)) ? 'undo' : undefined;

@@ -143,9 +143,9 @@ function formatAtCaret(state: EditorState): string {
 
 /** Mounts an editor in the element of the returned ref, and destroys it when the component is removed. */
 export function useMountedEditor(editor: Editor) {
-  const place = useRef<HTMLDivElement>(null);
+  const container = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    editor.mount(place.current!);
+    editor.mount(container.current!);
     return () => {
       readPendingInput(editor.view);
       editor.emit('leave', { editor });
@@ -154,7 +154,7 @@ export function useMountedEditor(editor: Editor) {
       queueMicrotask(() => editor.isDestroyed && editor.destroy());
     };
   }, [editor]);
-  return place;
+  return container;
 }
 
 /** Passes the editor to its host, and null when the component is removed. */

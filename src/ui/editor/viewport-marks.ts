@@ -45,7 +45,7 @@ export const markViewportText = <Source>(
         let decorations = previous.decorations.map(transaction.mapping, doc);
         for (const range of changed) {
           const found = find(doc, source, range);
-          decorations = withoutThoseIn(range, decorations, doc);
+          decorations = clearRange(range, decorations, doc);
           if (found.length) decorations = decorations.add(doc, found);
         }
         return { source, decorations };
@@ -56,7 +56,7 @@ export const markViewportText = <Source>(
     },
   }));
 
-function withoutThoseIn({ from, to }: DocumentRange, decorations: DecorationSet, doc: Node): DecorationSet {
+function clearRange({ from, to }: DocumentRange, decorations: DecorationSet, doc: Node): DecorationSet {
   const outdated = decorations.find(from, to);
   if (!outdated.length) return decorations;
   const others = decorations.remove(outdated);

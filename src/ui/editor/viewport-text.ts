@@ -17,8 +17,8 @@ export const ViewportText = pluginExtension<DocumentRange>(
     state: {
       init: () => ({ from: 0, to: 0 }),
       apply(transaction, near) {
-        const told: DocumentRange | undefined = transaction.getMeta(viewportTextKey);
-        if (told || !transaction.docChanged) return told ?? near;
+        const reported: DocumentRange | undefined = transaction.getMeta(viewportTextKey);
+        if (reported || !transaction.docChanged) return reported ?? near;
         const { mapping } = transaction;
         return { from: mapping.map(near.from, -1), to: mapping.map(near.to, 1) };
       },

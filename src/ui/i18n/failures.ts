@@ -25,9 +25,9 @@ function formOf(sentence: string): RegExp {
 export function translateFailure(failure: string, spoken = texts): string {
   const isEnglish = spoken.getLocale() === 'en';
   for (const { name, key, form } of sentences) {
-    const said = isEnglish && !(name in advice) ? null : form.exec(failure);
-    if (!said) continue;
-    const { rest, ...names } = said.groups ?? {};
+    const match = isEnglish && !(name in advice) ? null : form.exec(failure);
+    if (!match) continue;
+    const { rest, ...names } = match.groups ?? {};
     const sentence = spoken.translate(key, names);
     return rest ? `${sentence} ${translateFailure(rest, spoken)}` : sentence;
   }

@@ -5,7 +5,7 @@ import type { LoreEntryOutline } from '#shared/records/lore';
 import { bridge } from '../kit/bridge';
 import { entryInitials } from './entry-initials';
 
-const nobody: string[] = [];
+const noEntries: string[] = [];
 
 type Pin = Parameters<typeof bridge.floaterOverlay.setPinnedSource>[0];
 
@@ -36,7 +36,7 @@ export function usePinnedEntries() {
   const translate = useTranslate();
   const novelId = useMatch('/novels/:novelId/manuscript/*')?.params.novelId;
   const showFloaterPin = novelId !== undefined;
-  const [pinnedEntryIds, setPinnedEntryIds] = useState(nobody);
+  const [pinnedEntryIds, setPinnedEntryIds] = useState(noEntries);
   useEffect(() => {
     if (!showFloaterPin) return;
     let isLate = false;
@@ -51,7 +51,7 @@ export function usePinnedEntries() {
     return () => {
       isLate = true;
       unsubscribe();
-      setPinnedEntryIds(nobody);
+      setPinnedEntryIds(noEntries);
     };
   }, [showFloaterPin]);
   const onPinEntry = ({ id, name }: LoreEntryOutline) => {

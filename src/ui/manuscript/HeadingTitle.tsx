@@ -36,7 +36,7 @@ export function HeadingTitle({ kind, heading }: HeadingTitleProps) {
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
             event.preventDefault();
-            goOnBelow(event.currentTarget, kind);
+            focusNextText(event.currentTarget, kind);
           }}
           {...title.focusHandlers}
         />
@@ -45,11 +45,11 @@ export function HeadingTitle({ kind, heading }: HeadingTitleProps) {
   );
 }
 
-const placesToGoOn = '.scene-text .ProseMirror, .add-buttons button';
+const nextTexts = '.scene-text .ProseMirror, .add-buttons button';
 
 /** Moves the focus from a title to the text below it, or to the button that adds one. */
-function goOnBelow(title: HTMLElement, kind: HeadingTitleProps['kind']) {
-  const places = kind === 'chapter' ? `${placesToGoOn}, .heading` : placesToGoOn;
+function focusNextText(title: HTMLElement, kind: HeadingTitleProps['kind']) {
+  const places = kind === 'chapter' ? `${nextTexts}, .heading` : nextTexts;
   const isBelow = (place: Node) => title.compareDocumentPosition(place) & Node.DOCUMENT_POSITION_FOLLOWING;
   const next = [...document.querySelectorAll<TiptapEditorHTMLElement>(places)].find(isBelow);
   // The next place may be another heading, when the chapter is empty. A heading takes no focus.

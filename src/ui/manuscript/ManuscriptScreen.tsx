@@ -22,7 +22,7 @@ import { ManuscriptToolbar } from './ManuscriptToolbar';
 import { useManuscriptView } from './ManuscriptViewSwitcher';
 import { useOutlineSidebar } from './outline-preference';
 import { useRememberedPlace } from './remembered-place';
-import { sceneAt, targetOf, useArrival } from './scroll-to-target';
+import { sceneAt, targetOf, useScrollToTarget } from './scroll-to-target';
 
 /** The writing screen, with the whole novel on one page. */
 export function ManuscriptScreen() {
@@ -62,7 +62,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const isTextKnown = useStoredText(firstScene) !== undefined;
   const lore = useQuery(loreQuery(structure.id));
   const isMeasured = (isTextKnown && !lore.isLoading) || !firstScene || error !== null;
-  const hasArrived = useArrival();
+  const hasArrived = useScrollToTarget();
   const { settings } = useFormatSettings();
   const { view } = useManuscriptView();
   useRememberedPlace({

@@ -101,8 +101,8 @@ const secondLine = {
   color: 'text.secondary',
 } as const;
 
-const wideFrom = 260;
-const narrowUpTo = 248;
+const minWideWidth = 260;
+const maxNarrowWidth = 248;
 
 /**
  * Whether the button has room for a second line. It changes back only at another width, so that it does not flicker.
@@ -113,8 +113,8 @@ function useIsWide(button: RefObject<HTMLElement | null>): boolean {
     const element = button.current!;
     const observer = new ResizeObserver(() => {
       const width = element.offsetWidth;
-      if (width >= wideFrom) setWide(true);
-      else if (width <= narrowUpTo) setWide(false);
+      if (width >= minWideWidth) setWide(true);
+      else if (width <= maxNarrowWidth) setWide(false);
     });
     observer.observe(element);
     return () => observer.disconnect();

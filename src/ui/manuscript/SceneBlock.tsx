@@ -27,16 +27,16 @@ export interface SceneBlockProps {
 export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
   const { scene, name } = props;
   const { isOutlineOpen } = useManuscript();
-  const place = useRef<HTMLElement>(null);
+  const container = useRef<HTMLElement>(null);
   const stored = useStoredText(scene.id);
   const { texts: sceneTexts } = useLatestNovel();
   const isWrittenIn = sceneTexts.isCreatedHere(scene.id) || isWriterIn(scene.id);
-  const isRendered = useQueuedRender(place, stored !== undefined, scene.id, isWrittenIn);
-  const isNear = useHasBeenNear(place, isRendered);
+  const isRendered = useQueuedRender(container, stored !== undefined, scene.id, isWrittenIn);
+  const isNear = useHasBeenNear(container, isRendered);
   const height = useExpectedHeight([scene]);
   return (
     <section
-      ref={place}
+      ref={container}
       id={`scene-${scene.id}`}
       data-scene-id={scene.id}
       className="row scene"
@@ -46,7 +46,7 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
       {isRendered && stored !== undefined && (
         <AppErrorBoundary translate={texts.translate}>
           <div className="main-column">
-            <SceneEditor scene={scene} stored={stored} name={name} place={place} />
+            <SceneEditor scene={scene} stored={stored} name={name} container={container} />
           </div>
           {isOutlineOpen && (
             <div className="outline-column">
@@ -56,7 +56,7 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
                 </DeferredContent>
               )}
               {!isNear && scene.summary && (
-                <UnseenSummary sceneId={scene.id} summary={scene.summary} place={place} />
+                <UnseenSummary sceneId={scene.id} summary={scene.summary} container={container} />
               )}
             </div>
           )}
@@ -73,10 +73,10 @@ const isWriterIn = (sceneId: string) =>
   document.activeElement?.closest('[data-scene-id]')?.getAttribute('data-scene-id') === sceneId;
 
 /** Returns true once the scene has been near the screen. `isRendered` is true for the scene at which the page opens. */
-function useHasBeenNear(place: RefObject<HTMLElement | null>, isRendered: boolean): boolean {
+function useHasBeenNear(container: RefObject<HTMLElement | null>, isRendered: boolean): boolean {
   const [isNear, setNear] = useState(isRendered);
   useLayoutEffect(() => {
-    const element = place.current;
+    const element = container.current;
     if (!element || isNear) return;
     if (distanceFromScreen(element) < window.innerHeight) return setNear(true);
     const onChange = (event: Event) => {
@@ -84,6 +84,6 @@ function useHasBeenNear(place: RefObject<HTMLElement | null>, isRendered: boolea
     };
     element.addEventListener('contentvisibilityautostatechange', onChange);
     return () => element.removeEventListener('contentvisibilityautostatechange', onChange);
-  }, [place, isNear]);
+  }, [container, isNear]);
   return isNear;
 }

@@ -21,19 +21,19 @@ interface SceneEditorProps {
   /** The name for screen readers, with the chapter. */
   name: string;
   /** The element of the scene. New lore names and search matches are highlighted in the nearest scenes first. */
-  place: RefObject<HTMLElement | null>;
+  container: RefObject<HTMLElement | null>;
 }
 
 /** The editor of a scene. It does not render while the writer types. */
-export const SceneEditor = memo(function SceneEditor({ scene, stored, name, place }: SceneEditorProps) {
+export const SceneEditor = memo(function SceneEditor({ scene, stored, name, container }: SceneEditorProps) {
   const translate = useTranslate();
   const surroundings = useSceneSurroundings();
   const saving = useSceneSaving(scene.id, stored);
   const { editor } = saving;
   const undoActions = useOptionalUndoActions();
   useSceneCaret(scene.id, editor);
-  const loreEntries = useQueuedSource(place, surroundings.loreEntries);
-  const searchHighlights = useQueuedValue(place, useSearchedText(scene.id, 'editor', editor));
+  const loreEntries = useQueuedSource(container, surroundings.loreEntries);
+  const searchHighlights = useQueuedValue(container, useSearchedText(scene.id, 'editor', editor));
   return (
     <>
       {scene.subtitle != null && <SceneSubtitle scene={scene} onFocus={() => clearTrackedCaret(scene.id)} />}

@@ -111,7 +111,7 @@ function SceneActions({ scene, label, name }: SceneActionsProps) {
       });
     }
   };
-  const saveVersion = async () => {
+  const saveRevision = async () => {
     try {
       saveNow();
       const content = await latestText(scene.id);
@@ -134,7 +134,7 @@ function SceneActions({ scene, label, name }: SceneActionsProps) {
         onToggleSubtitle={toggleSubtitle}
         onCustomizePov={() => setPovOpen(true)}
         onCompareRevisions={() => navigate(`/novels/${novelId}/diff?sceneId=${scene.id}`)}
-        onSaveVersion={saveVersion}
+        onSaveRevision={saveRevision}
         {...useModelActions(scene)}
       />
       {isPovOpen && <ScenePovDialog scene={scene} onClose={() => setPovOpen(false)} />}

@@ -33,10 +33,10 @@ export function SceneSummary(props: SceneSummaryProps) {
     value: summary.value ?? '',
     disabled: work !== null,
   };
-  const place = useRef<HTMLDivElement>(null);
-  const isRead = useBeingRead(place);
+  const container = useRef<HTMLDivElement>(null);
+  const isRead = useBeingRead(container);
   return (
-    <div ref={place} className="scene-summary">
+    <div ref={container} className="scene-summary">
       <SummaryField {...props} {...field} summary={summary} isRead={isRead} key={shownText} />
       {work && (
         <span className="scene-summary-progress">

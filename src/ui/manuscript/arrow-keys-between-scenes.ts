@@ -26,7 +26,7 @@ export function moveBetweenScenes(event: KeyboardEvent<HTMLElement>) {
   if (!next) return;
   event.preventDefault();
   const { left } = text.editor.view.coordsAtPos(text.editor.state.selection.head);
-  goOn(next.view, direction, left);
+  enterScene(next.view, direction, left);
 }
 
 function isAtEdge(view: EditorView, { step, line }: Direction): boolean {
@@ -37,7 +37,7 @@ function isAtEdge(view: EditorView, { step, line }: Direction): boolean {
 }
 
 /** Moves the caret into another scene. Up and down keep its horizontal position. */
-function goOn(view: EditorView, { step, line }: Direction, left: number) {
+function enterScene(view: EditorView, { step, line }: Direction, left: number) {
   const select = (selection: Selection) =>
     view.dispatch(view.state.tr.setSelection(selection).scrollIntoView());
   view.focus();

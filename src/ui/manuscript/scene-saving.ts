@@ -17,12 +17,12 @@ import { useHistoryRefresh } from '../novel/structure-actions';
 
 const saveAfter = 2000;
 
-/** Saves the text of a scene, and asks the program for a version of it when the writer pauses. */
+/** Saves the text of a scene, and asks the program for a revision of it when the writer pauses. */
 export function useSceneSaving(sceneId: string, stored: SceneContent) {
   const { texts } = useLatestNovel();
   const notify = useNotify();
   const refreshHistory = useHistoryRefresh();
-  const isInNoVersion = useRef(false);
+  const needsRevision = useRef(false);
   const sync = useTextSync({
     statusKey: sceneId,
     thing: { entityType: 'scene', entityId: sceneId },
@@ -31,7 +31,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     reportsSteps: true,
     displacedNotice: 'novels.notices.textDisplaced',
     async save(content, change) {
-      isInNoVersion.current = true;
+      needsRevision.current = true;
       const forRevision = editor && documentForRevision(editor.state);
       const patch = { content, ...change, __forRevision: forRevision && documentJson(forRevision) };
       const { data } = await bridge.scenes.update(sceneId, withoutSharedBlocks(patch));
@@ -55,27 +55,27 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     onSettled() {
       if (!autosaver.isUnsaved) texts.settled(sceneId);
     },
-    beforeCut: () => void keepVersion(),
+    beforeCut: () => void keepRevision(),
   });
   const { autosaver, editor } = sync;
 
   /**
-   * Has the program store a version of the saved text. This runs when the writer pauses or is about to delete much
+   * Has the program store a revision of the saved text. This runs when the writer pauses or is about to delete much
    * text.
    */
-  const keepVersion = async () => {
+  const keepRevision = async () => {
     autosaver.saveAsStep();
-    if (!isInNoVersion.current) return;
-    isInNoVersion.current = false;
+    if (!needsRevision.current) return;
+    needsRevision.current = false;
     await bridge.sceneRevisions.keepTyped().then(refreshHistory, console.error);
   };
   const { registerSaveHandler } = useSavingRegister();
   // biome-ignore lint/correctness/useExhaustiveDependencies: all of it belongs to the scene
   useEffect(() => {
-    const unregister = registerSaveHandler(`${sceneId}:version`, keepVersion);
+    const unregister = registerSaveHandler(`${sceneId}:revision`, keepRevision);
     return () => {
       unregister();
-      void keepVersion();
+      void keepRevision();
     };
   }, [sceneId, autosaver, registerSaveHandler]);
   const apply = (change: AppliedChange) => sync.apply(change).then(refreshHistory, console.error);
@@ -99,7 +99,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
       bridge.undoHistory.syncSceneRevision(step).then(refreshHistory, console.error);
     },
     leave() {
-      void keepVersion();
+      void keepRevision();
       sync.showStored();
     },
   };

@@ -39,7 +39,7 @@ const ownMoves = ['wheel', 'pointerdown', 'keydown', 'touchstart'] as const;
  * Scrolls to the position in the page's address, and stays there while the editors around it are created. Returns true
  * when that is finished.
  */
-export function useArrival(): boolean {
+export function useScrollToTarget(): boolean {
   const { pathname, search, key } = useLocation();
   const target = useMemo(() => targetOf({ pathname, search }), [pathname, search]);
   const [arrivedBy, setArrivedBy] = useState<string | null>(null);
@@ -55,14 +55,14 @@ export function scrollToTarget(target: ViewPosition | null, onArrive: () => void
   let isSeen = false;
   const arrive = () => {
     cancelAnimationFrame(frame);
-    for (const move of ownMoves) window.removeEventListener(move, depart, true);
+    for (const move of ownMoves) window.removeEventListener(move, stopOnInput, true);
     onArrive();
   };
   // A key or a click before the position is on the page does not stop the scrolling.
-  const depart = () => {
+  const stopOnInput = () => {
     if (isSeen || goTo(target)) arrive();
   };
-  const goOn = () => {
+  const attempt = () => {
     const before = window.scrollY;
     const isFound = goTo(target);
     const isThere = isFound && Math.abs(window.scrollY - before) < 1;
@@ -73,10 +73,10 @@ export function scrollToTarget(target: ViewPosition | null, onArrive: () => void
       console.warn('Failed to scroll to nodeId after attempts', target);
       return arrive();
     }
-    frame = requestAnimationFrame(goOn);
+    frame = requestAnimationFrame(attempt);
   };
-  for (const move of ownMoves) window.addEventListener(move, depart, true);
-  goOn();
+  for (const move of ownMoves) window.addEventListener(move, stopOnInput, true);
+  attempt();
   return arrive;
 }
 

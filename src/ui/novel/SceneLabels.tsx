@@ -46,11 +46,11 @@ export function SceneLabelChips({ labels = [], handleDeleteLabel, children }: Sc
   );
 }
 
-const inks = ['#ffffff', '#171717'];
+const textColors = ['#ffffff', '#171717'];
 
 function readableOn(background: string): string {
-  const [white, black] = inks.map((ink) => getContrastRatio(ink, background));
-  return white! > black! ? inks[0]! : inks[1]!;
+  const [white, black] = textColors.map((color) => getContrastRatio(color, background));
+  return white! > black! ? textColors[0]! : textColors[1]!;
 }
 
 interface SceneLabelMenuProps {

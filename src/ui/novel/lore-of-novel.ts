@@ -21,7 +21,7 @@ export function useLoreOfNovel(novelId: string | null | undefined) {
   return useQuery({ ...loreQuery(novelId), enabled: Boolean(novelId), select });
 }
 
-const nobody: readonly LoreEntryOutline[] = [];
+const noEntries: readonly LoreEntryOutline[] = [];
 const namesIn = (entries: readonly LoreEntryOutline[]) =>
   JSON.stringify(
     entries.map(({ id, name, aliases, aiVisibility, state }) => [id, name, aliases, aiVisibility, state]),
@@ -32,7 +32,7 @@ const namesIn = (entries: readonly LoreEntryOutline[]) =>
  * array until a name changes. Other changes are written into it.
  */
 export function useMarkedLore(novelId: string | null | undefined): readonly LoreEntryOutline[] {
-  const { data = nobody } = useLoreOfNovel(novelId);
+  const { data = noEntries } = useLoreOfNovel(novelId);
   const names = useMemo(() => namesIn(data), [data]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the names ask for another list
   const marked = useMemo(() => [...data], [names]);

@@ -78,7 +78,7 @@ export const RenderQueueContext = createContext(new RenderQueue());
  * and parts that are `isWanted` skip it.
  */
 export function useQueuedRender(
-  place: RefObject<Element | null>,
+  container: RefObject<Element | null>,
   isReady = true,
   id?: string,
   isWanted = false,
@@ -88,31 +88,33 @@ export function useQueuedRender(
     isReady && (isWanted || (id !== undefined && id === queue.first)),
   );
   useLayoutEffect(() => {
-    if (!isRendered && isReady && place.current) return queue.request(place.current, () => setRendered(true));
-  }, [queue, place, isRendered, isReady]);
+    if (!isRendered && isReady && container.current)
+      return queue.request(container.current, () => setRendered(true));
+  }, [queue, container, isRendered, isReady]);
   return isRendered;
 }
 
 /** Like `useDeferredValue`, but the parts of the page get a new value one after another, the nearest to the screen first. */
-export function useQueuedValue<Value>(place: RefObject<Element | null>, value: Value): Value {
+export function useQueuedValue<Value>(container: RefObject<Element | null>, value: Value): Value {
   const queue = useContext(RenderQueueContext);
   const [taken, setTaken] = useState(value);
   useEffect(() => {
-    if (taken !== value && place.current) return queue.request(place.current, () => setTaken(() => value));
-  }, [queue, place, taken, value]);
+    if (taken !== value && container.current)
+      return queue.request(container.current, () => setTaken(() => value));
+  }, [queue, container, taken, value]);
   return taken;
 }
 
 /** Like `useQueuedValue`, for a value that is the same in all parts of the page. */
-export function useQueuedSource<Value>(place: RefObject<Element | null>, source: Store<Value>): Value {
+export function useQueuedSource<Value>(container: RefObject<Element | null>, source: Store<Value>): Value {
   const queue = useContext(RenderQueueContext);
   const [taken, setTaken] = useState(source.read);
   useEffect(() => {
     let cancel = () => {};
     const request = () => {
       cancel();
-      if (source.read() !== taken && place.current)
-        cancel = queue.request(place.current, () => setTaken(source.read));
+      if (source.read() !== taken && container.current)
+        cancel = queue.request(container.current, () => setTaken(source.read));
     };
     // The value may have changed between the render and this effect.
     request();
@@ -121,6 +123,6 @@ export function useQueuedSource<Value>(place: RefObject<Element | null>, source:
       unsubscribe();
       cancel();
     };
-  }, [queue, place, source, taken]);
+  }, [queue, container, source, taken]);
   return taken;
 }

@@ -37,18 +37,18 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
   const { texts } = useLatestNovel();
 
   return useMemo(() => {
-    const tellFailure = (deed: keyof typeof notices, kind: Kind, error: unknown) => {
-      console.error(`The program has refused a change: ${deed} ${kind}`, error);
-      notify(`novels.notices.${notices[deed][1]}.${kind}`, { type: 'error' });
+    const tellFailure = (action: keyof typeof notices, kind: Kind, error: unknown) => {
+      console.error(`The program has refused a change: ${action} ${kind}`, error);
+      notify(`novels.notices.${notices[action][1]}.${kind}`, { type: 'error' });
     };
-    const tellDone = (deed: keyof typeof notices, kind: Kind) => {
-      notify(`novels.notices.${deed}.${kind}`, { type: notices[deed][0] });
+    const tellDone = (action: keyof typeof notices, kind: Kind) => {
+      notify(`novels.notices.${action}.${kind}`, { type: notices[action][0] });
       refreshHistory();
     };
-    const report = (deed: keyof typeof notices, kind: Kind, change: Promise<unknown>) =>
+    const report = (action: keyof typeof notices, kind: Kind, change: Promise<unknown>) =>
       change.then(
-        () => tellDone(deed, kind),
-        (error) => tellFailure(deed, kind, error),
+        () => tellDone(action, kind),
+        (error) => tellFailure(action, kind, error),
       );
 
     /** Adds a part and returns its id. The part is on the page by then. */

@@ -13,14 +13,14 @@ export function collectPromptInputs(
   const find = (name: string) =>
     components.findLast((component) => component.name === name) ??
     components.find(({ libraryPromptId }) => libraryPromptId === `prompt_lib_${name}`);
-  const reached = new Set<PromptWithInputs>(prompt ? [prompt] : []);
+  const visited = new Set<PromptWithInputs>(prompt ? [prompt] : []);
   const inputs = new Map<string, PromptInput>();
   // The loop also visits the components that it adds to the set.
-  for (const { inputs: own = [], messages = [] } of reached) {
+  for (const { inputs: own = [], messages = [] } of visited) {
     for (const input of own) if (!inputs.has(input.id)) inputs.set(input.id, input);
     for (const name of messages.flatMap(({ content }) => extractIncludeReferences(content))) {
       const component = find(name);
-      if (component && component.id !== prompt?.id) reached.add(component);
+      if (component && component.id !== prompt?.id) visited.add(component);
     }
   }
   return [...inputs.values()];

@@ -24,7 +24,7 @@ export class ComparedTexts {
     const missing = [...new Set(ids)].filter((id) => !this.revisions.has(id));
     for (const piece of splitIntoRequests(missing)) {
       const { data } = await this.request.revisions(piece);
-      // Versions of deleted scenes are missing in the answer. They count as empty.
+      // Revisions of deleted scenes are missing in the answer. They count as empty.
       for (const id of piece) this.revisions.set(id, '');
       for (const { id, contentText } of data) this.revisions.set(id, contentText);
     }

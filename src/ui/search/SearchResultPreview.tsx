@@ -49,10 +49,15 @@ function SearchPreviewPopover<Data>(props: SearchPreviewPopoverProps<Data>) {
   const { title, subtitle, onClose, action, load, queryKey, children } = props;
   const { data, error, isLoading } = useQuery({ queryKey, queryFn: load });
   const text = useRef<HTMLDivElement>(null);
+  // Escape closes the card only while the focus is in it.
   useEffect(() => text.current?.focus({ preventScroll: true }), []);
   return (
     <CardBesideSidebar label={title} onClose={onClose}>
-      <Box ref={text} tabIndex={-1} sx={{ p: 2.5, userSelect: 'text', outline: 'none !important' }}>
+      <Box
+        ref={text}
+        tabIndex={-1}
+        sx={{ p: 2.5, userSelect: 'text', '&:focus-visible': { outline: 'none' } }}
+      >
         <Typography variant="h6" component="h2">
           {title}
         </Typography>

@@ -22,6 +22,7 @@ export function useSearch(novelId: string, state: GlobalSearchUiState) {
     queryFn: async () => (await bridge.entitySearch.search(request)).data,
     enabled: isLongEnough && request.query.length >= MIN_QUERY_LENGTH,
     placeholderData: keepPreviousData,
+    // Each pause in typing makes another request. Without this, all their answers would stay in memory for minutes.
     gcTime: 0,
   });
   return {

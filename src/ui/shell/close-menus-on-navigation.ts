@@ -11,7 +11,7 @@ export function useCloseMenusOnNavigation(pathname: string) {
     shown.current = pathname;
     if (isSamePage) return;
     // A click on its backdrop closes a menu. The last one is on top and closes first.
-    const grounds = document.querySelectorAll<HTMLElement>('.MuiPopover-root > .MuiBackdrop-root');
-    for (const ground of [...grounds].reverse()) ground.click();
+    const backdrops = document.querySelectorAll<HTMLElement>('.MuiPopover-root > .MuiBackdrop-root');
+    for (const backdrop of [...backdrops].reverse()) backdrop.click();
   }, [pathname, isSamePage]);
 }

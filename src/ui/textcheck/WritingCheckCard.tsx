@@ -113,8 +113,8 @@ function useClosingCard(
   useWindowListeners(listeners, { capture: true });
   useEditorTransactionListener(editor, ({ transaction }) => {
     // A new check may no longer have the finding.
-    const stands = () => writingCheckItems(editor.state).some((other) => isSameItem(other, item));
-    if (transaction.docChanged || (isPassiveUiSync(transaction) && !stands())) openCard.set(null);
+    const isStillFound = () => writingCheckItems(editor.state).some((other) => isSameItem(other, item));
+    if (transaction.docChanged || (isPassiveUiSync(transaction) && !isStillFound())) openCard.set(null);
   });
   useEditorEvent(editor, 'destroy', () => openCard.set(null));
   useLayoutEffect(() => {

@@ -66,7 +66,7 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
   const latest = useRef({ ...props, settings: preferences?.spellcheckSettings });
   latest.current = { ...props, settings: preferences?.spellcheckSettings };
   const [editor] = useState(() => createEditor(latest));
-  const place = useMountedEditor(editor);
+  const container = useMountedEditor(editor);
   useEditorReadyCallback(editor, onEditorReady);
   useLayoutEffect(() => {
     editor.setOptions({
@@ -95,7 +95,7 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
     forgetHistory(editor);
   }, [editor, value]);
   usePluginData(editor, searchHighlightKey, searchHighlights, searchFields);
-  return <div ref={place} />;
+  return <div ref={container} />;
 }
 
 interface Latest extends WritingCheckTextFieldProps {

@@ -69,7 +69,7 @@ function Choices({ settings, isLoading, error, change, locale, anchor, onClose }
   const isOn = settings.locales.length > 0;
   const ofNovel = defaultChecksFor(useNovelEditor().novelStructure?.language ?? '').locales;
   const wantedLocales = ofNovel.length > 0 ? ofNovel : [...defaultSpellcheckLocales];
-  const walk = (step: 1 | -1) => {
+  const goTo = (step: 1 | -1) => {
     onClose();
     // The popover first returns the focus to its button. After that the text can take it.
     requestAnimationFrame(() => goToFinding(step));
@@ -144,7 +144,7 @@ function Choices({ settings, isLoading, error, change, locale, anchor, onClose }
               size="small"
               variant="outlined"
               disabled={!isOn}
-              onClick={() => walk(step)}
+              onClick={() => goTo(step)}
               sx={{ flex: 1 }}
             >
               {translate(`editor.writingChecks.popover.actions.${step > 0 ? 'next' : 'previous'}`)}

@@ -38,10 +38,11 @@ function findNext(
 ): Place | undefined {
   const texts = textsToStepThrough(start);
   const first = texts.indexOf(start);
-  for (let way = 0; way <= texts.length; way += 1) {
-    const checker = texts.at((first + way * step) % texts.length)!;
+  for (let distance = 0; distance <= texts.length; distance += 1) {
+    const checker = texts.at((first + distance * step) % texts.length)!;
     const items = writingCheckItems(checker.editor.state);
-    const isAhead = (item: WritingCheckItem) => way > 0 || compareWritingCheckItems(item, place) * step > 0;
+    const isAhead = (item: WritingCheckItem) =>
+      distance > 0 || compareWritingCheckItems(item, place) * step > 0;
     const item = step > 0 ? items.find(isAhead) : items.findLast(isAhead);
     if (item) return { checker, item };
   }
@@ -65,7 +66,7 @@ function openFinding({ checker, item }: Place) {
 }
 
 /** Opens the finding at the caret, or else the next one. */
-function goFromCaret(checker: TextChecker, step: Step) {
+function goToFindingAtCaret(checker: TextChecker, step: Step) {
   const { state } = checker.editor;
   const { from, to } = state.selection;
   const here = itemAt(state, from, to);
@@ -89,7 +90,7 @@ export function goToFinding(step: Step): boolean {
   const finding = openCard.read();
   const checker = checkerAround(document.activeElement) ?? firstInSight();
   if (finding) goToNextFinding(finding, step);
-  else if (checker) goFromCaret(checker, step);
+  else if (checker) goToFindingAtCaret(checker, step);
   return Boolean(finding ?? checker);
 }
 

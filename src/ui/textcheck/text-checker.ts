@@ -60,7 +60,7 @@ export class TextChecker {
   private readonly readings = new Set<Mapping>();
   /** Findings that the writer has ignored. An answer that was already on its way may still contain them. */
   private readonly ignored: GrammarFinding[] = [];
-  private readonly learnt = new Set<string>();
+  private readonly learnedWords = new Set<string>();
 
   constructor(
     readonly editor: Editor,
@@ -105,12 +105,12 @@ export class TextChecker {
     this.answers += 1;
     if (this.isChecking) this.isDue = true;
     if (finding) this.ignored.push(finding);
-    for (const word of words) this.learnt.add(word);
+    for (const word of words) this.learnedWords.add(word);
     this.mark(this.known.words, this.known.findings);
   }
 
   unlearn(words: readonly string[]) {
-    for (const word of words) this.learnt.delete(word);
+    for (const word of words) this.learnedWords.delete(word);
     this.checkSoon();
   }
 
@@ -194,7 +194,7 @@ export class TextChecker {
       findings,
       this.ignored.map(({ text: matchedText, ...place }) => ({ ...place, matchedText })),
     );
-    const misspelt = Object.entries(words).filter(([word]) => !this.learnt.has(word));
+    const misspelt = Object.entries(words).filter(([word]) => !this.learnedWords.has(word));
     showMarks(view, Object.fromEntries(misspelt), shown);
   }
 }

@@ -2,15 +2,15 @@ import { useLayoutEffect, useRef } from 'react';
 
 /** Moves the focus to the first enabled button when the focused one disappears or is disabled. */
 export function useFocusFallback(shown: unknown) {
-  const place = useRef<HTMLDivElement>(null);
+  const container = useRef<HTMLDivElement>(null);
   const hadFocus = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the buttons change with `shown`
   useLayoutEffect(() => {
-    if (!hadFocus.current || place.current?.querySelector(':focus:not(:disabled)')) return;
-    place.current?.querySelector<HTMLElement>('button:not(:disabled)')?.focus();
+    if (!hadFocus.current || container.current?.querySelector(':focus:not(:disabled)')) return;
+    container.current?.querySelector<HTMLElement>('button:not(:disabled)')?.focus();
   }, [shown]);
   return {
-    ref: place,
+    ref: container,
     onFocus: () => {
       hadFocus.current = true;
     },

@@ -6,8 +6,8 @@ type Settings = Record<string, string>;
 
 /** Trimmed settings without blank ones. */
 export function withoutBlanks(settings: Settings): Settings {
-  const said = Object.entries(settings).filter(([, value]) => typeof value === 'string' && value.trim());
-  return Object.fromEntries(said.map(([key, value]) => [key, value.trim()]));
+  const filled = Object.entries(settings).filter(([, value]) => typeof value === 'string' && value.trim());
+  return Object.fromEntries(filled.map(([key, value]) => [key, value.trim()]));
 }
 
 /** Fills blank settings with the provider's defaults. */

@@ -62,9 +62,9 @@ async function testOnce(connections: LlmProvidersModel, id: string, signal: Abor
     return stored;
   } catch (error) {
     if (!connections.storeTestResult(access, { lastStatus: 'error', lastTestedAt })) return null;
-    const told = toUserFacingError({ error, providerKey, secrets, ...(endpoint && { endpoint }) });
-    log.warn('LLM provider connection test failed.', { ...origin, error: told.message });
-    throw told;
+    const readable = toUserFacingError({ error, providerKey, secrets, ...(endpoint && { endpoint }) });
+    log.warn('LLM provider connection test failed.', { ...origin, error: readable.message });
+    throw readable;
   }
 }
 

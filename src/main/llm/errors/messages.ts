@@ -25,8 +25,8 @@ export function toUserFacingError({ error: thrown, secrets = {}, ...origin }: Fa
   // The libraries wrap errors of their requests in errors of their own.
   const fault = [...walk(error)].find((value) => value instanceof ServiceError);
   const words = fault && !sentence.includes(fault.message) ? [fault.message] : [];
-  const said = fault instanceof SelfExplanatoryError ? words : [sentence, ...words];
-  const message = redactKeys(said.join(' '), [secrets.apiKey, secrets.credentials]);
+  const sentences = fault instanceof SelfExplanatoryError ? words : [sentence, ...words];
+  const message = redactKeys(sentences.join(' '), [secrets.apiKey, secrets.credentials]);
   return new LlmUserFacingError(message, kind, { ...origin, providerLabel });
 }
 

@@ -10,9 +10,9 @@ export interface Turn {
  * system messages become the question. Empty messages are left out, since these services refuse them.
  */
 export function splitConversation(messages: LlmMessage[]): { system?: string; turns: Turn[] } {
-  const said = messages.filter(({ content }) => content.trim());
-  const instructions = said.filter(({ role }) => role === 'system').map(({ content }) => content);
-  const turns = said.filter((message): message is Turn => message.role !== 'system');
+  const filled = messages.filter(({ content }) => content.trim());
+  const instructions = filled.filter(({ role }) => role === 'system').map(({ content }) => content);
+  const turns = filled.filter((message): message is Turn => message.role !== 'system');
   const system = instructions.join('\n').trim();
   if (turns[0]?.role === 'user') return { turns, ...(system && { system }) };
   return { turns: [{ role: 'user', content: system || '…' }, ...turns] };

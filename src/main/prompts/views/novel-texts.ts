@@ -30,13 +30,13 @@ export function writeOutlineAround(
   const at = story.scenes.indexOf(here);
   const isSoFar = rootTagName === 'storySoFar';
   if (at < 0) return '';
-  const told = isSoFar ? story.scenes.slice(0, at) : story.scenes.slice(at + 1);
+  const scenes = isSoFar ? story.scenes.slice(0, at) : story.scenes.slice(at + 1);
   return renderOutline(story.acts, {
     ...story.outlineOptions,
     rootTagName,
     requireSummary: isSoFar,
     includeInContext: true,
-    includedSceneIds: new Set(told.map(({ id }) => id)),
+    includedSceneIds: new Set(scenes.map(({ id }) => id)),
   });
 }
 

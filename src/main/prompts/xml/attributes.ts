@@ -80,9 +80,9 @@ function titleOf(scene: SceneTitleSource): SceneTitle {
     return buildSceneTitleRecord({ ...scene, povName: scene.pointOfView });
   }
   const subtitle = scene.subtitle?.trim() || undefined;
-  const told = { subtitle, number: scene.sceneNumber, pointOfView: scene.pointOfView ?? undefined };
-  if (scene.source === 'custom-title') return { ...told, title: scene.title };
+  const common = { subtitle, number: scene.sceneNumber, pointOfView: scene.pointOfView ?? undefined };
+  if (scene.source === 'custom-title') return { ...common, title: scene.title };
   const numbered = `Scene ${scene.sceneNumber}`;
-  if (scene.mode !== 'scene-number-with-subtitle') return { ...told, title: subtitle ?? numbered };
-  return { ...told, title: subtitle ? `${numbered}: ${subtitle}` : numbered };
+  if (scene.mode !== 'scene-number-with-subtitle') return { ...common, title: subtitle ?? numbered };
+  return { ...common, title: subtitle ? `${numbered}: ${subtitle}` : numbered };
 }

@@ -69,22 +69,22 @@ export function formatLoreEntriesXml(
   details: readonly LoreDetail[],
   options: LoreOptions = {},
 ): string[] {
-  const told = filterLoreByVisibility(entries, options);
-  const names = new Map(told.map(({ id, name }) => [id, name]));
+  const visible = filterLoreByVisibility(entries, options);
+  const names = new Map(visible.map(({ id, name }) => [id, name]));
   const known = details
     .filter((detail) => !isFieldKeptFromAi(detail, true))
     .sort((a, b) => a.name.localeCompare(b.name));
-  return told.map((entry) => {
+  return visible.map((entry) => {
     const attributes = [xmlAttribute('name', entry.name)];
     if (entry.aliases?.length) attributes.push(xmlAttribute('aliases', entry.aliases.join(' ')));
     const children: string[] = [];
     const description = richTextToMarkdown(richTextForAi(entry.description));
     if (description) children.push(wrapXmlElement('description', description));
     for (const detail of known) {
-      const told = writeDetail(detail, entry.fields?.[detail.id], names);
-      if (told?.attribute !== undefined)
-        attributes.push(xmlAttribute(toCamelCase(detail.name), told.attribute));
-      if (told?.child) children.push(told.child);
+      const written = writeDetail(detail, entry.fields?.[detail.id], names);
+      if (written?.attribute !== undefined)
+        attributes.push(xmlAttribute(toCamelCase(detail.name), written.attribute));
+      if (written?.child) children.push(written.child);
     }
     return nestXmlElements(entry.type || 'entry', children, attributes);
   });

@@ -5,7 +5,7 @@ import { mergeIntoText } from '../../records/merge-documents';
 import type { SceneRevisionsModel } from '../scene-revisions';
 import type { UndoHistoryModel } from './undo-log';
 
-/** How the history entries of a document store its text. */
+/** Reads and writes the text of a document in its history entries. */
 interface TextStorage {
   kind: 'scene' | 'plain';
   read(state: UndoState): EditorDocument | null | undefined;

@@ -30,9 +30,9 @@ export function useChatWindow() {
 
   /** Switches to another chat, unless that is open in another window. */
   const switchTo = async ({ id }: { id: string }) => {
-    const turned = await attempt(() => bridge.chat.rebindDetached({ conversationId: id }));
-    if (turned?.success) navigate(chatWindowPath({ id, novelId }));
-    else if (turned) notify('chat.sidebar.detachedTitle', { type: 'warning' });
+    const switched = await attempt(() => bridge.chat.rebindDetached({ conversationId: id }));
+    if (switched?.success) navigate(chatWindowPath({ id, novelId }));
+    else if (switched) notify('chat.sidebar.detachedTitle', { type: 'warning' });
   };
   const { begin, clone, remove, rename, dialog } = useChatActions(switchTo);
   return {

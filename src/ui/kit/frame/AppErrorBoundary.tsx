@@ -50,10 +50,10 @@ interface FailureProps extends Pick<Props, 'translate'> {
 function Failure({ error, translate, onTryAgain }: FailureProps) {
   const { pathname } = useLocation();
   const navigate = useNavigate();
-  const place = useRef(pathname);
+  const shownPath = useRef(pathname);
   // After a page change, the failed part is tried again.
   useEffect(() => {
-    if (pathname !== place.current) onTryAgain();
+    if (pathname !== shownPath.current) onTryAgain();
   }, [pathname, onTryAgain]);
   return (
     <div role="alert" style={look}>

@@ -17,16 +17,16 @@ const stopAt = (target: EventTarget) => (target as Element).closest<HTMLElement>
 export function useArrowKeyList(ids: readonly string[], selectedId: string | null) {
   const [reachedId, setReachedId] = useState<string | null>(null);
   const stopId = [reachedId, selectedId].find((id) => id !== null && ids.includes(id)) ?? ids[0];
-  const place = useRef<HTMLDivElement>(null);
+  const container = useRef<HTMLDivElement>(null);
   const isListed = selectedId !== null && ids.includes(selectedId);
   useEffect(() => {
     // The selected item may be new or chosen on another screen, and thus out of view.
-    const selected = isListed && place.current?.querySelector(`[data-stop="${CSS.escape(selectedId)}"]`);
+    const selected = isListed && container.current?.querySelector(`[data-stop="${CSS.escape(selectedId)}"]`);
     if (selected) selected.scrollIntoView({ block: 'nearest' });
   }, [isListed, selectedId]);
   return {
     list: {
-      ref: place,
+      ref: container,
       onKeyDown: stepThrough,
       onFocus: ({ target }: FocusEvent) => setReachedId(stopAt(target)?.dataset.stop ?? stopId ?? null),
     },

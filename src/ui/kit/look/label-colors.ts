@@ -37,12 +37,12 @@ export const colorOptions = LABEL_COLORS.map((value) => ({ name: colorNames[valu
 /**
  * A colour for text. It is made darker or lighter until it is readable on the page, even on a tint of the same colour.
  */
-export const readableColor = (color: string, theme: Theme) => standOut(color, theme, 5.5);
+export const readableColor = (color: string, theme: Theme) => withContrast(color, theme, 5.5);
 
 /** A colour for the stripe at the edge of a card. Without the change, black would be invisible on a dark page. */
-export const stripeColor = (color: LabelColor, theme: Theme) => standOut(solid[color], theme, 1.8);
+export const stripeColor = (color: LabelColor, theme: Theme) => withContrast(solid[color], theme, 1.8);
 
-function standOut(color: string, { palette }: Theme, contrast: number): string {
+function withContrast(color: string, { palette }: Theme, contrast: number): string {
   const change = palette.mode === 'dark' ? lighten : darken;
   let visible = color;
   while (getContrastRatio(visible, palette.background.paper) < contrast) visible = change(visible, 0.1);

@@ -44,14 +44,14 @@ const contents = new WeakMap<
 export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
   const { list, setList, onDrop, onStart, onEnd, handle, group, swapThreshold, scroll, children, ...box } =
     props;
-  const place = useRef<HTMLDivElement>(null);
+  const container = useRef<HTMLDivElement>(null);
   const listeners = useRef({ onStart, onEnd });
   useLayoutEffect(() => {
-    contents.set(place.current!, { list, setList, onDrop, handle } as never);
+    contents.set(container.current!, { list, setList, onDrop, handle } as never);
     listeners.current = { onStart, onEnd };
   });
   useEffect(() => {
-    const element = place.current!;
+    const element = container.current!;
     let endEscape = () => {};
     const sortable = Sortable.create(element, {
       ...look,
@@ -86,7 +86,7 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
     };
   }, [handle, group, swapThreshold, scroll]);
   return (
-    <Box ref={place} data-sortable-group={group} {...box}>
+    <Box ref={container} data-sortable-group={group} {...box}>
       {children}
     </Box>
   );

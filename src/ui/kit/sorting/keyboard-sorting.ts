@@ -160,8 +160,8 @@ function distanceTo(arrow: Arrow, here: DOMRect, there: DOMRect): number {
   const aside = isVertical
     ? Math.max(0, there.left - here.right, here.left - there.right)
     : Math.max(0, there.top - here.bottom, here.top - there.bottom);
-  const askew = isVertical ? there.left - here.left : there.top - here.top;
-  return ahead + 2 * aside + Math.abs(askew) / 100;
+  const offset = isVertical ? there.left - here.left : there.top - here.top;
+  return ahead + 2 * aside + Math.abs(offset) / 100;
 }
 
 /** Moves an item past a neighbour in its own list, or next to an item of another list. */

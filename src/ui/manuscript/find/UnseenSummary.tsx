@@ -6,11 +6,11 @@ interface UnseenSummaryProps {
   sceneId: string;
   summary: string;
   /** The scene on the page. */
-  place: RefObject<HTMLElement | null>;
+  container: RefObject<HTMLElement | null>;
 }
 
 /** Adds a summary to the search that is too far from the screen to be rendered. */
-export function UnseenSummary({ sceneId, summary, place }: UnseenSummaryProps) {
+export function UnseenSummary({ sceneId, summary, container }: UnseenSummaryProps) {
   const search = useOptionalNovelSearch();
   useLayoutEffect(
     () =>
@@ -19,13 +19,13 @@ export function UnseenSummary({ sceneId, summary, place }: UnseenSummaryProps) {
         kind: 'summary',
         find: (options) => findTextOccurrences(summary, options),
         rectAt() {
-          const { top = 0 } = place.current?.getBoundingClientRect() ?? {};
+          const { top = 0 } = container.current?.getBoundingClientRect() ?? {};
           return { top, bottom: top };
         },
         // In view, the summary is rendered and its own field replaces this entry.
-        enter: () => place.current?.scrollIntoView(),
+        enter: () => container.current?.scrollIntoView(),
       }),
-    [search, sceneId, summary, place],
+    [search, sceneId, summary, container],
   );
   return null;
 }

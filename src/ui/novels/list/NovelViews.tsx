@@ -56,11 +56,11 @@ function Novels({ sx, children }: { sx: object; children: ReactNode }) {
 
 export function NovelGridCard() {
   const novel = useRecordContext<Novel>();
-  const wayIn = useNovelOpening(novel);
+  const opening = useNovelOpening(novel);
   if (!novel) return null;
   return (
     <Card elevation={0} sx={{ width: 240, backgroundColor: 'transparent', overflow: 'visible' }}>
-      <CardActionArea {...wayIn} sx={gridAction}>
+      <CardActionArea {...opening} sx={gridAction}>
         <Cover novel={novel} width={240} height={320} />
         <Box sx={{ py: 1.5 }}>
           <NovelTitle novel={novel} />
@@ -82,11 +82,11 @@ const gridAction = {
 
 export function NovelListCard() {
   const novel = useRecordContext<Novel>();
-  const wayIn = useNovelOpening(novel);
+  const opening = useNovelOpening(novel);
   if (!novel) return null;
   return (
     <Card variant="outlined">
-      <CardActionArea {...wayIn} sx={{ display: 'flex', justifyContent: 'flex-start', gap: 2, p: 1.5 }}>
+      <CardActionArea {...opening} sx={{ display: 'flex', justifyContent: 'flex-start', gap: 2, p: 1.5 }}>
         <Cover novel={novel} width={60} height={80} />
         <Box sx={{ minWidth: 0 }}>
           <NovelTitle novel={novel} />
@@ -150,8 +150,8 @@ function formatLastChange(updatedAt: string, locale: string): string {
  */
 function useNovelOpening(novel: Novel | undefined) {
   const navigate = useLateNavigate();
-  const wayIn = () => ({ novelId: novel!.id, fallbackViewPosition: novel!.viewPosition });
-  const look = () => prerenderNovel(wayIn());
+  const opening = () => ({ novelId: novel!.id, fallbackViewPosition: novel!.viewPosition });
+  const look = () => prerenderNovel(opening());
   const leave = () => cancelPrerender(novel!.id);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a card that goes away has shown one novel
   useEffect(() => leave, []);
@@ -162,7 +162,7 @@ function useNovelOpening(novel: Novel | undefined) {
     onBlur: leave,
     onClick: () => {
       returnToWriting();
-      navigate(prepareNovel(wayIn()));
+      navigate(prepareNovel(opening()));
     },
   };
 }

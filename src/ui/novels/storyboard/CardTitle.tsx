@@ -16,7 +16,7 @@ interface CardTitleProps {
 }
 
 /** Moves the focus from a title into the card: to its first chapter or scene, or to the button that adds one. */
-function goOn(title: HTMLElement) {
+function focusFirstPart(title: HTMLElement) {
   const card = title.closest<HTMLElement>('.chapter-card, .act-card');
   if (!card) return;
   const { chapterId, actId } = card.dataset;
@@ -43,7 +43,7 @@ export function CardTitle({ kind, heading, label, part }: CardTitleProps) {
         onClick={selectDefaultTitle}
         onChange={(event) => title.change(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing) goOn(event.currentTarget);
+          if (event.key === 'Enter' && !event.nativeEvent.isComposing) focusFirstPart(event.currentTarget);
         }}
         {...title.focusHandlers}
       />

@@ -11,10 +11,10 @@ const markup = LRLanguage.define({ name: 'markup', parser });
 /** A read-only view of a text for models, with coloured markup. */
 export function MarkupView({ text, label }: { text: string; label: string }) {
   const theme = useTheme();
-  const place = useRef<HTMLDivElement>(null);
+  const container = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const view = new EditorView({
-      parent: place.current!,
+      parent: container.current!,
       doc: text,
       extensions: [
         markup,
@@ -27,7 +27,7 @@ export function MarkupView({ text, label }: { text: string; label: string }) {
     });
     return () => view.destroy();
   }, [text, label, theme]);
-  return <Box ref={place} sx={size} />;
+  return <Box ref={container} sx={size} />;
 }
 
 const size = {

@@ -70,7 +70,7 @@ export function TemplateEditor(props: TemplateEditorProps) {
   const { value, schema, label, placeholder = '', isReadOnly = false, height } = props;
   const translate = useTranslate();
   const theme = useTheme();
-  const place = useRef<HTMLDivElement>(null);
+  const container = useRef<HTMLDivElement>(null);
   const latest = useRef(props);
   latest.current = props;
   const settings = useMemo(
@@ -98,12 +98,12 @@ export function TemplateEditor(props: TemplateEditorProps) {
       if (update.transactions.some(({ effects }) => effects.length)) onProblems?.(problemsOf(update.state));
     };
     const view = new EditorView({
-      parent: place.current!,
+      parent: container.current!,
       doc: latest.current.value,
       extensions: [editor.settings.of(settings), baseExtensions, EditorView.updateListener.of(onUpdate)],
     });
     editor.view = view;
-    exposeToTests(place.current!, view);
+    exposeToTests(container.current!, view);
     return () => view.destroy();
   }, []);
   useLayoutEffect(() => {
@@ -116,7 +116,7 @@ export function TemplateEditor(props: TemplateEditorProps) {
 
   return (
     <Box
-      ref={place}
+      ref={container}
       onFocus={props.onFocus}
       onBlur={props.onBlur}
       onKeyDown={(event) => {
@@ -140,9 +140,9 @@ function problemsOf(state: EditorState): Diagnostic[] {
   return problems;
 }
 
-function exposeToTests(place: HTMLElement, view: EditorView) {
+function exposeToTests(container: HTMLElement, view: EditorView) {
   if (!bridge.e2e) return;
-  Object.assign(place, {
+  Object.assign(container, {
     __tamberPromptView: view,
     __tamberPromptStartCompletion: () => startCompletion(view),
   });

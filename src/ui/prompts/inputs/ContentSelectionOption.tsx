@@ -50,7 +50,7 @@ export function ContentSelectionOption({ kind, scope, onChange }: ContentSelecti
   const Icon = icons[kind];
   const Detailed = details[kind];
   const name = text(`kinds.${kind}`);
-  const summary = scope.enabled && Detailed === PartDetails && text(treatmentText(scope));
+  const summary = scope.enabled && Detailed === PartDetails && text(treatAsKey(scope));
   return (
     <FoldingSection
       toggle={{
@@ -75,7 +75,7 @@ export function ContentSelectionOption({ kind, scope, onChange }: ContentSelecti
   );
 }
 
-const treatmentText = ({ treatAs }: ContentScope) =>
+const treatAsKey = ({ treatAs }: ContentScope) =>
   treatAs === 'summary_outline' ? 'summaryOutline' : 'fullText';
 
 function NovelDetails({ scope, onChange }: Parameters<Details>[0]) {
@@ -108,7 +108,7 @@ function PartDetails({ scope, onChange }: Parameters<Details>[0]) {
   return (
     <ChoiceButtons
       options={['full_text', 'summary_outline']}
-      labelOf={(treatAs) => text(treatmentText({ treatAs }))}
+      labelOf={(treatAs) => text(treatAsKey({ treatAs }))}
       disabled={!scope.enabled}
       value={scope.treatAs ?? 'full_text'}
       onChange={(treatAs) => onChange({ ...scope, treatAs })}

@@ -20,19 +20,21 @@ interface RestoreButtonProps {
   onRestore: (revisionId: string) => void;
 }
 
-/** Restores the text of a scene from a revision. The current text is saved as a version first. */
+/** Restores the text of a scene from a revision. The current text is saved as a revision first. */
 export function RestoreButton({ sceneId, revisionId, onRestore }: RestoreButtonProps) {
   const text = useTexts('novels.diffMock.actions');
   const client = useQueryClient();
   /** The restore to be confirmed. It keeps its own ids, because the selection may change while the dialog is open. */
-  const [asked, setAsked] = useState<{ sceneId: string; versionId: string; revisionId: string } | null>(null);
+  const [asked, setAsked] = useState<{ sceneId: string; sceneRevisionId: string; revisionId: string } | null>(
+    null,
+  );
   const { isRestoring, restore, tellFailure } = useRestore();
   const ask = async (wish: { sceneId: string; revisionId: string }) => {
     try {
       const { sceneRevisionMap } = await readRevision(client, wish.revisionId);
-      const versionId = sceneRevisionMap[wish.sceneId];
-      if (!versionId) throw new Error(text('restoreWithoutText'));
-      setAsked({ ...wish, versionId });
+      const sceneRevisionId = sceneRevisionMap[wish.sceneId];
+      if (!sceneRevisionId) throw new Error(text('restoreWithoutText'));
+      setAsked({ ...wish, sceneRevisionId });
     } catch (error) {
       tellFailure(error);
     }
@@ -55,7 +57,7 @@ export function RestoreButton({ sceneId, revisionId, onRestore }: RestoreButtonP
           action={text('restore')}
           onDelete={() => {
             onRestore(asked.revisionId);
-            void restore(asked.sceneId, asked.versionId);
+            void restore(asked.sceneId, asked.sceneRevisionId);
           }}
           onClose={() => setAsked(null)}
         />
@@ -75,12 +77,12 @@ function useRestore() {
     console.error('Failed to restore revision:', error);
     notify(`${translate('novels.diffMock.actions.restoreError')} ${messageOf(error)}`, { type: 'error' });
   };
-  const restore = async (sceneId: string, versionId: string) => {
+  const restore = async (sceneId: string, sceneRevisionId: string) => {
     setRestoring(true);
     try {
-      const { data: version } = await bridge.sceneRevisions.getOne(versionId);
-      if (!version) throw new Error('Scene revision not found');
-      const content = (version.contentJson ?? null) as EditorDocument | null;
+      const { data: revision } = await bridge.sceneRevisions.getOne(sceneRevisionId);
+      if (!revision) throw new Error('Scene revision not found');
+      const content = (revision.contentJson ?? null) as EditorDocument | null;
       await bridge.scenes.update(sceneId, { content });
       await bridge.sceneRevisions.create({ sceneId, content, source: 'manual' });
       await refetch();

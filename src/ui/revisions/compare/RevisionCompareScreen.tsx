@@ -53,12 +53,12 @@ function Comparison({ novel, history, showOlder }: ComparisonProps) {
   const obstacle =
     (choice.rightId && 'restoreCurrentOnly') || (scope.type !== 'scene' && 'restoreScopeOnlyScene');
 
-  const { rememberFound } = choice;
-  const foundId = choice.leftId ? undefined : compared?.left.id;
+  const { rememberAutomatic } = choice;
+  const automaticId = choice.leftId ? undefined : compared?.left.id;
   // biome-ignore lint/correctness/useExhaustiveDependencies: noted once for each that is found
   useEffect(() => {
-    if (foundId) rememberFound(foundId);
-  }, [foundId]);
+    if (automaticId) rememberAutomatic(automaticId);
+  }, [automaticId]);
   return (
     <>
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'flex-end', gap: 1, mb: 3 }}>

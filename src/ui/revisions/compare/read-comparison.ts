@@ -33,7 +33,7 @@ export interface ComparedRevisions {
 }
 
 interface RevisionSide extends ComparedSide {
-  /** The id of the scene version that the revision holds. */
+  /** The id of the scene's revision that belongs to this revision of the novel. */
   textIdOf: (sceneId: string) => string | undefined;
 }
 

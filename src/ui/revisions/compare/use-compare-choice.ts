@@ -32,21 +32,21 @@ export function useCompareChoice(novelId: string, history: readonly RevisionEntr
   const isStayingHere = useIsStaying();
   const params = new URLSearchParams(search);
   const listed = (id: string | null) => (history.some((entry) => entry.id === id) ? id : null);
-  const isFound = Boolean((state as { isFound?: boolean } | null)?.isFound);
+  const isAutomatic = Boolean((state as { isAutomatic?: boolean } | null)?.isAutomatic);
   const sceneId = params.get('sceneId');
 
-  const write = (choice: Choice, found = isFound) => {
+  const write = (choice: Choice, automatic = isAutomatic) => {
     // The writer may have left the page while a text was being restored. Changing the address would bring them back.
     if (!isStayingHere()) return;
     for (const [name, value] of Object.entries(choice)) {
       if (value) params.set(name, value);
       else params.delete(name);
     }
-    navigate({ search: `?${params}` }, { replace: true, state: { isFound: found } });
+    navigate({ search: `?${params}` }, { replace: true, state: { isAutomatic: automatic } });
   };
   return {
     scope: parseDiffScope(params.get('scope') ?? (sceneId && `scene:${sceneId}`)),
-    leftId: isFound ? null : listed(params.get('revisionId')),
+    leftId: isAutomatic ? null : listed(params.get('revisionId')),
     rightId: listed(rightIdIn(params, novelId)),
     chooseLeft: (revisionId: string) => write({ revisionId }, false),
     chooseScope: (scope: string) => write({ scope }),
@@ -58,7 +58,7 @@ export function useCompareChoice(novelId: string, history: readonly RevisionEntr
     /**
      * Adds the automatically selected revision to the address, so that the browser's Back leads to the same comparison.
      */
-    rememberFound(revisionId: string) {
+    rememberAutomatic(revisionId: string) {
       if (params.get('revisionId') !== revisionId) write({ revisionId }, true);
     },
   };

@@ -17,10 +17,10 @@ export function SavingIndicator() {
   const translate = useTranslate();
   const { globalStatus, lastFailure } = useSavingStatus();
   const { icon: Icon, text, color } = looks[globalStatus];
-  const told = translate(text, { error: lastFailure });
+  const label = translate(text, { error: lastFailure });
   return (
-    <Box data-tooltip={told} role="status" data-saving-status={globalStatus} sx={{ display: 'flex', color }}>
-      <Icon fontSize="small" titleAccess={told} />
+    <Box data-tooltip={label} role="status" data-saving-status={globalStatus} sx={{ display: 'flex', color }}>
+      <Icon fontSize="small" titleAccess={label} />
     </Box>
   );
 }

@@ -15,7 +15,7 @@ import { formatLanguageFileMessage, languageFileSentence } from './language-file
 /** The settings for language data, which is not part of the program and has to be downloaded. */
 export function LanguageFilesSection() {
   const text = useTexts('system.settings.languageFiles');
-  const place = useRef<HTMLDivElement>(null);
+  const section = useRef<HTMLDivElement>(null);
   const [search, setSearch] = useSearchParams();
   const isSought = search.get('focus') === 'language-files';
   const { isBusy } = useLanguageAssets();
@@ -24,12 +24,12 @@ export function LanguageFilesSection() {
   const cards = { download, isHeld: isBusy || download.isAtWork || isRemoving, setRemoving };
   useEffect(() => {
     if (!isSought) return;
-    place.current?.scrollIntoView({ behavior: 'smooth' });
+    section.current?.scrollIntoView({ behavior: 'smooth' });
     search.delete('focus');
     setSearch(search, { replace: true });
   }, [isSought, search, setSearch]);
   return (
-    <Box ref={place} sx={{ scrollMarginTop: 96 }}>
+    <Box ref={section} sx={{ scrollMarginTop: 96 }}>
       <SettingsSection title={text('title_title')} description={text('description_action_instruction')}>
         <Stack spacing={2}>
           <LanguageCard language="en" {...cards} />

@@ -19,8 +19,8 @@ import type { Beat } from './use-beat';
 
 /** The prompt, model and inputs of a beat, and the button that starts the writing. */
 export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
-  const place = useRef<HTMLDivElement>(null);
-  const isOnScreen = useOnScreen(place);
+  const form = useRef<HTMLDivElement>(null);
+  const isOnScreen = useOnScreen(form);
   const { inputs, entered, selector, tweaker, model } = beat;
   const translate = useTranslate();
   const fields = {
@@ -31,7 +31,7 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
   };
   return (
     <Box
-      ref={place}
+      ref={form}
       sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1.25, px: 2, pb: 1.5 }}
     >
       {error && (

@@ -27,10 +27,16 @@ export function BeatNodeView(props: ReactNodeViewProps) {
 
 /** The controls are rendered only when the beat comes near the screen. */
 function Controls(props: BeatControlsProps) {
-  const place = useRef<HTMLDivElement>(null);
-  const isNear = useNearScreen(place);
+  const container = useRef<HTMLDivElement>(null);
+  const isNear = useNearScreen(container);
   return (
-    <Box ref={place} contentEditable={false} lang={texts.getLocale()} onMouseDown={keepFocus} sx={controls}>
+    <Box
+      ref={container}
+      contentEditable={false}
+      lang={texts.getLocale()}
+      onMouseDown={keepFocus}
+      sx={controls}
+    >
       {isNear && <BeatControls {...props} />}
     </Box>
   );

@@ -21,15 +21,15 @@ const look = {
 export function RunningBeat({ state, beat }: { state: TextRunState; beat: Beat }) {
   const run = beat.run()!;
   const { phase, words, reasoning, error } = state;
-  const place = useRef<HTMLDivElement>(null);
+  const container = useRef<HTMLDivElement>(null);
   const hasJustBegun = phase === 'waiting';
   // The form that was here before was taller. After a click on its last button, these buttons may be off the screen.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only where this takes the place of the form
   useEffect(() => {
-    if (hasJustBegun) place.current?.scrollIntoView({ block: 'nearest' });
+    if (hasJustBegun) container.current?.scrollIntoView({ block: 'nearest' });
   }, []);
   return (
-    <Box ref={place} sx={look}>
+    <Box ref={container} sx={look}>
       <GenerationControls
         isAtWork={phase !== 'over'}
         wordCount={phase === 'over' ? words : 0}

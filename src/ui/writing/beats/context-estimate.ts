@@ -43,11 +43,11 @@ let last: Promise<unknown> = Promise.resolve();
 
 /** Requests one estimate after the other, because the program renders a whole prompt for each. */
 function queueEstimate(request: ProseGenerationRequest, signal: AbortSignal) {
-  const turn = last.then(async () =>
+  const estimate = last.then(async () =>
     signal.aborted ? null : (await bridge.ai.estimateProseTokens(request)).data,
   );
-  last = turn.catch(() => undefined);
-  return turn;
+  last = estimate.catch(() => undefined);
+  return estimate;
 }
 
 /** Estimates the length of the prompt for a beat on the screen. The last known estimate is shown in the meantime. */

@@ -12,27 +12,27 @@ function watch(entries: IntersectionObserverEntry[]) {
 }
 
 /** True from the first time that the element is on the screen, or half a screen from it. */
-export function useNearScreen(place: RefObject<Element | null>): boolean {
+export function useNearScreen(container: RefObject<Element | null>): boolean {
   const [isNear, setNear] = useState(false);
   useLayoutEffect(() => {
-    const element = place.current;
+    const element = container.current;
     if (!element || isNear) return;
     observer ??= new IntersectionObserver(watch, { rootMargin: '50%' });
     cameNear.set(element, () => setNear(true));
     observer.observe(element);
     return () => observer?.unobserve(element);
-  }, [place, isNear]);
+  }, [container, isNear]);
   return isNear;
 }
 
 /** Whether the element is on the screen at this moment. */
-export function useOnScreen(place: RefObject<Element | null>): boolean {
+export function useOnScreen(container: RefObject<Element | null>): boolean {
   const [isOnScreen, setOnScreen] = useState(false);
   useEffect(() => {
-    if (!place.current) return;
+    if (!container.current) return;
     const own = new IntersectionObserver((entries) => setOnScreen(entries.at(-1)!.isIntersecting));
-    own.observe(place.current);
+    own.observe(container.current);
     return () => own.disconnect();
-  }, [place]);
+  }, [container]);
   return isOnScreen;
 }

@@ -58,7 +58,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
       },
     [sceneId, beatId, prompt, entered.value, preferredModel, reasoningEffort],
   );
-  const whyNot = !prompt
+  const obstacle = !prompt
     ? isLoading
       ? 'prompts.selector.loading'
       : 'ai.generationControls.selectPromptFirst'
@@ -68,7 +68,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
 
   const generate = () => {
     // The retry button of a pending text can be pressed when there is no model any more.
-    if (whyNot) return notify(whyNot, { type: 'warning' });
+    if (obstacle) return notify(obstacle, { type: 'warning' });
     if (!request) return;
     entered.saveNow();
     const { callId } = writeFromBeat({
@@ -151,8 +151,8 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
       },
       onSelectModel: (key: string | null) => updateAttributes({ model: model.choose(key) }),
       onGenerate: generate,
-      isGenerateDisabled: Boolean(whyNot),
-      generateDisabledReason: whyNot && translate(whyNot),
+      isGenerateDisabled: Boolean(obstacle),
+      generateDisabledReason: obstacle && translate(obstacle),
       reasoningEffort: effort,
       onReasoningEffortChange: (chosen: ReasoningEffort) => updateAttributes({ reasoningEffort: chosen }),
     },

@@ -34,8 +34,8 @@ export function textAroundCaret(doc: Node, caret: number) {
 }
 
 /** The first paragraph of the answer, in the novel's own punctuation. */
-export function finalizeDialogueLine(said: string, settings: SpellcheckSettings | null): string {
-  const paragraphs = said.replace(/\r\n?/g, '\n').split(/\n\s*\n/);
+export function finalizeDialogueLine(written: string, settings: SpellcheckSettings | null): string {
+  const paragraphs = written.replace(/\r\n?/g, '\n').split(/\n\s*\n/);
   const line = paragraphs.map((text) => text.replace(/\s+/g, ' ').trim()).find(Boolean) ?? '';
   return smartenText(line, settings);
 }
@@ -66,14 +66,14 @@ export function writeDialogueLine({
     editor,
     findPlace: (doc) => placeOfLine(doc, from),
     label: texts.translate('ai.generationControls.writingLine'),
-    read(said): DocumentNode[] {
-      const text = finalizeDialogueLine(said, spellcheckSettings);
+    read(written): DocumentNode[] {
+      const text = finalizeDialogueLine(written, spellcheckSettings);
       return [{ type: 'paragraph', content: [{ type: 'text', text }] }];
     },
     ask(callId, callbacks) {
-      const stopHearing = bridge.ai.generateDialogueLine(request, callbacks, { callId });
+      const unsubscribe = bridge.ai.generateDialogueLine(request, callbacks, { callId });
       return () => {
-        stopHearing();
+        unsubscribe();
         bridge.ai.abortDialogueLine({ callId });
       };
     },

@@ -14,10 +14,10 @@ import type { RewritePass, Rewriting } from './use-rewriting';
  * Scrolls the page when the panel covers the end of the text, so that the writer can read it. Text outside of the
  * window does not move.
  */
-function uncover(panel: HTMLElement, callId?: string) {
+function scrollTextClear(panel: HTMLElement, callId?: string) {
   // The writer may be about to press a button in the scene, which would slip away from under the pointer.
-  const aim = document.querySelector('.scene :is(button, a):hover');
-  if (aim && !panel.contains(aim)) return;
+  const hovered = document.querySelector('.scene :is(button, a):hover');
+  if (hovered && !panel.contains(hovered)) return;
   const words = panel.closest('[data-scene-id]')?.querySelectorAll(`[data-ai-call="${callId}"]`);
   if (!words?.length) return;
   const { top } = words[0]!.getBoundingClientRect();
@@ -43,7 +43,7 @@ export function RewriteProgressPanel({ runKey, pass, ...actions }: RewriteProgre
   const isOver = state?.phase === 'over';
   // biome-ignore lint/correctness/useExhaustiveDependencies: when it begins, and when all has been written
   useEffect(() => {
-    if (panel.current) uncover(panel.current, runAt(runKey)?.callId);
+    if (panel.current) scrollTextClear(panel.current, runAt(runKey)?.callId);
   }, [isOver]);
   if (!state) return null;
   const { mode, scope, segmentIndex, segmentCount } = pass;

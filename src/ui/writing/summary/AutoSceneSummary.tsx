@@ -35,7 +35,7 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
   const [outcome, setOutcome] = useState<Outcome | null>(null);
   const text = useTexts('novels.manuscript.autoSummary');
 
-  const tellOfSummary = () => {
+  const announceSummary = () => {
     announce('tamberlyn:novelStructureChanged');
     refreshHistory();
   };
@@ -44,7 +44,7 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
       try {
         const isWritten = await syncSummary(job, ensureSaved);
         if (!isWritten) return;
-        tellOfSummary();
+        announceSummary();
         setOutcome({ job });
       } catch (error) {
         const { sceneId, jobId, undoGroupId } = job;
@@ -86,7 +86,7 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
       if (!steps[0]) notify(text('undoUnavailable'), { type: 'warning' });
       else if (await isEditedSince(sceneId, steps)) {
         await restoreSummary(sceneId, steps);
-        tellOfSummary();
+        announceSummary();
       } else await undoActions?.undoById(steps[0].id);
     } catch (error) {
       notify(messageOf(error) || text('undoError'), { type: 'error' });

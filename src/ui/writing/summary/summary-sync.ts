@@ -101,11 +101,11 @@ export async function findSteps(undoGroupId: string): Promise<UndoHistoryEntry[]
 export async function isEditedSince(sceneId: string, steps: UndoHistoryEntry[]): Promise<boolean> {
   const taken = steps.find(({ actionType }) => actionType === 'scene.content.revision');
   if (!taken) return false;
-  const [{ data: scene }, { data: version }] = await Promise.all([
+  const [{ data: scene }, { data: revision }] = await Promise.all([
     bridge.scenes.getOne(sceneId),
     bridge.sceneRevisions.getOne(String(taken.after?.revisionId)),
   ]);
-  return docToPlainText(scene?.content) !== docToPlainText(version?.contentJson);
+  return docToPlainText(scene?.content) !== docToPlainText(revision?.contentJson);
 }
 
 /** Restores the summary alone, as an undo step of its own. */

@@ -28,14 +28,14 @@ export function abilitiesOf(id: string, info?: ModelInfo | null): Abilities {
     maxTokens: 4096,
     thinking: null,
   };
-  const told = info?.capabilities?.thinking;
-  if (!told)
+  const reported = info?.capabilities?.thinking;
+  if (!reported)
     return { maxTokens: info?.max_tokens ?? maxTokens, thinking, efforts: thinking ? ANY_EFFORT : [] };
-  const { adaptive, enabled, disabled } = told.types;
+  const { adaptive, enabled, disabled } = reported.types;
   return {
     maxTokens: info.max_tokens ?? maxTokens,
     thinking: adaptive.supported ? 'adaptive' : enabled.supported ? 'budget' : null,
-    efforts: told.supported ? ANY_EFFORT.filter((effort) => effort !== 'off' || disabled.supported) : [],
+    efforts: reported.supported ? ANY_EFFORT.filter((effort) => effort !== 'off' || disabled.supported) : [],
   };
 }
 

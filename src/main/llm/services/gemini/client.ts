@@ -146,11 +146,11 @@ async function readTurn(
     });
   }
   if (!isStreaming) {
-    const said = (isThought: boolean) => parts.filter(({ thought = false }) => thought === isThought);
+    const partsOf = (isThought: boolean) => parts.filter(({ thought = false }) => thought === isThought);
     for (const isThought of [true, false])
       tell({
         thought: isThought,
-        text: said(isThought)
+        text: partsOf(isThought)
           .map(({ text = '' }) => text)
           .join(''),
       });

@@ -45,11 +45,11 @@ function mapToolChoice(choice: CompletionOpts['toolChoice']) {
 /** Whether the account may use reasoning models but not read their summaries. */
 export function isReasoningSummaryUnsupported(error: unknown): boolean {
   const { code, param, message } = (error ?? {}) as { code?: unknown; param?: unknown; message?: unknown };
-  const said = String(message).toLowerCase();
+  const reason = String(message).toLowerCase();
   return (
     param === 'reasoning.summary' ||
-    (code === 'unsupported_value' && said.includes('reasoning summary')) ||
-    said.includes('organization must be verified')
+    (code === 'unsupported_value' && reason.includes('reasoning summary')) ||
+    reason.includes('organization must be verified')
   );
 }
 

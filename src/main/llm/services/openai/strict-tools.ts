@@ -35,7 +35,8 @@ function isClosed(schema: Schema): boolean {
   if (schema.anyOf) return schema.anyOf.every(isClosed);
   if (schema.type === 'array') return schema.items !== undefined && isClosed(schema.items);
   if (schema.type !== 'object') return Boolean(schema.type ?? schema.enum ?? schema.const);
-  return !schema.additionalProperties && Object.values(schema.properties ?? { open: {} }).every(isClosed);
+  const { properties, additionalProperties } = schema;
+  return properties !== undefined && !additionalProperties && Object.values(properties).every(isClosed);
 }
 
 function requireAll({ $schema, default: _, ...schema }: Schema): Schema {

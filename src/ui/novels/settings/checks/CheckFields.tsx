@@ -168,7 +168,7 @@ const timeToOpen = 100;
 
 /** The place of a rule in the settings. The card of a finding links to it. */
 export function Anchor({ name, children }: { name?: SpellcheckRuleAnchor; children: ReactNode }) {
-  const place = useRef<HTMLDivElement>(null);
+  const row = useRef<HTMLDivElement>(null);
   const [search, setSearch] = useSearchParams();
   const isSought = name !== undefined && search.get('focusRule') === name;
   const isStayingHere = useIsStaying();
@@ -180,13 +180,13 @@ export function Anchor({ name, children }: { name?: SpellcheckRuleAnchor; childr
   };
   useEffect(() => {
     if (!isSought) return;
-    const show = () => place.current?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+    const show = () => row.current?.scrollIntoView({ block: 'center', behavior: 'smooth' });
     const timers = [setTimeout(show, timeToOpen), setTimeout(() => leave.current(), timeToSee)];
     return () => timers.forEach(clearTimeout);
   }, [isSought]);
   return (
     <Box
-      ref={place}
+      ref={row}
       sx={{
         borderRadius: 1,
         transition: 'box-shadow 400ms',

@@ -32,7 +32,7 @@ const modes: AutoSummaryMode[] = ['off', 'regenerate', 'update', 'smart'];
 function Fields({ novelId }: { novelId: string }) {
   const text = useTexts('novels.settings.autoSummary');
   const prompts = usePrompts('scene_summarization');
-  const { value: settings, change: changeAll } = useSavedSettings(novelId, 'autoSummarySettings', 500);
+  const { value: settings, change: changeAll } = useSavedSettings(novelId, 'autoSummarySettings');
   const change = (changed: Partial<AutoSummarySettings>) =>
     changeAll((current) => ({ ...current, ...changed }));
   return (

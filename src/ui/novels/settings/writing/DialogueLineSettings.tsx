@@ -22,7 +22,7 @@ export function DialogueLineSettingsSection({ novelId }: { novelId: string }) {
 function Fields({ novelId }: { novelId: string }) {
   const text = useTexts('novels.settings.dialogueLine');
   const prompts = usePrompts('dialogue_line');
-  const settings = useSavedSettings(novelId, 'dialogueLineSettings', 300);
+  const settings = useSavedSettings(novelId, 'dialogueLineSettings', { delay: 300 });
   const { promptId } = settings.value;
   return (
     <PromptChoice

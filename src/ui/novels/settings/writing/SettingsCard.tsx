@@ -65,11 +65,11 @@ const defaults = {
   dialogueLineSettings: defaultDialogueLineSettings,
 };
 
-/** One object of the novel's preferences, saved `delay` milliseconds after each change. */
+/** One object of the novel's preferences, saved as the writer changes it. */
 export function useSavedSettings<Name extends keyof typeof defaults>(
   novelId: string,
   name: Name,
-  delay: number,
+  { delay }: { delay?: number } = {},
 ) {
   const { preferences, save } = useNovelPreferences(novelId);
   const notify = useNotify();
