@@ -27,10 +27,24 @@ const textOf = (holder: Node) => holder.children.map(({ textContent }) => textCo
 
 test.each<[what: string, known: string, typed: string, incoming: string, together: string, isWhole: boolean]>(
   [
-    ['another paragraph', 'Ann|ran|off', 'Ann|ran|off, late', 'Bea|ran|off', 'Bea|ran|off, late', true],
-    ['both sides of the writer', 'Ann|ran|Ann', 'Ann|ran far|Ann', 'Bea|ran|Bea', 'Bea|ran far|Bea', true],
     [
-      'a new paragraph behind a changed one',
+      'a change in another paragraph',
+      'Ann|ran|off',
+      'Ann|ran|off, late',
+      'Bea|ran|off',
+      'Bea|ran|off, late',
+      true,
+    ],
+    [
+      'changes before and after the writer’s',
+      'Ann|ran|Ann',
+      'Ann|ran far|Ann',
+      'Bea|ran|Bea',
+      'Bea|ran far|Bea',
+      true,
+    ],
+    [
+      'a changed paragraph before one that the writer has added',
       'Ann|ran',
       'Ann|It rained.|ran',
       'Bea|ran',
@@ -38,26 +52,33 @@ test.each<[what: string, known: string, typed: string, incoming: string, togethe
       true,
     ],
     [
-      'new paragraphs of both',
+      'paragraphs added by both',
       'Ann|ran',
       'Ann|It rained.|ran',
       'Ann|ran|End',
       'Ann|It rained.|ran|End',
       true,
     ],
-    ['what the writer has taken out before', 'a|b|Ann|ran', 'Ann|ran', 'a|b|Bea|ran', 'Bea|ran', true],
-    ['paragraphs that were taken out', 'a|b|c|d', 'a|b|c|d, e', 'a|d', 'a|d, e', true],
     [
-      'another word of the same paragraph',
+      'a change after paragraphs that the writer has deleted',
+      'a|b|Ann|ran',
+      'Ann|ran',
+      'a|b|Bea|ran',
+      'Bea|ran',
+      true,
+    ],
+    ['deleted paragraphs', 'a|b|c|d', 'a|b|c|d, e', 'a|d', 'a|d, e', true],
+    [
+      'a changed word in the paragraph where the writer types',
       'Ann ran.|Ann',
       'Ann ran. She fell.|Ann',
       'Bea ran.|Bea',
       'Bea ran. She fell.|Bea',
       true,
     ],
-    ['the word where the writer goes on', 'To Ann', 'To Ann, who', 'To Bea', 'To Bea, who', true],
+    ['a changed word right before the typed ones', 'To Ann', 'To Ann, who', 'To Bea', 'To Bea, who', true],
     [
-      'the word before which the writer types',
+      'a changed word right after the typed ones',
       'So did Ann',
       'So did Tom and Ann',
       'So did Bea',
@@ -65,38 +86,45 @@ test.each<[what: string, known: string, typed: string, incoming: string, togethe
       true,
     ],
     [
-      'a word behind the writer’s',
+      'a changed word later in the same sentence',
       'Ann ran to Tom.',
       'Ann has run to Tom.',
       'Ann ran to Bo.',
       'Ann has run to Bo.',
       true,
     ],
-    ['a paragraph between two that have gone', 'a|b|c', 'a', 'a|b|Ann|c', 'a|Ann', true],
+    ['a paragraph added between two that the writer has deleted', 'a|b|c', 'a', 'a|b|Ann|c', 'a|Ann', true],
     [
-      'a sentence behind one that has gone',
+      'a sentence added after one that the writer has deleted',
       'Ann ran. She fell.',
       'Ann ran.',
       'Ann ran. She fell. Bo too.',
       'Ann ran. Bo too.',
       true,
     ],
-    ['no end of a sentence that has gone', 'Ann ran. Bo', 'Ann ran.', 'Ann ran. Bo fell', 'Ann ran.', false],
-    ['a text that both have begun', '', 'Ann ran.', 'It rained.', 'Ann ran.|It rained.', true],
-    ['nothing that the writer has written too', 'Ann|Bo', 'Ann|ran|Bea', 'Ann|ran|Bea', 'Ann|ran|Bea', true],
-    ['the same word', 'Ann ran|Ann', 'Anna ran|Ann', 'Bea ran|Bea', 'Anna ran|Bea', false],
-    ['one that the writer has taken out', 'a|Ann|b', 'a|b', 'a|Bea|b', 'a|b', false],
     [
-      'the way that a sentence has gone which the writer has changed',
+      'no words added to a sentence that the writer has deleted',
+      'Ann ran. Bo',
+      'Ann ran.',
+      'Ann ran. Bo fell',
+      'Ann ran.',
+      false,
+    ],
+    ['the texts of both where there was none', '', 'Ann ran.', 'It rained.', 'Ann ran.|It rained.', true],
+    ['the same change by both, only once', 'Ann|Bo', 'Ann|ran|Bea', 'Ann|ran|Bea', 'Ann|ran|Bea', true],
+    ['no other change of the same word', 'Ann ran|Ann', 'Anna ran|Ann', 'Bea ran|Bea', 'Anna ran|Bea', false],
+    ['no change in a paragraph that the writer has deleted', 'a|Ann|b', 'a|b', 'a|Bea|b', 'a|b', false],
+    [
+      'the move of a sentence that the writer has changed',
       'Ann ran.|She fell.',
       'Ann ran.|She got up.',
       'Bea.|Ann ran. She fell.',
       'Bea.|Ann ran. She got up.',
       true,
     ],
-    ['nothing where one has taken out what the other left', '|Ann', '', 'Ann', '', true],
+    ['deletions by both, even if nothing is left', '|Ann', '', 'Ann', '', true],
     [
-      'a word beside paragraphs that the writer has added, changed and taken out',
+      'a changed word before paragraphs that the writer has added, changed and deleted',
       'Ann ran home.|It rained.|Nobody came.',
       'Ann ran home.|A dog barked.|It snowed.',
       'Bea ran home.|It rained.|Nobody came.',
@@ -104,7 +132,7 @@ test.each<[what: string, known: string, typed: string, incoming: string, togethe
       true,
     ],
     [
-      'a word before sentences that the writer has added',
+      'a changed word before sentences that the writer has added',
       'Ann ran home.|It rained.|Nobody came.',
       'Ann ran home, and in. She sat down.|It rained.|Nobody came.',
       'Bea ran home.|It rained.|Nobody came.',
@@ -112,7 +140,7 @@ test.each<[what: string, known: string, typed: string, incoming: string, togethe
       true,
     ],
     [
-      'a sentence behind one that ends otherwise by now',
+      'a sentence added after one whose end the writer has changed',
       'Ann ran home.|It rained.|Nobody came.',
       'Ann ran home, fast!|It rained.|Nobody came…',
       'Ann ran home.|It rained.|Nobody came. Then Bea did.',
@@ -120,7 +148,7 @@ test.each<[what: string, known: string, typed: string, incoming: string, togethe
       true,
     ],
     [
-      'a sentence where the writer has gone on too',
+      'sentences added by both at the same place',
       'Ann ran home.|It rained.|Nobody came.',
       'Ann ran home.|It rained.|Nobody came. Then he did.',
       'Ann ran home.|It rained.|Nobody came. So far.',
@@ -128,7 +156,7 @@ test.each<[what: string, known: string, typed: string, incoming: string, togethe
       true,
     ],
   ],
-)('beside the writer’s words comes %s', (_, known, typed, incoming, together, isWhole) => {
+)('a merge into the text of the writer contains %s', (_, known, typed, incoming, together, isWhole) => {
   const text = new Transform(documentOf(typed));
   expect(threeWayMerge(text, documentOf(known), documentOf(incoming))).toBe(isWhole);
   text.doc.check();
@@ -175,14 +203,14 @@ function tagged(source: string): Node {
 
 test.each<[what: string, known: string, own: string, theirs: string, together: string, isWhole?: boolean]>([
   [
-    'a word between two that the writer has changed',
+    'a changed word between two that the writer has changed',
     '<p a>Ann ran home. It rained. Nobody came.</p>',
     '<p a>Bea ran home. It rained. Nobody left.</p>',
     '<p a>Ann ran home. It snowed. Nobody came.</p>',
     '<p a>Bea ran home. It snowed. Nobody left.</p>',
   ],
   [
-    'no word of a sentence that the writer has written anew',
+    'no changed word of a sentence that the writer has rewritten',
     '<p a>Ann ran to the old house.</p>',
     '<p a>It was the best of times.</p>',
     '<p a>Ann ran to an old house.</p>',
@@ -190,14 +218,14 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     false,
   ],
   [
-    'marks around words that have changed, and a changed word within marks',
+    'marks around changed words, and a changed word within marks',
     '<p a>It rained hard. <i>Nobody</i> <ai x>came</ai>.</p>',
     '<p a>It snowed hard. <i>Nobody</i> <ai x>came</ai> <b>by night</b>.</p>',
     '<p a><b>It rained hard.</b> <i>Who</i> <ai x>came</ai>.</p>',
     '<p a><b>It snowed hard.</b> <i>Who</i> <ai x>came</ai> <b>by night</b>.</p>',
   ],
   [
-    'no other colour',
+    'no second colour for the same words',
     '<p a>It rained.</p>',
     '<p a><color red>It rained</color>.</p>',
     '<p a><color blue>It rained</color>.</p>',
@@ -205,42 +233,42 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     false,
   ],
   [
-    'a word of a paragraph that the writer has parted',
+    'a changed word in a paragraph that the writer has split',
     '<p a>It rained. Ann ran.</p>',
     '<p a>It rained.</p><p b>Ann ran.</p>',
     '<p a>It rained. Bea ran.</p>',
     '<p a>It rained.</p><p b>Bea ran.</p>',
   ],
   [
-    'a paragraph that has become one with the next',
+    'the joining of two paragraphs, with the word that the writer has changed',
     '<p a>It rained.</p><p b>Ann ran.</p>',
     '<p a>It rained.</p><p b>Bea ran.</p>',
     '<p a>It rained. Ann ran.</p>',
     '<p a>It rained. Bea ran.</p>',
   ],
   [
-    'a sentence at the end of a paragraph behind which the writer has written another',
+    'a sentence added to a paragraph after which the writer has added another one',
     '<p a>Ann ran home.</p>',
     '<p a>Ann ran off.</p><p b>She fell.</p>',
     '<p a>Ann ran home. Bo too.</p>',
     '<p a>Ann ran off. Bo too.</p><p b>She fell.</p>',
   ],
   [
-    'a paragraph elsewhere in which the writer has changed a word',
+    'the move of a paragraph in which the writer has changed a word',
     '<p a>It rained.</p><p b>Ann ran.</p><p c>Bo fell.</p>',
     '<p a>It snowed.</p><p b>Ann ran.</p><p c>Bo fell.</p>',
     '<p b>Ann ran.</p><p c>Bo fell.</p><p a>It rained.</p>',
     '<p b>Ann ran.</p><p c>Bo fell.</p><p a>It snowed.</p>',
   ],
   [
-    'the way that a sentence has gone to the next paragraph, with the word that the writer has changed in it',
+    'the move of a sentence in which the writer has changed a word',
     '<p a>Ann ran. She fell.</p><p b>Bo came.</p>',
     '<p a>Ann ran. She slept.</p><p b>Bo came.</p>',
     '<p a>Ann ran.</p><p b>She fell. Bo came.</p>',
     '<p a>Ann ran.</p><p b>She slept. Bo came.</p>',
   ],
   [
-    'no half of a way that ends where the writer has written anew',
+    'neither half of a move to a paragraph that the writer has rewritten',
     '<p a>Ann ran. She fell down.</p><p b>It rained.</p><p c>Bo</p>',
     '<p a>Ann ran. She fell down.</p><p b>It rained.</p><p c>Cid</p>',
     '<p a>Ann ran.</p><p b>It rained.</p><p c>She fell down.</p>',
@@ -248,34 +276,34 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     false,
   ],
   [
-    'nothing that an id tells which stands there twice',
+    'changes of blocks that have the same id',
     '<h a 1>Night</h><h a 2>Rain</h>',
     '<h a 1>Night falls</h><h a 2>Rain</h>',
     '<h a 1>Night</h><h a 3>Rain</h><p b>End.</p>',
     '<h a 1>Night falls</h><h a 3>Rain</h><p b>End.</p>',
   ],
   [
-    'what both have written once, and what only one has',
+    'a paragraph that both have added, only once',
     '<p a>Teh cat</p><p b>sat.</p>',
     '<p a>The dog</p><p c>It rained.</p><p b>sat.</p>',
     '<p a>The cat</p><p d>It rained.</p><p e>Hard.</p><p b>sat.</p>',
     '<p a>The dog</p><p c>It rained.</p><p e>Hard.</p><p b>sat.</p>',
   ],
   [
-    'a word of an item that the writer has parted, and a new item',
+    'a changed word in a list item that the writer has split, and a new item',
     '<ul u><li i><p a>Rope and lamps</p></li></ul>',
     '<ul u><li i><p a>Rope</p></li><li j><p b>and lamps</p></li></ul>',
     '<ul u><li i><p a>Rope and lights</p></li><li k><p c>Salt</p></li></ul>',
     '<ul u><li i><p a>Rope</p></li><li j><p b>and lights</p></li><li k><p c>Salt</p></li></ul>',
   ],
   [
-    'another title and what has changed in the beat, the quote and the heading below it',
+    'a new title of a section, and changes in the beat, the quote and the heading inside',
     '<part s Old><beat t><p a>Go.</p></beat><quote q><p b>Rain.</p></quote><h c 1>Night falls</h></part>',
     '<part s Old><beat t><p a>Go on.</p></beat><quote q><p b>Rain.</p><p d>Sun.</p></quote><h c 1>Night fell</h></part>',
     '<part s New><beat t><p a>Go.</p><p e>Now.</p></beat><quote q><p b>Snow.</p></quote><h c 2>Night falls</h></part>',
     '<part s New><beat t><p a>Go on.</p><p e>Now.</p></beat><quote q><p b>Snow.</p><p d>Sun.</p></quote><h c 2>Night fell</h></part>',
   ],
-])('a merge brings %s', (_, known, own, theirs, together, isWhole = true) => {
+])('a merge of blocks contains %s', (_, known, own, theirs, together, isWhole = true) => {
   const text = new Transform(tagged(own));
   expect(threeWayMerge(text, tagged(known), tagged(theirs))).toBe(isWhole);
   expect(text.doc.toJSON()).toEqual(tagged(together).toJSON());
@@ -285,7 +313,7 @@ test('changes of two authors to different words are merged, in either order', ()
   const dice = createRandom(11);
   const vocabulary = 'the old sea ship night and he went home to her red man ran off it rained'.split(' ');
   const { scene } = editorSchemas;
-  const actions = ['replace', 'add', 'take out', 'mark', 'part'] as const;
+  const actions = ['replace', 'add', 'delete', 'mark', 'split'] as const;
   type Changes = Map<number, (typeof actions)[number]>;
 
   /** Builds sections of two paragraphs with nine words each. */
@@ -301,9 +329,9 @@ test('changes of two authors to different words are merged, in either order', ()
         : done.includes('add')
           ? `${word} so new${at}`
           : word;
-      if (!done.includes('take out')) inline.push(scene.text(`${written}`, marks), scene.text(' '));
+      if (!done.includes('delete')) inline.push(scene.text(`${written}`, marks), scene.text(' '));
       if (at % 18 === 0) sections.push([]);
-      if ((at % 9 === 8) === done.includes('part') && at < words.length - 1) continue;
+      if ((at % 9 === 8) === done.includes('split') && at < words.length - 1) continue;
       sections.at(-1)!.push(scene.node('paragraph', { id: `p${id}` }, inline.slice(0, -1)));
       [inline, id] = [[], at + 1];
     }
@@ -318,7 +346,7 @@ test('changes of two authors to different words are merged, in either order', ()
     const [one, other]: [Changes, Changes] = [new Map(), new Map()];
     for (let at = dice.below(4); at < words.length; at += 2 + dice.below(6)) {
       const action = dice.pick(actions);
-      if (action !== 'part' || at % 18 !== 17) dice.pick([one, other]).set(at, action);
+      if (action !== 'split' || at % 18 !== 17) dice.pick([one, other]).set(at, action);
     }
     for (const [own, theirs] of [[one, other] as const, [other, one] as const]) {
       const text = new Transform(write(words, own));

@@ -194,8 +194,8 @@ class Merge {
   }
 
   /**
-   * Puts added words into a new block if the other author has deleted their block, or has begun to write in the same
-   * empty one.
+   * Puts added words into a new block if the other author has deleted their block. If both have begun to write in the
+   * same empty block, it stays the writer's, and the other author's words get a new one.
    */
   private withBlock(edit: Edit, others: Edit[]): Edit {
     const { from, to, written } = edit;
@@ -204,10 +204,11 @@ class Merge {
     let line = from - 1;
     while (line >= 0 && !known[line]!.path) line -= 1;
     const isEmpty = line === from - 1 && (known[from]?.path || from === known.length);
+    const isWriters = others !== own.edits;
     const hasNone = (other: Edit) =>
       other.from <= line
         ? other.to >= from && !areOneWord(other, edit)
-        : isEmpty && others === own.edits && other.from === from && !hasBlock(other.written);
+        : isEmpty && !isWriters && other.from === from && !hasBlock(other.written);
     if (!others.some(hasNone)) return edit;
     const path = [...known[line]!.path!];
     const { type, attrs } = path.pop()!;

@@ -214,23 +214,23 @@ export function useTextSync({
   const stepInPending = (text: EditorDocument, own: Node): HistoryStep | undefined =>
     !options.reportsSteps && isSameValue(text, documentJson(own)) ? 'undo' : undefined;
 
-  const own = useRef(ownText(null));
+  const previousText = useRef(ownText(null));
   const takeStep = useHistorySteps(editor);
   return {
     initial,
     editor,
     autosaver,
     onEditorReady(ready: Editor | null) {
-      own.current = ownText(ready);
+      previousText.current = ownText(ready);
       setEditor(ready);
     },
     /**
      * Reports a change. Returns whether it was an undo or redo in the editor. Steps within a pending text do not count.
      */
     change(text: EditorDocument): HistoryStep | undefined {
-      const before = own.current;
+      const before = previousText.current;
       const now = ownText(editor);
-      own.current = now;
+      previousText.current = now;
       const taken = takeStep();
       const step = before && now?.eq(before) ? stepInPending(text, now) : taken;
       if (!step && before && now && before.content.size - now.content.size > LARGE_CUT) beforeCut(autosaver);

@@ -134,7 +134,7 @@ function SceneActions({ scene, label, name }: SceneActionsProps) {
         onToggleSubtitle={toggleSubtitle}
         onCustomizePov={() => setPovOpen(true)}
         onCompareRevisions={() => navigate(`/novels/${novelId}/diff?sceneId=${scene.id}`)}
-        onSaveRevision={saveRevision}
+        onSaveVersion={saveRevision}
         {...useModelActions(scene)}
       />
       {isPovOpen && <ScenePovDialog scene={scene} onClose={() => setPovOpen(false)} />}

@@ -41,7 +41,7 @@ export interface StructureActionsMenuProps {
   onToggleSubtitle?: () => void;
   onCustomizePov?: () => void;
   onCompareRevisions?: () => void;
-  onSaveRevision?: () => void;
+  onSaveVersion?: () => void;
   compareDisabled?: boolean;
   summarizeSceneOptions?: {
     prompts: SummarizationPrompt[];
@@ -93,7 +93,7 @@ export function StructureActionsMenu(props: StructureActionsMenuProps) {
 
 function ActionsMenu({ menu, ...props }: StructureActionsMenuProps & { menu: MenuState }) {
   const text = useTexts('novels.actionsMenu');
-  const { onCustomizePov, subtitle, onToggleSubtitle, onCompareRevisions, onSaveRevision } = props;
+  const { onCustomizePov, subtitle, onToggleSubtitle, onCompareRevisions, onSaveVersion } = props;
   return (
     <Menu {...menu.props}>
       {onCustomizePov && (
@@ -111,8 +111,8 @@ function ActionsMenu({ menu, ...props }: StructureActionsMenuProps & { menu: Men
           {text('compareRevisions_action_command')}
         </MenuItem>
       )}
-      {onSaveRevision && (
-        <MenuItem onClick={menu.choose(onSaveRevision)}>{text('saveVersion_action_command')}</MenuItem>
+      {onSaveVersion && (
+        <MenuItem onClick={menu.choose(onSaveVersion)}>{text('saveVersion_action_command')}</MenuItem>
       )}
       <MenuItem onClick={menu.choose(props.onCopy)}>{text('copyText_action_command')}</MenuItem>
       <Divider />

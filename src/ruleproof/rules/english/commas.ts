@@ -4,18 +4,19 @@ import { readClasses } from '../../text/word-classes';
 import type { Hit, Rule } from '../rule';
 import { matches } from '../rule';
 
-/** Words without a comma or its like between them, and what they do there. */
+/** Words without a comma or another mark between them. */
 interface Stretch {
   words: Token[];
+  /** The classes of the words, in the letters of `readClasses`. */
   classes: string;
-  /** Nothing else stands in its sentence. */
+  /** True if it is the whole sentence. */
   isWhole: boolean;
 }
 
 const opensSpeech = /^["“‘']$/;
 const endsSentence = /^(?:[.!]|\.{2,}|…)$/;
 
-/** The first stretch of each sentence that has one of these words somewhere but at its start. */
+/** The first stretch of each sentence, if one of the sought words follows its first word. */
 function* stretches({ tokens, sentences }: Passage, sought: RegExp): Iterable<Stretch> {
   for (const { first, end } of sentences) {
     const start = opensSpeech.test(tokens[first]!.text) ? first + 1 : first;
@@ -33,7 +34,7 @@ const person = /^(?:i|he|she|we|they)$/;
 const opensClause =
   /^(?:when|whenever|if|after|before|as|because|while|although|though|since|once|until|unless)$/;
 /** A clause without "that" may follow: "when he thought she slept". */
-const leadsOn =
+const introducesClause =
   /^(?:that|who|whom|which|what|where|how|why|when|if|than|as|and|or|nor|but|because|before|after|until|while|like|whatever|all|everything|time|way|moment|day|(?:think|know|say|believe|hope|wish|feel|realise|realize|hear|see|find|learn|guess|suppose|fear|notice)s?|thought|knew|said|believed|hoped|wished|felt|realised|realized|heard|saw|found|learned|learnt|guessed|supposed|feared|noticed|told|sure|certain|afraid|glad|sorry)$/;
 
 /** "When the rain stopped we went outside." */
@@ -45,7 +46,7 @@ function* findOpeningClauses(passage: Passage): Iterable<Hit> {
         person.test(words[at]!.lower) &&
         /[vx]/.test(classes.slice(1, at)) &&
         /^r?[vx]/.test(classes.slice(at + 1)) &&
-        !leadsOn.test(words[at - 1]!.lower) &&
+        !introducesClause.test(words[at - 1]!.lower) &&
         // "If you see him tell him I came."
         !/^(?:tell|tells|told|show|shows|showed)$/.test(words[at - 2]!.lower),
     );
@@ -61,11 +62,12 @@ const isPast = ({ lower }: Token) =>
 const takesClause =
   /^(?:think|know|say|believe|hope|wish|feel|hear|see|watch|find|let|make|thought|knew|said|believed|hoped|wished|felt|heard|saw|watched|found|let|made|told|meant|showed|imagined|remembered)s?$/;
 
+/** A subject and its verb, and up to two objects. */
 const clause = /^(?:d?a{0,2}n{1,2}|o)r?x{0,2}r?v(?<rest>[rp]?|(?:p?da{0,2}n{1,2}){1,2})$/;
 const nextClause = /^da{0,2}n{1,2}(?<verb>r?[vx])/;
 
 /** "She smiled and her mother laughed", but not "she washed the plates and the cups stacked beside them". */
-function* findJoints(passage: Passage): Iterable<Hit> {
+function* findClausesJoinedByAnd(passage: Passage): Iterable<Hit> {
   for (const { words, classes } of stretches(passage, /^and$/)) {
     const and = words.findIndex(({ lower }) => lower === 'and');
     const before = clause.exec(classes.slice(0, and));
@@ -80,16 +82,17 @@ function* findJoints(passage: Passage): Iterable<Hit> {
   }
 }
 
-const anybody = /^(?:i|you|he|she|it|we|they|nobody|nothing|there)$/;
-const exceptions = /^(?:nobody|none|nothing|nowhere|one|all|every\w+|any\w+|not|no|last|all)$/;
+const clauseSubject = /^(?:i|you|he|she|it|we|they|nobody|nothing|there)$/;
+/** Words after which "but" means "except". */
+const precedesExcept = /^(?:nobody|none|nothing|nowhere|one|all|every\w+|any\w+|not|no|last|all)$/;
 
 /** "I called her name but nobody answered." */
-function* findTurns(passage: Passage): Iterable<Hit> {
+function* findClausesJoinedByBut(passage: Passage): Iterable<Hit> {
   for (const { words, classes } of stretches(passage, /^(?:but|so)$/)) {
     const turn = words.findIndex(({ lower }, at) => at > 0 && /^(?:but|so)$/.test(lower));
     const [last, next, verb] = [words[turn - 1]!, words[turn + 1], words[turn + 2]];
-    if (!next || !verb || opensClause.test(words[0]!.lower) || exceptions.test(last.lower)) continue;
-    const isClause = /^(?:d?a{0,2}n{1,2}|o)r?[xv]/.test(classes) && anybody.test(next.lower);
+    if (!next || !verb || opensClause.test(words[0]!.lower) || precedesExcept.test(last.lower)) continue;
+    const isClause = /^(?:d?a{0,2}n{1,2}|o)r?[xv]/.test(classes) && clauseSubject.test(next.lower);
     if (!isClause || !/^r?[vx]/.test(classes.slice(turn + 2))) continue;
     // "He left the door open so she could come in" tells what for.
     const tellsWhatFor =
@@ -106,7 +109,7 @@ export const commas: Rule[] = [
     id: 'COMMA_BEFORE_AND',
     message: 'Consider adding a comma before "and" when joining two independent clauses.',
     category: 'PUNCTUATION',
-    find: findJoints,
+    find: findClausesJoinedByAnd,
     wrong: [
       'She [smiled and] her mother laughed. → smiled, and',
       'The dog [barked and] the cat ran off. → barked, and',
@@ -141,7 +144,7 @@ export const commas: Rule[] = [
     id: 'COMMA_BEFORE_BUT',
     message: 'A comma parts two clauses that could stand alone.',
     category: 'PUNCTUATION',
-    find: findTurns,
+    find: findClausesJoinedByBut,
     wrong: [
       'I called her [name] but nobody answered. → name,',
       'He wanted to [stay] but she had already gone. → stay,',

@@ -4,8 +4,8 @@ const somebody = 'he|she|i|we|they|who|nobody|everybody|everyone';
 const had = "had|has|have|having|hadn't|hasn't|haven't|i've|you've|we've|they've|he'd|she'd";
 
 /**
- * Correctly spelt words whose context needs a word that sounds or looks like them: the phrase, the intended word and an
- * example.
+ * Correctly spelt words whose context needs a word that sounds or looks like them: the phrase in the syntax of
+ * `phrases.ts`, the intended word and an example.
  */
 const soundAlikes: [phrase: string, meant: string, example: string][] = [
   // Short words that are often mistyped.

@@ -17,6 +17,7 @@ export interface Subject {
 /** A word of a sentence at which a subject may begin. */
 interface Place {
   words: Token[];
+  /** The classes of the words, in the letters of `readClasses`. */
   classes: string;
   at: number;
   /** The previous word in the same clause. */
