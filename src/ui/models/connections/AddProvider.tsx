@@ -9,6 +9,7 @@ import { providerSummary } from './connection-labels';
 import { ProviderBadge } from './ProviderBadge';
 import type { Connections } from './use-connections';
 
+/** The services that can be added. Stored connections to the other ones work, too. */
 const offered: ProviderKey[] = ['lmstudio', 'ollama', 'openai'];
 
 interface AddProviderProps {
