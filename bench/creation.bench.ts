@@ -12,7 +12,7 @@ const rounds = 5;
 const scenes = longNovel.acts * longNovel.chaptersPerAct * longNovel.scenesPerChapter;
 
 /** The buttons for each kind of new record. The last one creates it, the others lead there. */
-const ways = {
+const buttonsByName = {
   'New in the notes': ['aside [aria-label="Create new note"]'],
   'New Scene': ['.add-buttons button ::-p-text(New Scene)'],
   'New Chapter': ['.add-buttons button ::-p-text(New Chapter)'],
@@ -29,11 +29,11 @@ export async function measureCreation(): Promise<Measurement[]> {
     const { page } = program;
     await page.setViewport({ width: 1300, height: 900 });
     await program.go(`/novels/${longNovel.id}/manuscript/all`);
-    const areAllAlive = (count: number) =>
+    const areAllOpen = (count: number) =>
       document.querySelectorAll('.scene-text .ProseMirror').length === count;
-    await page.waitForFunction(areAllAlive, {}, scenes);
+    await page.waitForFunction(areAllOpen, {}, scenes);
     const measurements: Measurement[] = [];
-    for (const [name, buttons] of Object.entries(ways)) {
+    for (const [name, buttons] of Object.entries(buttonsByName)) {
       if (tabs[name]) await page.locator(`aside [role=tab][aria-label="${tabs[name]}"]`).click();
       const times: number[] = [];
       const nextKeys: number[] = [];

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { CDPSession, KeyInput, Page } from 'puppeteer-core';
 import type { Workbench } from '../test/editor/workbench';
 import { openPage } from '../test/support/browser';
+import { busyTime, settle } from './keys';
 import { median } from './times';
 
 declare const workbench: Workbench;
@@ -100,9 +101,6 @@ function endWriting() {
   workbench.models.removeText(workbench.cards[0]!.editor!, 'bench');
 }
 
-const settle = (page: Page) =>
-  page.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done, 5))));
-
 async function typeKeys(page: Page, session: CDPSession, write: typeof writeWords | null): Promise<number[]> {
   const costs: number[] = [];
   let before = await busyTime(session);
@@ -123,9 +121,4 @@ async function typeKeys(page: Page, session: CDPSession, write: typeof writeWord
     before = after;
   }
   return costs;
-}
-
-async function busyTime(session: CDPSession): Promise<number> {
-  const { metrics } = await session.send('Performance.getMetrics');
-  return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
 }

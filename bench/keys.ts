@@ -3,10 +3,12 @@ import { median } from './times';
 
 const keys = 60;
 
-const settle = (page: Page) =>
+/** Waits until the page has drawn the last change. */
+export const settle = (page: Page) =>
   page.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done, 5))));
 
-async function busyTime(session: CDPSession): Promise<number> {
+/** The time for which the page's main thread has worked so far, in milliseconds. */
+export async function busyTime(session: CDPSession): Promise<number> {
   const { metrics } = await session.send('Performance.getMetrics');
   return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
 }

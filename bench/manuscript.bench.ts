@@ -86,8 +86,8 @@ async function leaveNovel(page: Page) {
 /** Runs in the page. */
 async function openNovel(novelId: string, sceneCount: number) {
   const start = performance.now();
-  const drawn = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
-  const live = (count: number) =>
+  const nextFrame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+  const waitForEditors = (count: number) =>
     new Promise<void>((done) => {
       const look = () => {
         if (document.querySelectorAll('.scene-text .ProseMirror').length < count) return;
@@ -99,12 +99,12 @@ async function openNovel(novelId: string, sceneCount: number) {
       look();
     });
   location.hash = `#/novels/${novelId}/manuscript/all`;
-  await live(1);
+  await waitForEditors(1);
   document.querySelector<HTMLElement>('.scene-text .ProseMirror')!.focus();
   document.execCommand('insertText', false, 'x');
-  await drawn();
+  await nextFrame();
   const firstKey = performance.now() - start;
-  await live(sceneCount);
+  await waitForEditors(sceneCount);
   return { firstKey, allLive: performance.now() - start };
 }
 

@@ -71,8 +71,8 @@ function measureComparison(): number {
   for (let words = 0; words < 5000; words += before.at(-1)!.split(' ').length)
     before.push(paragraphs[before.length]!);
   const rewrite = (text: string) => text.replace(/(\S+ \S+ )\S+/g, '$1otherwise');
-  const [then, now] = [before, before.map(rewrite)].map((text) => text.join('\n\n'));
-  return median(Array.from({ length: 15 }, () => timeOf(() => diffParagraphs(then!, now!))));
+  const [older, now] = [before, before.map(rewrite)].map((text) => text.join('\n\n'));
+  return median(Array.from({ length: 15 }, () => timeOf(() => diffParagraphs(older!, now!))));
 }
 
 /** Runs in the page. Returns the longest time that a key would have to wait after the list has appeared. */

@@ -10,7 +10,7 @@ const program = await startProgram({ dataFolder });
 const page = await program.desktop.connection.attach(program.windows.main.id);
 const card = `[...document.querySelectorAll('main button')].find((card) => card.textContent.includes(${JSON.stringify(title)}))`;
 const texts = `document.querySelectorAll('.scene-text .ProseMirror')`;
-await comes(card);
+await waitFor(card);
 console.log('shelf is there');
 
 const { result } = await page.send('Runtime.evaluate', {
@@ -26,9 +26,9 @@ process.stdin.once('data', async () => {
     console.log(`clicked at ${Date.now()}`);
     await mouse('mousePressed');
     await mouse('mouseReleased');
-    await comes(`${texts}.length`);
+    await waitFor(`${texts}.length`);
     console.log('text is there');
-    await comes(`${texts}.length >= ${scenes}`);
+    await waitFor(`${texts}.length >= ${scenes}`);
     console.log('all is there');
   });
   console.log('pointer is there');
@@ -38,8 +38,8 @@ process.stdin.once('end', async () => {
   process.exit(0);
 });
 
-async function comes(what) {
-  const look = `(async () => { while (!(${what})) await new Promise((done) => setTimeout(done, 50)); })()`;
+async function waitFor(condition) {
+  const look = `(async () => { while (!(${condition})) await new Promise((done) => setTimeout(done, 50)); })()`;
   await page.send('Runtime.evaluate', { expression: look, awaitPromise: true });
 }
 

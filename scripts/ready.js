@@ -18,8 +18,8 @@ function run(command, ...args) {
 
 /** Environment variables for compiling packages with the headers of this Node, instead of downloading them. */
 function localHeaders() {
-  const place = dirname(dirname(process.execPath));
-  return existsSync(join(place, 'include', 'node', 'node.h')) ? { npm_config_nodedir: place } : {};
+  const nodeFolder = dirname(dirname(process.execPath));
+  return existsSync(join(nodeFolder, 'include', 'node', 'node.h')) ? { npm_config_nodedir: nodeFolder } : {};
 }
 
 // A current build proves that the packages were installed. Checking each of them would delay the start.

@@ -23,10 +23,10 @@ export class BrowserProcess {
       detached: process.platform !== 'win32',
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     });
-    const [, , words, writer, reader] = this.process.stdio;
+    const [, , errorStream, writer, reader] = this.process.stdio;
     this.connection = new DevToolsConnection(writer as Writable, reader as Readable);
     let errorOutput = '';
-    (words as Readable).on('data', (text) => {
+    (errorStream as Readable).on('data', (text) => {
       errorOutput = (errorOutput + text).slice(-8000);
     });
     this.ended = new Promise((resolve) => {

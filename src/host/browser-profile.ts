@@ -29,9 +29,9 @@ export async function unlockProfile(folder: string): Promise<void> {
 /** The socket is in a folder of its own among the system's temporary files, which nobody else would delete. */
 function removeSocket(mark: string) {
   try {
-    const place = dirname(readlinkSync(mark));
-    for (const name of [SOCKET, COOKIE]) rmSync(join(place, name), { force: true });
-    rmdirSync(place);
+    const socketFolder = dirname(readlinkSync(mark));
+    for (const name of [SOCKET, COOKIE]) rmSync(join(socketFolder, name), { force: true });
+    rmdirSync(socketFolder);
   } catch {
     // The browser has ended by itself, or ran on another machine.
   }

@@ -27,17 +27,17 @@ export async function lockDataFolder(
   folder: string,
   timeoutMs = OWNER_TIMEOUT_MS,
 ): Promise<DataFolderLock | null> {
-  const place = join(folder, 'owner');
-  const knock = join(place, 'knock');
-  const path = join(place, 'lock');
-  makePrivate(place, path);
+  const ownerFolder = join(folder, 'owner');
+  const knock = join(ownerFolder, 'knock');
+  const path = join(ownerFolder, 'lock');
+  makePrivate(ownerFolder, path);
   const lock = takeLock(path) ?? (await takeLockAfterOwner(path, knock, timeoutMs));
   if (!lock) return null;
   return {
     onSecondStart(answer) {
       const look = () => existsSync(knock) && answer() && rmSync(knock, { force: true });
       // `setImmediate` lets a signal that has already come be handled first, since it may end this program.
-      const watcher = watch(place, () => setImmediate(look));
+      const watcher = watch(ownerFolder, () => setImmediate(look));
       // A second start during the start of this program needs no answer: its first window is coming anyway.
       rmSync(knock, { force: true });
       return () => watcher.close();
@@ -47,9 +47,9 @@ export async function lockDataFolder(
 }
 
 /** Makes the lock private. Another user of the machine could otherwise hold it and keep the writer out. */
-function makePrivate(place: string, lock: string) {
-  mkdirSync(place, { recursive: true, mode: 0o700 });
-  chmodSync(place, 0o700);
+function makePrivate(ownerFolder: string, lock: string) {
+  mkdirSync(ownerFolder, { recursive: true, mode: 0o700 });
+  chmodSync(ownerFolder, 0o700);
   closeSync(openSync(lock, 'a', 0o600));
   chmodSync(lock, 0o600);
 }

@@ -28,31 +28,31 @@ export const installationFolder = (programFolder: string) =>
  * Replaces the program with a release. An installation that is killed at any moment leaves a program that starts: the
  * old one or the new one, whole.
  */
-export async function installRelease(archive: string, place: string): Promise<void> {
-  if (existsSync(join(place, '.git'))) throw new Error('A working copy is not updated.');
-  const fresh = join(place, `${RELEASE_PREFIX}${Date.now()}`);
+export async function installRelease(archive: string, programFolder: string): Promise<void> {
+  if (existsSync(join(programFolder, '.git'))) throw new Error('A working copy is not updated.');
+  const releaseFolder = join(programFolder, `${RELEASE_PREFIX}${Date.now()}`);
   try {
-    await unpack(archive, fresh);
-    await access(join(fresh, MAIN));
+    await unpack(archive, releaseFolder);
+    await access(join(releaseFolder, MAIN));
   } catch (error) {
-    await rm(fresh, { recursive: true, force: true });
+    await rm(releaseFolder, { recursive: true, force: true });
     throw error;
   }
-  for (const file of ENTRY_FILES.filter((file) => existsSync(join(fresh, file))))
-    await replaceFile(join(place, file), (path) =>
-      writeFile(path, importOf(join(fresh, file), join(place, file))),
+  for (const file of ENTRY_FILES.filter((file) => existsSync(join(releaseFolder, file))))
+    await replaceFile(join(programFolder, file), (path) =>
+      writeFile(path, importOf(join(releaseFolder, file), join(programFolder, file))),
     );
 
   // From here on a start runs the new program from its own folder, so the old files can go.
-  await clear(place, [basename(fresh), ...REPLACED_LAST]);
-  const filter = (source: string) => !REPLACED_LAST.includes(relative(fresh, source));
-  await cp(fresh, place, { recursive: true, filter });
-  for (const file of REPLACED_LAST.filter((file) => existsSync(join(fresh, file))))
-    await replaceFile(join(place, file), (path) => copyFile(join(fresh, file), path));
+  await clear(programFolder, [basename(releaseFolder), ...REPLACED_LAST]);
+  const filter = (source: string) => !REPLACED_LAST.includes(relative(releaseFolder, source));
+  await cp(releaseFolder, programFolder, { recursive: true, filter });
+  for (const file of REPLACED_LAST.filter((file) => existsSync(join(releaseFolder, file))))
+    await replaceFile(join(programFolder, file), (path) => copyFile(join(releaseFolder, file), path));
   // The time stamp must be newer than all copied files. Otherwise the next start would build them again.
-  if (existsSync(join(fresh, BUILD_STAMP)))
-    await copyFile(join(fresh, BUILD_STAMP), join(place, BUILD_STAMP));
-  await rm(fresh, { recursive: true, force: true });
+  if (existsSync(join(releaseFolder, BUILD_STAMP)))
+    await copyFile(join(releaseFolder, BUILD_STAMP), join(programFolder, BUILD_STAMP));
+  await rm(releaseFolder, { recursive: true, force: true });
 }
 
 function importOf(file: string, from: string): string {

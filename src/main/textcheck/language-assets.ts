@@ -181,9 +181,9 @@ export class LanguageAssetService {
 
 /** The free space on the disk of a folder. The folder itself may not exist yet. */
 async function freeBytes(folder: string): Promise<number> {
-  let place = resolve(folder);
-  while (!existsSync(place) && dirname(place) !== place) place = dirname(place);
-  const { bavail, bsize } = await statfs(place);
+  let existing = resolve(folder);
+  while (!existsSync(existing) && dirname(existing) !== existing) existing = dirname(existing);
+  const { bavail, bsize } = await statfs(existing);
   return bavail * bsize;
 }
 

@@ -132,8 +132,8 @@ class Merge {
   /** The merged text; null if no editor could open it. */
   write(): Node | null {
     const { own, theirs } = this;
-    const news = theirs.edits.flatMap((edit) => withoutOwnPart(edit, own.edits));
-    const edits = news.map((edit) => this.withBlock(edit, own.edits));
+    const changes = theirs.edits.flatMap((edit) => withoutOwnPart(edit, own.edits));
+    const edits = changes.map((edit) => this.withBlock(edit, own.edits));
     let taken = edits.filter((edit) => !own.edits.some((other) => areInOnePlace(other, edit)));
     let row = this.compose(taken);
     for (let half = this.findHalfMoves(taken, row); half.length; half = this.findHalfMoves(taken, row)) {
@@ -142,7 +142,7 @@ class Merge {
     }
     this.isWhole &&= taken.length === edits.length;
     const isTaken = new Set(taken);
-    const whole = new Set(news.filter((_, at) => isTaken.has(edits[at]!)));
+    const whole = new Set(changes.filter((_, at) => isTaken.has(edits[at]!)));
     for (const { removed, written } of theirs.edits.filter((edit) => !whole.has(edit)))
       for (const tokens of [removed, written])
         for (const pair of pairsIn(tokens).keys()) this.overlap.add(pair);

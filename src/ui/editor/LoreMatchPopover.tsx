@@ -149,7 +149,9 @@ function anchorRectOf(
   return candidates.map(elementRect).find(isUsableRect) ?? anchorRect;
 }
 
-const lastPass = 8;
+/** The numbers of frames in which the card is placed again: alone, and beside another popover. */
+const passes = 3;
+const passesForBoth = 8;
 
 /** Places the card again after a click, scroll or resize, until it and the other popover have settled. */
 function usePlacementPasses(place: () => void) {
@@ -157,8 +159,8 @@ function usePlacementPasses(place: () => void) {
   const run = (pass: number) => {
     frame.current = 0;
     place();
-    const isWaiting = !visibleElementRect(findObstacle()) || !visibleElementRect(findCard());
-    if (pass < (isWaiting ? 3 : lastPass)) frame.current = requestAnimationFrame(() => run(pass + 1));
+    const hasBoth = visibleElementRect(findObstacle()) && visibleElementRect(findCard());
+    if (pass < (hasBoth ? passesForBoth : passes)) frame.current = requestAnimationFrame(() => run(pass + 1));
   };
   const trigger = () => {
     frame.current ||= requestAnimationFrame(() => run(0));

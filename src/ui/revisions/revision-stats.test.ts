@@ -5,7 +5,7 @@ import type { StructureScene } from '../novel/novel-structure';
 import { ComparedTexts } from './compared-texts';
 import { RevisionStatistics } from './revision-stats';
 
-const versions: Record<string, string> = {
+const revisionTexts: Record<string, string> = {
   'one-1': 'The river rose.',
   'one-2': 'The river fell.',
   'two-1': 'Rain.',
@@ -15,7 +15,7 @@ const drafts: Record<string, string> = { one: 'The river fell.', two: 'More rain
 
 const requests = {
   revisions: vi.fn(async (ids: string[]) => ({
-    data: ids.map((id) => ({ id, contentText: versions[id]! })),
+    data: ids.map((id) => ({ id, contentText: revisionTexts[id]! })),
   })),
   drafts: vi.fn(async (ids: string[]) => ({
     data: ids.map((id) => ({ id, content: paragraph(drafts[id]!), updatedAt: '1' })),
@@ -29,7 +29,7 @@ const draft = {
 };
 const { signal } = new AbortController();
 
-test('tells the way from each revision to the draft, and reads no text twice', async () => {
+test('counts what has changed between each revision and the draft, and reads no text twice', async () => {
   const statistics = new RevisionStatistics(new ComparedTexts(requests));
   const [newest, oldest] = await Promise.all([
     statistics.getStats(revision({ one: 'one-2', two: 'two-1' }), draft, signal),
@@ -51,7 +51,7 @@ test('tells the way from each revision to the draft, and reads no text twice', a
     hasChanges: true,
   });
   const read = requests.revisions.mock.calls.flatMap(([ids]) => ids);
-  expect(read.toSorted()).toEqual(Object.keys(versions).toSorted());
+  expect(read.toSorted()).toEqual(Object.keys(revisionTexts).toSorted());
   expect(requests.drafts).toHaveBeenCalledOnce();
 });
 

@@ -18,10 +18,10 @@ function side(chapters: Record<string, Record<string, string>>): ComparedSide {
   return { structure: flattenNovelStructure([act]), textOf: (id) => texts[id] ?? '' };
 }
 
-const then = side({ water: { one: 'Rain.', two: 'Snow.' }, ashes: { three: 'Fire.' } });
+const older = side({ water: { one: 'Rain.', two: 'Snow.' }, ashes: { three: 'Fire.' } });
 const now = side({ water: { one: 'Rain.', four: 'Dawn.' }, salt: { two: 'Snow!' } });
 
-async function compare(scope: string, right = now, left = then) {
+async function compare(scope: string, right = now, left = older) {
   const { groups, ...totals } = await buildRevisionComparison({
     scope: parseDiffScope(scope),
     now: now.structure,

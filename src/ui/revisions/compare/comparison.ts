@@ -84,7 +84,7 @@ export async function buildRevisionComparison(compared: Compared): Promise<Revis
   };
 
   for (const id of chapterIds) {
-    const [then, after] = [left.structure.chapters.get(id), right.structure.chapters.get(id)];
+    const [before, after] = [left.structure.chapters.get(id), right.structure.chapters.get(id)];
     const blocks: DiffSceneBlock[] = [];
     for (const sceneId of scenesOfChapter(id, compared, isDraft)) {
       if (!sceneIds.has(sceneId)) continue;
@@ -92,8 +92,8 @@ export async function buildRevisionComparison(compared: Compared): Promise<Revis
       await yieldToInput();
     }
     if (!blocks.length) continue;
-    const chapter = after ?? then ?? (now.chapters.get(id) as FlatChapter);
-    result.groups.push({ id, title: labels.chapter(chapter), blocks, tone: toneOf(then, after) });
+    const chapter = after ?? before ?? (now.chapters.get(id) as FlatChapter);
+    result.groups.push({ id, title: labels.chapter(chapter), blocks, tone: toneOf(before, after) });
   }
   return result;
 }

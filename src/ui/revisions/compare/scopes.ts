@@ -25,8 +25,8 @@ export function scopeEntries(
 ): { chapterIds: Set<string>; sceneIds: Set<string> } {
   const all = [now, ...revisions];
   if (type === 'scene') {
-    const then = revisions.find(({ scenes }) => scenes.has(partId));
-    const chapters = [now, then].flatMap((structure) => structure?.scenes.get(partId)?.chapterId ?? []);
+    const revision = revisions.find(({ scenes }) => scenes.has(partId));
+    const chapters = [now, revision].flatMap((structure) => structure?.scenes.get(partId)?.chapterId ?? []);
     return { chapterIds: new Set(chapters), sceneIds: new Set([partId]) };
   }
   const chapters = all.flatMap((structure) => [...structure.chapters.values()]);

@@ -34,13 +34,14 @@ export function autoSummaryModels({ connections, availabilityMap }: Known): Auto
         .map(({ id, name }) => ({ id: id.trim(), name: name?.trim() || id.trim() }))
         .filter(({ id }) => id);
       const named = connectionDefaultModelId(connection);
-      const usual = named ? { id: named, name: named } : cached[0];
+      const defaultModel = named ? { id: named, name: named } : cached[0];
       const others = cached.filter(
         ({ id }) =>
-          id !== usual?.id && availabilityMap[modelOptionKey({ connectionId: connection.id, modelId: id })],
+          id !== defaultModel?.id &&
+          availabilityMap[modelOptionKey({ connectionId: connection.id, modelId: id })],
       );
       return [
-        option(usual?.id ?? '', usual?.name ?? null, true),
+        option(defaultModel?.id ?? '', defaultModel?.name ?? null, true),
         ...others.map(({ id, name }) => option(id, name)),
       ];
     });
