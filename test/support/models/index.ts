@@ -9,7 +9,7 @@ import { answerList } from './lists';
 import { LmStudioLine, LoadedModels } from './lm-studio';
 import { answerLmStudioChat } from './lm-studio-chat';
 import { answerOllamaChat } from './ollama';
-import { type Asked, isSpoilt, type Setting } from './play';
+import { type Asked, endsEarly, type Setting } from './play';
 
 export type { Answer, Asked, Fault, Play, Setting } from './play';
 
@@ -156,7 +156,7 @@ async function passOn(
   for (const event of events) {
     await wait(setting.pace);
     response.write(event);
-    if (isSpoilt(response, setting.fault, event)) return;
+    if (endsEarly(response, setting.fault, event)) return;
   }
   response.end();
 }

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
-import { inPieces, isSpoilt, type Setting } from './play';
+import { endsEarly, inPieces, type Setting } from './play';
 
 interface ChatRequest {
   model: string;
@@ -40,7 +40,7 @@ export async function answerLmStudioChat(
   if (reasoning) await send('reasoning.end');
   for (const content of inPieces(text)) {
     await send('message.delta', { content });
-    if (isSpoilt(response, fault, `event: data: ${content}`)) return;
+    if (endsEarly(response, fault, `event: data: ${content}`)) return;
   }
   await send('chat.end', { result });
   response.end();

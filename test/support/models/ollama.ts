@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
-import { inPieces, isSpoilt, type Setting } from './play';
+import { endsEarly, inPieces, type Setting } from './play';
 
 interface ChatRequest {
   model: string;
@@ -40,7 +40,7 @@ export async function answerOllamaChat(
     await wait(setting.pace);
     const line = JSON.stringify({ model, message: { role: 'assistant', ...piece }, done: false });
     response.write(`${line}\n`);
-    if (isSpoilt(response, fault, line)) return;
+    if (endsEarly(response, fault, line)) return;
   }
   response.end(`${JSON.stringify({ model, message: { role: 'assistant', content: '' }, ...counts })}\n`);
 }

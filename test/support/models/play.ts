@@ -41,8 +41,12 @@ const FIRST_WORDS = 'Once';
 
 const ERROR = { type: 'error', message: 'Too much to do.', error: { code: 503, message: 'Too much to do.' } };
 
-/** Ends an answer after its first words if the fault demands it. Text that was already written still arrives. */
-export function isSpoilt(response: ServerResponse, fault: Fault | null, written: string): boolean {
+/**
+ * Whether an answer has ended early: the client has disconnected, or the fault demands an end after the first words.
+ * Text that was already written still arrives.
+ */
+export function endsEarly(response: ServerResponse, fault: Fault | null, written: string): boolean {
+  if (response.destroyed) return true;
   if (!written.includes(FIRST_WORDS)) return false;
   if (fault === 'cut') response.socket?.end();
   if (fault === 'error') {
