@@ -4,7 +4,7 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { promptLibrary } from './scripts/build-config.js';
 
 /** The places of the tests, from those that take longest to the quickest. */
-const places = ['test/walks/', 'test/every-page', 'test/', 'src/main/story/undo/', 'src/main/app/', 'src/'];
+const places = ['test/walks/', 'test/every-page', 'test/', 'src/ui/editor/', 'src/main/story/undo/', 'src/'];
 
 /**
  * Begins with the files that take longest, since a long one that begins last would run alone. In a new clone no times
