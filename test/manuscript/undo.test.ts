@@ -31,7 +31,7 @@ test('undo reverts typing in the editor, and the history menu restores earlier r
   await pressWithControl(page, 'z');
   await eventually(async () => expect(await shown(page, scene)).toBe('Low tide.'));
 
-  const versions = async () => {
+  const countRevisions = async () => {
     const { total } = (await call('sceneRevisions.getList', { filter: { sceneId: scene } })) as {
       total: number;
     };
@@ -40,9 +40,9 @@ test('undo reverts typing in the editor, and the history menu restores earlier r
   for (const [index, words] of [' Storm.', ' Calm.'].entries()) {
     await putCaretAfter(page, scene, index ? 'Storm.' : 'tide.');
     await page.keyboard.type(words);
-    const before = await versions();
+    const before = await countRevisions();
     await page.focus('[aria-label="Chapter title"]');
-    await eventually(async () => expect(await versions()).toBeGreaterThan(before));
+    await eventually(async () => expect(await countRevisions()).toBeGreaterThan(before));
   }
   // After an undo in the editor, the text is in no revision yet.
   await putCaretAfter(page, scene, 'Calm.');

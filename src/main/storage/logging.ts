@@ -26,7 +26,7 @@ const LEVELS: Record<string, LogLevel> = {
 };
 
 /** The host's settings for the log file. */
-interface LogPlace {
+interface LogLocation {
   /** The system's folder for application logs. */
   logsDirectory?: string;
   /** The kind of process, which becomes part of the file name. */
@@ -132,9 +132,9 @@ export const logger = new DeferredLogger(start, new AppLogger([ROOT]));
 let openLog: LogFile | undefined;
 
 /** Sets up the console and the log file. A second call, as in tests, moves the log to a new file. */
-export async function initLogging(place: LogPlace = {}): Promise<AppLogger> {
+export async function initLogging(location: LogLocation = {}): Promise<AppLogger> {
   const lowestLevel = resolveLowestLevel();
-  openLog = openLogFile(place);
+  openLog = openLogFile(location);
   const sinks: Record<string, Sink> = { console: consoleSink() };
   if (openLog) sinks.file = openLog.sink;
   const names = Object.keys(sinks);
@@ -182,13 +182,13 @@ interface LogFile {
   flush: () => void;
 }
 
-function openLogFile(place: LogPlace): LogFile | undefined {
+function openLogFile(location: LogLocation): LogFile | undefined {
   try {
     const directory =
       process.env.TAMBERLYN_LOG_DIR ||
-      (place.logsDirectory ? join(place.logsDirectory, 'Tamberlyn') : join(process.cwd(), 'logs'));
+      (location.logsDirectory ? join(location.logsDirectory, 'Tamberlyn') : join(process.cwd(), 'logs'));
     mkdirSync(directory, { recursive: true });
-    const name = process.env.TAMBERLYN_LOG_FILE || `tamberlyn-${place.processKind || 'node'}.log`;
+    const name = process.env.TAMBERLYN_LOG_FILE || `tamberlyn-${location.processKind || 'node'}.log`;
     const path = join(directory, name);
     if (existsSync(path)) chmodSync(path, 0o600);
     rotate(path);

@@ -120,7 +120,7 @@ function buildBlock(
     }
   }
   const filled = holder.type.createAndFill(attrsOf(holder), Fragment.fromArray(blocks));
-  if (!filled) throw new RangeError(`No ${holder.type.name} can buildBlock this`);
+  if (!filled) throw new RangeError(`No ${holder.type.name} can contain this`);
   return filled;
 }
 

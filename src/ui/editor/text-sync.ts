@@ -134,12 +134,12 @@ export function useTextSync({
   const notify = useNotify();
   const [editor, setEditor] = useState<Editor | null>(null);
 
-  const changeOf = (how: Partial<TextChange>): TextChange => {
+  const changeOf = (details: Partial<TextChange>): TextChange => {
     const { isSaving: __isAhead } = autosaver;
-    return { ...how, __known: __isAhead ? sync.shown : sync.saved, __basedOn: sync.basedOn, __isAhead };
+    return { ...details, __known: __isAhead ? sync.shown : sync.saved, __basedOn: sync.basedOn, __isAhead };
   };
-  const save = async (text: EditorValue, how: Partial<TextChange>) => {
-    const saving = options.save(text, changeOf(how));
+  const save = async (text: EditorValue, details: Partial<TextChange>) => {
+    const saving = options.save(text, changeOf(details));
     sync.shown = text;
     sync.sent += 1;
     const { sent } = sync;

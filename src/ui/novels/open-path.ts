@@ -22,7 +22,7 @@ export function novelOpenPath({
   return `${manuscript}/all${sceneId ? `/${sceneId}` : ''}?${place}`;
 }
 
-interface WayIn {
+interface NovelOpening {
   novelId: string;
   fallbackViewPosition?: Position | null;
   useSavedPosition?: boolean;
@@ -35,7 +35,7 @@ export async function resolveNovelOpenPath({
   novelId,
   fallbackViewPosition,
   useSavedPosition = true,
-}: WayIn): Promise<string> {
+}: NovelOpening): Promise<string> {
   let viewPosition = fallbackViewPosition;
   let isRemembered = useSavedPosition;
   try {
@@ -59,20 +59,20 @@ const underWay = new Map<string, Promise<string>>();
  * Loads the data of a novel and returns the path at which it opens. Call it early, for example when the pointer is on
  * the novel. Calls during the load share its result.
  */
-export function prepareNovel(wayIn: WayIn): Promise<string> {
-  const { novelId } = wayIn;
-  const path = underWay.get(novelId) ?? prepare(wayIn).finally(() => underWay.delete(novelId));
+export function prepareNovel(opening: NovelOpening): Promise<string> {
+  const { novelId } = opening;
+  const path = underWay.get(novelId) ?? prepare(opening).finally(() => underWay.delete(novelId));
   underWay.set(novelId, path);
   return path;
 }
 
-async function prepare(wayIn: WayIn): Promise<string> {
-  const { novelId } = wayIn;
+async function prepare(opening: NovelOpening): Promise<string> {
+  const { novelId } = opening;
   const { readAhead, unchangedPath } = await import('../novel/read-ahead');
   const writes = await bridge.story.countWrites();
   const known = unchangedPath(novelId, writes);
   if (known) return known;
-  const path = resolveNovelOpenPath(wayIn);
+  const path = resolveNovelOpenPath(opening);
   // After a failure, the page of the novel reads the data itself and shows the error.
   await readAhead(novelId, path, writes).catch(() => dropPrerenderedPage(novelId));
   return path;
@@ -84,11 +84,11 @@ let forgetting: ReturnType<typeof setTimeout> | undefined;
 const forgetAfter = 5000;
 
 /** Renders the page of a novel before the writer opens it. */
-export async function prerenderNovel(wayIn: WayIn) {
+export async function prerenderNovel(opening: NovelOpening) {
   clearTimeout(forgetting);
-  lookedAt = wayIn.novelId;
-  const path = await prepareNovel(wayIn);
-  if (lookedAt === wayIn.novelId) prerenderPage(path);
+  lookedAt = opening.novelId;
+  const path = await prepareNovel(opening);
+  if (lookedAt === opening.novelId) prerenderPage(path);
 }
 
 export function cancelPrerender(novelId: string) {

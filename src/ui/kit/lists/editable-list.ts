@@ -52,7 +52,7 @@ export function useEditableList<Row extends { id: string }, Fields extends Parti
 
   const notifyFailure = (failure: string, message = '') =>
     notify((failure === 'deleteError' && message.trim()) || text(failure), { type: 'error' });
-  const carryOut = async (show: Change<Row[]>, request: () => Promise<unknown>, failure: string) => {
+  const storeChange = async (show: Change<Row[]>, request: () => Promise<unknown>, failure: string) => {
     try {
       await changeList(within(show), request);
       onStored?.();
@@ -79,13 +79,13 @@ export function useEditableList<Row extends { id: string }, Fields extends Parti
       });
     },
     update: (id: string, fields: Fields) =>
-      carryOut(withFields<Row>(id, fields), () => store.update(id, fields), 'updateError'),
+      storeChange(withFields<Row>(id, fields), () => store.update(id, fields), 'updateError'),
     remove: (id: string) =>
-      carryOut(without(id), () => store.delete(id), 'deleteError').catch(alreadyReported),
+      storeChange(without(id), () => store.delete(id), 'deleteError').catch(alreadyReported),
     reorder(list: Row[]) {
       const ids = list.map(({ id }) => id);
       if (ids.every((id, index) => id === rows[index]?.id)) return;
-      carryOut(ordered(ids), () => store.reorder(ids), 'reorderError').then(
+      storeChange(ordered(ids), () => store.reorder(ids), 'reorderError').then(
         () => notify(text('reorderSuccess'), { type: 'info', autoHideDuration: 2000 }),
         alreadyReported,
       );

@@ -24,7 +24,7 @@ export function extractTopKeywords(text: string, count: number): string[] {
     .split(/\s+/))
     if (word.length >= 3) counts.set(word, (counts.get(word) ?? 0) + 1);
   return [...counts]
-    .sort(([one, often], [other, seldom]) => seldom - often || collator.compare(one, other))
+    .sort(([one, oneCount], [other, otherCount]) => otherCount - oneCount || collator.compare(one, other))
     .slice(0, count)
     .map(([word]) => word);
 }

@@ -35,16 +35,16 @@ export async function withServer<Result>(
     logger: { info: logTrace, warn: logTrace, error: logTrace, debug: logTrace },
   });
   const ownSignal = new AbortController();
-  const leave = () => {
+  const cancel = () => {
     ownSignal.abort(signal.reason);
     setTimeout(() => closeSockets(client), CANCEL_TIMEOUT_MS).unref();
   };
   limitMessages(client);
-  signal.addEventListener('abort', leave, { once: true });
+  signal.addEventListener('abort', cancel, { once: true });
   try {
     return await run(client, ownSignal.signal);
   } finally {
-    signal.removeEventListener('abort', leave);
+    signal.removeEventListener('abort', cancel);
     closeSockets(client);
   }
 }
