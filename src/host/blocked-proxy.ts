@@ -2,9 +2,9 @@ import { createServer } from 'node:net';
 import { ORIGIN } from './page-server';
 
 /**
- * The proxy through which the browser would reach any network. It refuses every connection but the first window's: that
- * one hangs until the program loads a page. Because the address is already that of the pages, the browser keeps the
- * process that it has and need not start a new one.
+ * The proxy through which the browser would reach any network. It refuses every connection except the first window's,
+ * which hangs until the program loads a page. That window already has the address of the pages, so the browser does not
+ * need a new process for them.
  */
 interface BlockedProxy {
   port: number;

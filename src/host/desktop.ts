@@ -92,8 +92,8 @@ export class Desktop {
     try {
       return await this.open(options);
     } catch (error) {
-      // The writer may have closed the window while it opened. Then the browser ends, and `onEnded` tells that before
-      // this error does.
+      // The writer may have closed the window while it opened. Then the browser ends, and `onEnded` must
+      // report that before this error arrives.
       await Promise.race([this.browser.ended, wait(END_TIMEOUT_MS, null, { ref: false })]);
       throw error;
     }

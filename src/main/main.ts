@@ -3,7 +3,7 @@ import { describeStartError } from './app/error-messages';
 import { startProgram } from './app/start-program';
 import { shouldShowWindows } from './storage/environment';
 
-// The built program is the writer's; with NODE_ENV=development a new database starts with a story to try things on.
+// Production is the default. With NODE_ENV=development, a new database starts with a story to try things on.
 process.env.NODE_ENV ||= 'production';
 
 try {

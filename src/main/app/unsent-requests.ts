@@ -47,7 +47,7 @@ export function serveUnsentRequests(router: Router): () => Promise<unknown> {
       const [pause, ...others] = isGone(error) ? [] : pauses;
       if (!pause) return log.error(`What was typed last could not be saved: ${channel}`, error);
       const { data } = payload as Partial<TextUpdate>;
-      // The text continues one that was refused too. There is nothing to merge then.
+      // The save before this one was refused too, so there is nothing to merge.
       if (data?.__isAhead) data.__known = undefined;
       await wait(pause);
       await save(request, page, others);

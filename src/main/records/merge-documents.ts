@@ -67,8 +67,8 @@ export function mergeWithStored(own: unknown, how: OwnText, stored: unknown): un
 }
 
 /**
- * Refuses a text that continues another one which may not be stored. A merge would take the words of that one for words
- * that another author has removed. The page sends the text again when it knows.
+ * Refuses a text whose previous save may have failed. A merge would take the words of that save for words that another
+ * author has removed. The page sends the text again when it knows how that save ended.
  */
 export function refuseAhead(): never {
   throw new Error('The text was changed during the last save.');

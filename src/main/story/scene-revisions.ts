@@ -45,7 +45,7 @@ export class SceneRevisionsModel extends RecordModel<
 > {
   /** The latest revision of a novel. Further changes of the same group replace it. */
   private lastSnapshot: { groupId: string; id: string } | undefined;
-  /** The scenes with typed text that is in no revision yet, some with another text for it than the stored one. */
+  /** The scenes with text that is in no revision yet. The value is that text, or undefined for the stored text. */
   private readonly typed = new Map<string, EditorDocument | undefined>();
   private readonly queries;
   private readonly stored;

@@ -30,7 +30,7 @@ export const visibleScene: SQL = and(
 /** The order of the scenes in the story, for the same query. */
 export const storyOrder: SQL[] = [actLevel, chapterLevel, sceneLevel].flatMap(siblingOrder);
 
-/** Those of the scenes that are visible, each with its chapter and its act. */
+/** The visible ones of these scenes, each with its chapter and its act. */
 export function readVisibleScenes(connection: Connection, ids: string[]) {
   return connection
     .select({ scene: scenesTable, chapter: chaptersTable, act: actsTable })

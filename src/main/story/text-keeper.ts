@@ -64,7 +64,7 @@ export class SceneTextKeeper {
     const replacesOthers = isNewer && !same(content, current);
     const isUnseen = replacesOthers && !same(change.known, current);
     if (isUnseen && change.isAhead) refuseAhead();
-    // The first undo of an editor has kept the text that it leaves, unless the program does not know of this undo.
+    // Before the first undo of an editor, the program keeps the text. It cannot do so for an undo it does not know of.
     const isUnknownStep = stepped && !this.editorSync.isMoving(scene.id);
     if (!basedOn) {
       this.revisions.keepWithPending(scene.id, options);
@@ -72,7 +72,7 @@ export class SceneTextKeeper {
     }
     if (written && Date.now() - Date.parse(written) > PAUSE_MS) this.revisions.keepTyped();
     // A text from before the program started may be in no revision, because the last run may have crashed.
-    // An editor that is ahead does not know the date of its last save yet. That text is the writer's own.
+    // An editor still waiting for the answer to its last save does not know its date. That text is the writer's own.
     if ((replacesOthers && !change.isAhead) || isUnknownStep || !written)
       this.revisions.keepCurrent(scene.id, options);
     if (!written) this.revisions.keepEmptyStart(scene);

@@ -75,7 +75,7 @@ export function rectDistance(a: Rect, b: Rect): number {
   return Math.hypot(x, y);
 }
 
-/** Starts that align a box of that size with the span: at its start, centred, at its end. */
+/** The positions of a box that align it with a span: at its start, centred, at its end. */
 export const alignedPositions = (start: number, end: number, size: number): number[] => [
   start,
   start + (end - start - size) / 2,

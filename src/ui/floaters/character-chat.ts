@@ -62,7 +62,7 @@ export function useCharacterChat(options: CharacterChatOptions) {
     setFailure(null);
     const { providerConnectionId: connectionId, modelId } = conversation;
     const end = await requestReply({
-      // The queue of the connection. In the common one, a reply would wait for characters that use another service.
+      // The connection's own queue. In the common queue, a reply would wait for characters that use another service.
       modelSelectionForQueue: connectionId && modelId ? { connectionId, modelId } : null,
       payload: { conversationId: conversation.id, branchId, text: question },
       source: {

@@ -130,7 +130,7 @@ export function useEntryFailure() {
   };
 }
 
-/** Makes undo in a plain field work on the whole entry, by what was saved together. */
+/** Marks a plain field of an entry. Undo there takes back the last saved change of the entry, not only of the field. */
 export const entryUndoScope = { 'data-undo-scope': 'lore' };
 
 type Field = keyof LoreEntry & keyof LoreEntryPatch;

@@ -22,7 +22,7 @@ interface WritingCheckTextFieldProps extends Omit<CheckedThing, 'isPlain'> {
   label: string;
   placeholder?: string;
   disabled?: boolean;
-  /** See `data-undo-scope` in the undo history. */
+  /** The kind of record whose history undo uses here. `kit/undo/focus-scope.ts` reads it. */
   undoScope?: string;
   searchHighlights?: readonly SearchMatch[];
   onEditorReady?: (editor: Editor | null) => void;

@@ -85,7 +85,7 @@ export function waitsForTyping(): Wait[] {
 
 /** Keeps a key, or text without one, until these waits have ended. */
 export function typeLater(awaited: Wait[], type: (key: KeyboardEvent) => unknown, pressed?: KeyboardEvent) {
-  // The target of a key after a waiting click is only the clicked button. The key is for what the click brings.
+  // After a waiting click, the key is for what the click will open, not for the clicked button.
   const hasTarget = pressed && !tasks.some(({ isClick }) => isClick);
   const key = hasTarget ? pressed : new KeyboardEvent('keydown', pressed);
   tasks.push({ key, act: () => type(key), waits: new Set(awaited) });

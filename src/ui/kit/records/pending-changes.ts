@@ -169,7 +169,7 @@ function sendUntilStored(
     const saver = new EditSaver<boolean>(register, { statusKey, stored: false, save, onFailure });
     const leave = saver.attach();
     saver.change(true);
-    // Like that of a field that has closed, its change is sent until it is saved.
+    // No open field holds this change. The saver sends it until it is saved, as it does after a field has closed.
     leave();
   });
 }
