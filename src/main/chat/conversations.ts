@@ -8,6 +8,7 @@ import {
 import type { ListParams, ListResult } from '#shared/records/common';
 import { type ListRules, listPage, readRow } from '../records/listing';
 import type { Connection } from '../storage/database';
+import { isOneOf } from '../storage/prepared';
 import {
   chatMessagesTable,
   chatConversationsTable as conversationsTable,
@@ -27,7 +28,6 @@ const listRules: ListRules = {
   sort: { field: 'updatedAt', order: 'DESC' },
   perPage: UNLIMITED,
   maxPerPage: UNLIMITED,
-  creationOrder: sql`${conversationsTable}.rowid`,
 };
 
 const ownColumns = getTableColumns(conversationsTable);
@@ -45,14 +45,8 @@ export class ChatConversationsModel {
   /** `novelId: null` selects the chats without a novel. */
   list(params: ListParams<{ novelId?: string | null }> = {}): ListResult<ChatConversation> {
     const where = inNovel(params.filter?.novelId);
-    return listPage(this.db, listRules, params, where, (page) =>
-      this.select()
-        .where(page.where)
-        .orderBy(page.orderBy)
-        .limit(page.limit)
-        .offset(page.offset)
-        .all()
-        .map(readConversation),
+    return listPage(this.db, listRules, params, where, (ids) =>
+      this.select().where(isOneOf(id, ids)).all().map(readConversation),
     );
   }
 

@@ -15,6 +15,7 @@ import { Signal } from '#shared/signal';
 import { readRow } from '../records/listing';
 import { definedFields } from '../records/patches';
 import type { Connection, Database } from '../storage/database';
+import { prepared } from '../storage/prepared';
 import { llmProvidersTable } from '../storage/schema';
 import { splitAddress } from './connecting/addresses';
 import { findUnreadable, keepSecrets, openSecrets, sealSecrets, withoutSecrets } from './connecting/secrets';
@@ -26,6 +27,13 @@ type Settings = Row['settings'];
 type TestResult = Pick<Row, 'lastStatus' | 'lastTestedAt'> & Partial<Pick<Row, 'modelsCache'>>;
 
 const notFound = (id: string) => new GoneError(`LLM provider connection ${id} not found.`);
+
+const inOrder = prepared((db) =>
+  db
+    .select()
+    .from(llmProvidersTable)
+    .orderBy(asc(llmProvidersTable.position), asc(llmProvidersTable.createdAt)),
+);
 
 /** The writer's connections to the servers and services that run models. */
 export class LlmProvidersModel {
@@ -41,12 +49,12 @@ export class LlmProvidersModel {
 
   /** All connections in the writer's order. */
   list(): ProviderConnection[] {
-    return this.rows().map((row) => this.read(row));
+    return inOrder(this.db).map((row) => this.read(row));
   }
 
   /** Checks which keys can be decrypted. Before the first check, every stored key counts as usable. */
   async checkKeys(): Promise<void> {
-    const keys = this.rows().flatMap(({ settings }) => settings.apiKey ?? []);
+    const keys = inOrder(this.db).flatMap(({ settings }) => settings.apiKey ?? []);
     this.locked = await findUnreadable(keys, this.secrets);
   }
 
@@ -166,11 +174,6 @@ export class LlmProvidersModel {
       return this.write(tx, id, { modelsCache: { ...cache, chat } });
     });
     return row && this.read(row);
-  }
-
-  private rows(): Row[] {
-    const { position, createdAt } = llmProvidersTable;
-    return this.db.select().from(llmProvidersTable).orderBy(asc(position), asc(createdAt)).all();
   }
 
   private find(connection: Connection, id: string): Row | undefined {

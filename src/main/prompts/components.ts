@@ -1,8 +1,6 @@
-import { eq } from 'drizzle-orm';
 import { extractIncludeReferences } from '#shared/prompts/includes';
 import { Prompt } from '#shared/records/prompts';
 import type { Connection } from '../storage/database';
-import { promptLibraryTable, promptsTable } from '../storage/schema';
 import { LIBRARY_PROMPT_ID_PREFIX } from '../storage/seed';
 import { readLibraryPrompts } from './prompt-library';
 import { readPrompts } from './stored-prompts';
@@ -13,10 +11,9 @@ class Components {
   private readonly library: Prompt[];
 
   constructor(connection: Connection) {
-    this.own = readPrompts(connection, { where: eq(promptsTable.type, 'component') });
-    this.library = readLibraryPrompts(connection, { where: eq(promptLibraryTable.type, 'component') }).map(
-      (prompt) =>
-        Prompt.parse({ ...prompt, libraryPromptId: prompt.id, libraryPromptVersion: prompt.version }),
+    this.own = readPrompts(connection, 'type', ['component']);
+    this.library = readLibraryPrompts(connection, 'type', ['component']).map((prompt) =>
+      Prompt.parse({ ...prompt, libraryPromptId: prompt.id, libraryPromptVersion: prompt.version }),
     );
   }
 

@@ -1,9 +1,10 @@
-import { asc, eq, inArray, or } from 'drizzle-orm';
+import { asc, or } from 'drizzle-orm';
 import { parseJson } from '#shared/documents/nesting-limit';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { LibraryPrompt, type Prompt } from '#shared/records/prompts';
-import { contains, type ListRules, listPage, type RowQuery, readRow } from '../records/listing';
+import { contains, type ListRules, listPage, readRow } from '../records/listing';
 import type { Connection, Database } from '../storage/database';
+import { isOneOf, prepared, type Value } from '../storage/prepared';
 import {
   promptLibraryDependenciesTable,
   promptLibraryInputsTable,
@@ -13,7 +14,7 @@ import {
 } from '../storage/schema';
 import { readPrompts, storePrompt, withKey, withoutIds } from './stored-prompts';
 
-const { id, name, description } = promptLibraryTable;
+const { name, description } = promptLibraryTable;
 const listRules: ListRules = {
   table: promptLibraryTable,
   sortable: ['id', 'name', 'createdAt', 'updatedAt', 'version'],
@@ -30,11 +31,11 @@ export class PromptLibraryModel {
   list(params: ListParams<{ q?: string }> = {}): ListResult<LibraryPrompt> {
     const wanted = String(params.filter?.q ?? '').trim();
     const found = wanted ? or(contains(name, wanted), contains(description, wanted)) : undefined;
-    return listPage(this.db, listRules, params, found, (page) => readLibraryPrompts(this.db, page));
+    return listPage(this.db, listRules, params, found, (ids) => readLibraryPrompts(this.db, 'id', ids));
   }
 
   getOne(libraryPromptId: string): LibraryPrompt | null {
-    return readLibraryPrompts(this.db, { where: eq(id, libraryPromptId) })[0] ?? null;
+    return readLibraryPrompts(this.db, 'id', [libraryPromptId])[0] ?? null;
   }
 
   /** Returns the writer's copy of a library prompt, and creates it if necessary. Its components are copied too. */
@@ -49,32 +50,36 @@ export class PromptLibraryModel {
   }
 }
 
-export function readLibraryPrompts(connection: Connection, query: RowQuery): LibraryPrompt[] {
-  return connection.query.promptLibraryTable
-    .findMany({
-      ...query,
+const promptsBy = (field: 'id' | 'type') =>
+  prepared((db, values: Value<string[]>) =>
+    db.query.promptLibraryTable.findMany({
+      where: isOneOf(promptLibraryTable[field], values),
       with: {
         inputs: { orderBy: asc(promptLibraryInputsTable.position) },
         messages: { orderBy: asc(promptLibraryMessagesTable.position) },
-        dependencies: {
-          orderBy: asc(promptLibraryDependenciesTable.position),
-          with: { dependency: true },
-        },
+        dependencies: { orderBy: asc(promptLibraryDependenciesTable.position), with: { dependency: true } },
       },
-    })
-    .sync()
-    .map((row) =>
-      readRow(LibraryPrompt, 'prompt library', {
-        ...row,
-        inputs: row.inputs.map((input) => ({
-          ...withKey(input),
-          promptId: row.id,
-          settings: parseJson(input.settings ?? 'null') ?? null,
-        })),
-        messages: row.messages.map((message) => ({ ...message, promptId: row.id })),
-        dependencies: row.dependencies.map(({ dependency }) => dependency),
-      }),
-    );
+    }),
+  );
+const queries = { id: promptsBy('id'), type: promptsBy('type') };
+
+export function readLibraryPrompts(
+  connection: Connection,
+  field: keyof typeof queries,
+  values: string[],
+): LibraryPrompt[] {
+  return queries[field](connection, values).map((row) =>
+    readRow(LibraryPrompt, 'prompt library', {
+      ...row,
+      inputs: row.inputs.map((input) => ({
+        ...withKey(input),
+        promptId: row.id,
+        settings: parseJson(input.settings ?? 'null') ?? null,
+      })),
+      messages: row.messages.map((message) => ({ ...message, promptId: row.id })),
+      dependencies: row.dependencies.map(({ dependency }) => dependency),
+    }),
+  );
 }
 
 /** Creates the writer's missing copies of library prompts, and returns their names. */
@@ -85,13 +90,12 @@ export function addMissingCopies(connection: Connection, libraryPromptIds: strin
     .all()
     .map((prompt) => prompt.id);
   const missing = libraryPromptIds.filter((libraryPromptId) => !copied.includes(libraryPromptId));
-  const prompts = readLibraryPrompts(connection, { where: inArray(id, missing) });
+  const prompts = readLibraryPrompts(connection, 'id', missing);
   return prompts.map((prompt) => findOrCreateCopy(connection, prompt).name);
 }
 
 function findOrCreateCopy(connection: Connection, prompt: LibraryPrompt): Prompt {
-  const copy = () =>
-    readPrompts(connection, { where: eq(promptsTable.libraryPromptId, prompt.id), limit: 1 })[0];
+  const copy = () => readPrompts(connection, 'libraryPromptId', [prompt.id])[0];
   const existing = copy();
   if (existing) return existing;
   const { name, description, type, nsfw, autoAdd, version, inputs, messages } = prompt;

@@ -41,11 +41,11 @@ export class PromptsModel {
   ) {}
 
   list(params: ListParams = {}): ListResult<Prompt> {
-    return listPage(this.db, listRules, params, undefined, (page) => readPrompts(this.db, page));
+    return listPage(this.db, listRules, params, undefined, (ids) => readPrompts(this.db, 'id', ids));
   }
 
   getOne(promptId: string): Prompt | null {
-    return readPrompts(this.db, { where: eq(id, promptId), limit: 1 })[0] ?? null;
+    return readPrompts(this.db, 'id', [promptId])[0] ?? null;
   }
 
   /** Returns the new prompt without its inputs, messages and models. */

@@ -1,8 +1,9 @@
 import { asc } from 'drizzle-orm';
 import { inputKeyOf } from '#shared/prompts/input-keys';
 import { Prompt } from '#shared/records/prompts';
-import { type RowQuery, readRow } from '../records/listing';
+import { readRow } from '../records/listing';
 import type { Connection } from '../storage/database';
+import { isOneOf, prepared, type Value } from '../storage/prepared';
 import { promptInputsTable, promptMessagesTable, promptModelsTable, promptsTable } from '../storage/schema';
 
 type Part<Table extends { $inferInsert: { promptId: string } }> = Omit<Table['$inferInsert'], 'promptId'>;
@@ -14,19 +15,28 @@ export type WholePrompt = typeof promptsTable.$inferInsert & {
   models?: Part<typeof promptModelsTable>[];
 };
 
-/** The writer's prompts, each with its inputs, messages and models in their order. */
-export function readPrompts(connection: Connection, query: RowQuery): Prompt[] {
-  return connection.query.promptsTable
-    .findMany({
-      ...query,
+const promptsBy = (field: 'id' | 'type' | 'libraryPromptId') =>
+  prepared((db, values: Value<string[]>) =>
+    db.query.promptsTable.findMany({
+      where: isOneOf(promptsTable[field], values),
       with: {
         inputs: { orderBy: asc(promptInputsTable.position) },
         messages: { orderBy: asc(promptMessagesTable.position) },
         models: { orderBy: [asc(promptModelsTable.position), asc(promptModelsTable.createdAt)] },
       },
-    })
-    .sync()
-    .map((row) => readRow(Prompt, 'prompt', { ...row, inputs: row.inputs.map(withKey) }));
+    }),
+  );
+const queries = {
+  id: promptsBy('id'),
+  type: promptsBy('type'),
+  libraryPromptId: promptsBy('libraryPromptId'),
+};
+
+/** The writer's prompts whose field has one of the values, each with its inputs, messages and models in their order. */
+export function readPrompts(connection: Connection, field: keyof typeof queries, values: string[]): Prompt[] {
+  return queries[field](connection, values).map((row) =>
+    readRow(Prompt, 'prompt', { ...row, inputs: row.inputs.map(withKey) }),
+  );
 }
 
 export function storePrompt(connection: Connection, prompt: WholePrompt): typeof promptsTable.$inferSelect {

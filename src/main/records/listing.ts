@@ -10,7 +10,7 @@ const log = logger.child('RECORDS');
 
 /** The defaults and limits for lists of a record type. */
 export interface ListRules {
-  table: SQLiteTable;
+  table: SQLiteTable & { id: SQLiteColumn };
   /** The fields by which a page can sort. */
   sortable: string[];
   /** The field that is sorted by the alphabet. The database itself would sort by character codes. */
@@ -19,42 +19,36 @@ export interface ListRules {
   perPage: number;
   /** The default is 500. */
   maxPerPage?: number;
-  /** The column that tells the order of creation. The default is `rowid`, which is ambiguous in queries with joins. */
-  creationOrder?: SQL;
 }
 
-/** The filter, order and page of a list request, as options for `findMany`. */
-type PageQuery = {
-  where: SQL | undefined;
-  orderBy: SQL;
-  limit: number;
-  offset: number;
-};
-export type RowQuery = Partial<PageQuery>;
-
-export function listPage<Row>(
+/** Finds the ids of the requested records. `read` returns these records in any order, without damaged ones. */
+export function listPage<Item extends { id: string }>(
   connection: Connection,
   rules: ListRules,
   params: ListParams<unknown>,
   where: SQL | undefined,
-  read: (page: PageQuery) => Row[],
-): ListResult<Row> {
+  read: (ids: string[]) => Item[],
+): ListResult<Item> {
   const page = Math.max(1, whole(params.page ?? params.pagination?.page, 1));
   const wanted = whole(params.perPage ?? params.pagination?.perPage, rules.perPage);
   const limit = Math.min(rules.maxPerPage ?? 500, Math.max(1, wanted));
-  const data = read({
-    where,
-    orderBy: ordering(connection, rules, params),
-    limit,
-    offset: (page - 1) * limit,
-  });
+  const ids = connection
+    .select({ id: rules.table.id })
+    .from(rules.table)
+    .where(where)
+    .orderBy(ordering(connection, rules, params))
+    .limit(limit)
+    .offset((page - 1) * limit)
+    .all()
+    .map((row) => row.id as string);
+  const items = new Map(read(ids).map((item) => [item.id, item]));
   const total = connection.select({ rows: count() }).from(rules.table).where(where).get()!.rows;
-  return { data, total };
+  return { data: ids.flatMap((id) => items.get(id) ?? []), total };
 }
 
 function ordering(
   connection: Connection,
-  { table, sortable, alphabetical, sort, creationOrder = sql`rowid` }: ListRules,
+  { table, sortable, alphabetical, sort }: ListRules,
   params: ListParams<unknown>,
 ): SQL {
   const field = sortable.find((name) => name === params.sort?.field) ?? sort.field;
@@ -63,17 +57,16 @@ function ordering(
   const other = sort.order === 'ASC' ? 'DESC' : 'ASC';
   const order = params.sort?.order === other ? other : sort.order;
   // Rows with equal values are sorted by their creation, so that the order is always the same.
-  return order === 'ASC' ? sql`${asc(value)}, ${creationOrder}` : sql`${desc(value)}, ${creationOrder} desc`;
+  return order === 'ASC' ? sql`${asc(value)}, rowid` : sql`${desc(value)}, rowid desc`;
 }
 
 const alphabet = new Intl.Collator();
 
 /** The place of each name in the alphabet. */
-function byAlphabet(connection: Connection, table: SQLiteTable, name: SQLiteColumn): SQL {
-  const { id } = getTableColumns(table) as { id: SQLiteColumn };
-  const rows = connection.select({ id, name }).from(table).all() as { id: string; name: string }[];
+function byAlphabet(connection: Connection, table: ListRules['table'], name: SQLiteColumn): SQL {
+  const rows = connection.select({ id: table.id, name }).from(table).all() as { id: string; name: string }[];
   const ids = rows.sort((one, other) => alphabet.compare(one.name, other.name)).map(({ id }) => id);
-  return sql`(SELECT key FROM json_each(${JSON.stringify(ids)}) WHERE value = ${id})`;
+  return sql`(SELECT key FROM json_each(${JSON.stringify(ids)}) WHERE value = ${table.id})`;
 }
 
 /** Whether a name contains the typed text, regardless of upper case and the kind of apostrophe. */

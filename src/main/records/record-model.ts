@@ -1,14 +1,13 @@
 import { and, eq, getTableColumns, type SQL } from 'drizzle-orm';
-import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import type { z } from 'zod';
 import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult } from '#shared/records/common';
 import type { Connection, Database } from '../storage/database';
-import { type ListRules, listPage, type RowQuery, readEach, readRow } from './listing';
+import { isOneOf, prepared, type Query, type Value } from '../storage/prepared';
+import { type ListRules, listPage, readEach, readRow } from './listing';
 
 /** A kind of records, which are the rows of one table. */
 export interface RecordKind<Item> extends ListRules {
-  table: SQLiteTable & { id: SQLiteColumn };
   schema: z.ZodType<Item>;
   /** The name of a record in error messages. */
   name: string;
@@ -19,20 +18,28 @@ export interface RecordKind<Item> extends ListRules {
 }
 
 /** Lists and reads the records of one kind. Damaged ones are left out of lists. */
-export abstract class RecordModel<Item, Row extends object, Filter = unknown> {
+export abstract class RecordModel<Item extends { id: string }, Row extends object, Filter = unknown> {
+  /** The rows from which records are read. */
+  protected readonly rows = prepared((_, ids: Value<string[]>) =>
+    this.select(isOneOf(this.kind.table.id, ids)),
+  );
+  private readonly rowWithId = prepared((db, id: Value<string>) =>
+    db.select().from(this.kind.table).where(eq(this.kind.table.id, id)),
+  );
+
   constructor(
     protected readonly db: Database,
     protected readonly kind: RecordKind<Item>,
   ) {}
 
   list(params: ListParams<Filter> = {}): ListResult<Item> {
-    return listPage(this.db, this.kind, params, this.matching(params.filter ?? {}), (page) =>
-      this.readAll(this.select(page)),
+    return listPage(this.db, this.kind, params, this.matching(params.filter ?? {}), (ids) =>
+      this.readAll(this.rows(this.db, ids)),
     );
   }
 
   getOne(id: string): Item | null {
-    const [row] = this.select({ where: eq(this.kind.table.id, id) });
+    const [row] = this.rows(this.db, [id]);
     return row ? this.read(row) : null;
   }
 
@@ -43,12 +50,10 @@ export abstract class RecordModel<Item, Row extends object, Filter = unknown> {
     return and(listed, ...given.map((field) => eq(columns[field]!, wanted[field])));
   }
 
-  /** The rows from which records are read. Some kinds add rows of other tables. */
-  protected select({ where, orderBy, limit = -1, offset = 0 }: RowQuery): Row[] {
+  /** The query for `rows`. Some kinds add rows of other tables. */
+  protected select(where: SQL): Query<Row[]> {
     const { table } = this.kind;
-    const rows = this.db.select().from(table).where(where);
-    const sorted = rows.orderBy(orderBy ?? table.id).limit(limit);
-    return sorted.offset(offset).all() as unknown[] as Row[];
+    return this.db.select().from(table).where(where).orderBy(table.id) as unknown as Query<Row[]>;
   }
 
   protected readAll(rows: Row[]): Item[] {
@@ -58,8 +63,7 @@ export abstract class RecordModel<Item, Row extends object, Filter = unknown> {
   protected readonly read = (row: object): Item => readRow(this.kind.schema, this.kind.name, row);
 
   protected find(connection: Connection, id: string): Row | undefined {
-    const { table } = this.kind;
-    return connection.select().from(table).where(eq(table.id, id)).get() as Row | undefined;
+    return this.rowWithId(connection, id)[0] as Row | undefined;
   }
 
   protected require(connection: Connection, id: string, purpose: 'update' | 'delete'): Row {

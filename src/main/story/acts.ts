@@ -4,8 +4,9 @@ import { Act, ActInput, ActPatch } from '#shared/records/structure';
 import { readEach } from '../records/listing';
 import type { Connection, Database } from '../storage/database';
 import { actsTable, chaptersTable } from '../storage/schema';
-import { actLevel, chapterLevel, siblingOrder, visibleIds, visibleUnder } from './positions';
+import { actLevel, chapterLevel, visibleIds } from './positions';
 import {
+  actsOfNovel,
   chaptersOfActs,
   forgetViewPositions,
   linkedScenesOfChapters,
@@ -30,13 +31,7 @@ export class ActsModel extends StructureModel<ActRow, Act> {
 
   /** All acts of a novel with their chapters and scenes, but without the scenes' texts. */
   outline(novelId: string): Act[] {
-    const acts = this.db
-      .select()
-      .from(actsTable)
-      .where(visibleUnder(actLevel, novelId))
-      .orderBy(...siblingOrder(actLevel))
-      .all();
-    return this.filled(acts, outlinedScenesOfChapters);
+    return this.filled(actsOfNovel(this.db, novelId), outlinedScenesOfChapters);
   }
 
   override getOne(id: string): Act | null {

@@ -1,4 +1,4 @@
-import { and, eq, inArray, or } from 'drizzle-orm';
+import { and, eq, inArray, or, type SQL } from 'drizzle-orm';
 import type { MutationOptions } from '#shared/records/common';
 import {
   LoreEntry,
@@ -8,7 +8,6 @@ import {
   type LoreFieldValueContent,
 } from '#shared/records/lore';
 import { dateOfChange } from '../records/dates';
-import type { RowQuery } from '../records/listing';
 import { mergeWithStored } from '../records/merge-documents';
 import { RecordModel } from '../records/record-model';
 import type { Connection, Database } from '../storage/database';
@@ -71,8 +70,8 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
     return and(ofType, matchesLoreFilter(loreEntriesTable, filter));
   }
 
-  protected override select(query: RowQuery) {
-    return this.db.query.loreEntriesTable.findMany({ ...query, with: fieldValues }).sync();
+  protected override select(where: SQL) {
+    return this.db.query.loreEntriesTable.findMany({ where, with: fieldValues });
   }
 
   outline(novelId: string): LoreEntryOutline[] {

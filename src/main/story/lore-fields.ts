@@ -1,8 +1,7 @@
-import { and, eq } from 'drizzle-orm';
+import { and, eq, type SQL } from 'drizzle-orm';
 import type { MutationOptions } from '#shared/records/common';
 import { LoreField, LoreFieldInput, LoreFieldPatch } from '#shared/records/lore';
 import { moveToFront } from '../records/collections';
-import type { RowQuery } from '../records/listing';
 import { changesAnything } from '../records/patches';
 import { RecordModel } from '../records/record-model';
 import type { Connection, Database } from '../storage/database';
@@ -48,8 +47,8 @@ export class LoreFieldsModel extends RecordModel<LoreField, FieldRow, LoreFilter
     return and(eq(loreFieldsTable.state, 'active'), matchesLoreFilter(loreFieldsTable, filter));
   }
 
-  protected override select(query: RowQuery) {
-    return this.db.query.loreFieldsTable.findMany({ ...query, with: { selectOptions: offered } }).sync();
+  protected override select(where: SQL) {
+    return this.db.query.loreFieldsTable.findMany({ where, with: { selectOptions: offered } });
   }
 
   create(input: LoreFieldInput, options: MutationOptions = {}): LoreField {

@@ -5,7 +5,7 @@ import { Novel, NovelInput, NovelPatch, type PointOfView, type StructureMode } f
 import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared/records/preferences';
 import { defaultSpellcheckSettings } from '#shared/records/textcheck';
 import { defaultChecksFor } from '#shared/textcheck/novel-language';
-import { contains, type RowQuery } from '../records/listing';
+import { contains } from '../records/listing';
 import { RecordModel } from '../records/record-model';
 import { writeInSlices } from '../slices';
 import type { Connection, Database } from '../storage/database';
@@ -83,10 +83,8 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
     return and(ne(novelsTable.state, 'leaving'), q ? contains(novelsTable.title, q) : undefined);
   }
 
-  protected override select(query: RowQuery) {
-    return this.db.query.novelsTable
-      .findMany({ ...query, with: { series: true, viewPosition: true } })
-      .sync();
+  protected override select(where: SQL) {
+    return this.db.query.novelsTable.findMany({ where, with: { series: true, viewPosition: true } });
   }
 
   /** Creates a novel with one act, one chapter and one empty scene in any structure mode. */

@@ -17,6 +17,7 @@ import { defaultChecksFor } from '#shared/textcheck/novel-language';
 import { normalizeSpellcheckSettings } from '#shared/textcheck/settings';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
+import { prepared, type Value } from '../storage/prepared';
 import { novelPreferencesTable as preferencesTable } from '../storage/schema';
 
 const log = logger.child('STORY');
@@ -34,6 +35,10 @@ const settingsFields = [
 type SettingsField = (typeof settingsFields)[number];
 
 const allowedLocales = offeredSpellcheckLocales.map(({ id }) => id);
+
+const ofNovel = prepared((db, novelId: Value<string>) =>
+  db.select().from(preferencesTable).where(eq(preferencesTable.novelId, novelId)),
+);
 
 /** The settings of each novel. Damaged or outdated settings are replaced with the defaults when they are read. */
 export class NovelPreferencesModel {
@@ -62,7 +67,7 @@ export class NovelPreferencesModel {
   }
 
   getForNovel(novelId: string): NovelPreferences | null {
-    const row = this.db.select().from(preferencesTable).where(eq(preferencesTable.novelId, novelId)).get();
+    const [row] = ofNovel(this.db, novelId);
     if (!row) return null;
     try {
       return readPreferences(row);

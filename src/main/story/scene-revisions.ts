@@ -1,4 +1,4 @@
-import { and, eq, gt, gte, inArray, max, type SQLWrapper, sql } from 'drizzle-orm';
+import { and, eq, gt, gte, max, type SQLWrapper, sql } from 'drizzle-orm';
 import { editorSchemas } from '#shared/documents/editor-schema';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { MutationOptions } from '#shared/records/common';
@@ -70,7 +70,7 @@ export class SceneRevisionsModel extends RecordModel<
   }
 
   getMany(ids: string[]): SceneRevision[] {
-    return this.select({ where: inArray(sceneRevisionsTable.id, ids) }).map(this.read);
+    return this.rows(this.db, ids).map(this.read);
   }
 
   /** Stores a revision, or returns the current one if the text is the same. */

@@ -28,7 +28,11 @@ interface Orders {
 }
 
 /** The common part of acts, chapters and scenes: each of them has a place under a parent, and is hidden when deleted. */
-export abstract class StructureModel<Stored extends Row, Part> extends RecordModel<Part, Stored, PartFilter> {
+export abstract class StructureModel<Stored extends Row, Part extends { id: string }> extends RecordModel<
+  Part,
+  Stored,
+  PartFilter
+> {
   constructor(
     db: Database,
     protected readonly services: StructureServices,

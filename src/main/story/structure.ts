@@ -2,6 +2,7 @@ import { and, eq, inArray, type SQL, sql } from 'drizzle-orm';
 import type { ViewPositionEntryType } from '#shared/records/novels';
 import type { ChangedThing } from '#shared/records/undo';
 import type { Connection } from '../storage/database';
+import { isOneOf, prepared, type Value } from '../storage/prepared';
 import {
   actsTable,
   chaptersTable,
@@ -31,28 +32,28 @@ export const visibleScene: SQL = and(
 export const storyOrder: SQL[] = [actLevel, chapterLevel, sceneLevel].flatMap(siblingOrder);
 
 /** The visible ones of these scenes, each with its chapter and its act. */
-export function readVisibleScenes(connection: Connection, ids: string[]) {
-  return connection
+export const readVisibleScenes = prepared((db, ids: Value<string[]>) =>
+  db
     .select({ scene: scenesTable, chapter: chaptersTable, act: actsTable })
     .from(scenesTable)
     .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
     .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-    .where(and(inArray(scenesTable.id, ids), visibleScene))
-    .all();
-}
+    .where(and(isOneOf(scenesTable.id, ids), visibleScene)),
+);
 
-/** The ids of all visible scenes of a novel, in their order. */
-export function sceneIdsOfNovel(connection: Connection, novelId: string): string[] {
-  return connection
+const scenesOfNovel = prepared((db, novelId: Value<string>) =>
+  db
     .select({ id: scenesTable.id })
     .from(scenesTable)
     .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
     .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
     .where(and(eq(actsTable.novelId, novelId), visibleScene))
-    .orderBy(...storyOrder)
-    .all()
-    .map((scene) => scene.id);
-}
+    .orderBy(...storyOrder),
+);
+
+/** The ids of all visible scenes of a novel, in their order. */
+export const sceneIdsOfNovel = (connection: Connection, novelId: string): string[] =>
+  scenesOfNovel(connection, novelId).map((scene) => scene.id);
 
 /** The ids of all visible chapters of a novel, in their order. */
 export function chapterIdsOfNovel(connection: Connection, novelId: string): string[] {
@@ -101,8 +102,8 @@ export function containersOf(connection: Connection, { entityType, entityId }: C
   return [parent, ...containersOf(connection, parent)];
 }
 
-const visibleScenesIn = (chapterIds: string[]) =>
-  and(inArray(scenesTable.chapterId, chapterIds), eq(scenesTable.state, 'active'));
+const visibleScenesIn = (chapterIds: string[] | Value<string[]>) =>
+  and(isOneOf(scenesTable.chapterId, chapterIds), eq(scenesTable.state, 'active'));
 
 export function visibleSceneIds(connection: Connection, chapterIds: string[]): string[] {
   return connection
@@ -131,44 +132,56 @@ export function forgetViewPositions(
 }
 
 /** The visible scenes of the chapters in their order. */
-export function scenesOfChapters(connection: Connection, chapterIds: string[]) {
-  return connection
+export const scenesOfChapters = prepared((db, chapterIds: Value<string[]>) =>
+  db
     .select()
     .from(scenesTable)
     .where(visibleScenesIn(chapterIds))
-    .orderBy(...siblingOrder(sceneLevel))
-    .all();
-}
+    .orderBy(...siblingOrder(sceneLevel)),
+);
 
 /** The visible scenes of the chapters with their labels and lore entries. */
-export function linkedScenesOfChapters(connection: Connection, chapterIds: string[]) {
-  return connection.query.scenesTable
-    .findMany({
-      where: visibleScenesIn(chapterIds),
-      orderBy: siblingOrder(sceneLevel),
-      with: {
-        scenesLabels: { where: eq(scenesLabelsTable.state, 'active'), with: { label: true } },
-        scenesToLoreEntries: { where: eq(scenesToLoreEntries.state, 'active'), with: { loreEntry: true } },
-      },
-    })
-    .sync();
-}
+export const linkedScenesOfChapters = prepared((db, chapterIds: Value<string[]>) =>
+  db.query.scenesTable.findMany({
+    where: visibleScenesIn(chapterIds),
+    orderBy: siblingOrder(sceneLevel),
+    with: {
+      scenesLabels: { where: eq(scenesLabelsTable.state, 'active'), with: { label: true } },
+      scenesToLoreEntries: { where: eq(scenesToLoreEntries.state, 'active'), with: { loreEntry: true } },
+    },
+  }),
+);
 
 /** The visible scenes of the chapters without their texts, and with only the ids of their lore entries. */
-export function outlinedScenesOfChapters(connection: Connection, chapterIds: string[]) {
-  return connection.query.scenesTable
-    .findMany({
-      where: visibleScenesIn(chapterIds),
-      orderBy: siblingOrder(sceneLevel),
-      columns: { content: false },
-      extras: { textLength: sql<number | null>`length(${scenesTable.content})`.as('text_length') },
-      with: {
-        scenesLabels: { where: eq(scenesLabelsTable.state, 'active'), with: { label: true } },
-        scenesToLoreEntries: { where: eq(scenesToLoreEntries.state, 'active') },
-      },
-    })
-    .sync();
-}
+export const outlinedScenesOfChapters = prepared((db, chapterIds: Value<string[]>) =>
+  db.query.scenesTable.findMany({
+    where: visibleScenesIn(chapterIds),
+    orderBy: siblingOrder(sceneLevel),
+    columns: { content: false },
+    extras: { textLength: sql<number | null>`length(${scenesTable.content})`.as('text_length') },
+    with: {
+      scenesLabels: { where: eq(scenesLabelsTable.state, 'active'), with: { label: true } },
+      scenesToLoreEntries: { where: eq(scenesToLoreEntries.state, 'active') },
+    },
+  }),
+);
+
+/** The visible acts of a novel in their order. */
+export const actsOfNovel = prepared((db, novelId: Value<string>) =>
+  db
+    .select()
+    .from(actsTable)
+    .where(and(eq(actsTable.novelId, novelId), eq(actsTable.state, 'active')))
+    .orderBy(...siblingOrder(actLevel)),
+);
+
+const chaptersIn = prepared((db, actIds: Value<string[]>) =>
+  db
+    .select()
+    .from(chaptersTable)
+    .where(and(isOneOf(chaptersTable.actId, actIds), eq(chaptersTable.state, 'active')))
+    .orderBy(...siblingOrder(chapterLevel)),
+);
 
 /** The visible chapters of the acts in their order, with the scenes that `readScenes` returns. */
 export function chaptersOfActs<SceneRow extends { chapterId: string }>(
@@ -176,12 +189,7 @@ export function chaptersOfActs<SceneRow extends { chapterId: string }>(
   actIds: string[],
   readScenes: (connection: Connection, chapterIds: string[]) => SceneRow[],
 ) {
-  const chapters = connection
-    .select()
-    .from(chaptersTable)
-    .where(and(inArray(chaptersTable.actId, actIds), eq(chaptersTable.state, 'active')))
-    .orderBy(...siblingOrder(chapterLevel))
-    .all();
+  const chapters = chaptersIn(connection, actIds);
   const scenes = readScenes(
     connection,
     chapters.map((chapter) => chapter.id),

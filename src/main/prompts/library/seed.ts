@@ -95,14 +95,11 @@ function replaceLibrary(tx: Transaction, library: PromptLibraryFiles): void {
   tx.delete(promptLibraryDependenciesTable).run();
   tx.delete(promptLibraryInputsTable).run();
   tx.delete(promptLibraryMessagesTable).run();
-  for (const message of library.promptLibraryMessages) {
-    tx.insert(promptLibraryMessagesTable).values(message).run();
-  }
-  for (const input of library.promptLibraryInputs) {
-    const values = { ...withKey(input), settings: JSON.stringify(input.settings) };
-    tx.insert(promptLibraryInputsTable).values(values).run();
-  }
-  for (const dependency of library.promptLibraryDependencies) {
-    tx.insert(promptLibraryDependenciesTable).values(dependency).run();
-  }
+  const inputs = library.promptLibraryInputs.map((input) => ({
+    ...withKey(input),
+    settings: JSON.stringify(input.settings),
+  }));
+  tx.insert(promptLibraryMessagesTable).values(library.promptLibraryMessages).run();
+  tx.insert(promptLibraryInputsTable).values(inputs).run();
+  tx.insert(promptLibraryDependenciesTable).values(library.promptLibraryDependencies).run();
 }

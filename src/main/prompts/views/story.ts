@@ -5,10 +5,9 @@ import { effectivePov, resolvePointOfViewName, type StoredPointOfView } from '#s
 import { buildSceneNumbers } from '#shared/scene-labels';
 import { inSlices } from '../../slices';
 import type { Connection } from '../../storage/database';
-import { actsTable, novelsTable, scenesTable } from '../../storage/schema';
+import { type actsTable, novelsTable, scenesTable } from '../../storage/schema';
 import { type Audience, type CodexForAi, readCodexForAi } from '../../story/codex-for-ai';
-import { actLevel, siblingOrder, visibleUnder } from '../../story/positions';
-import { chaptersOfActs, outlinedScenesOfChapters } from '../../story/structure';
+import { actsOfNovel, chaptersOfActs, outlinedScenesOfChapters } from '../../story/structure';
 import type { OutlineOptions } from '../xml/index';
 
 type Heading = Readonly<Pick<typeof actsTable.$inferSelect, 'id' | 'title' | 'position' | 'numerate'>>;
@@ -140,13 +139,9 @@ export class Story {
 }
 
 function readActs(connection: Connection, novelId: string): StoryAct[] {
-  const rows = connection
-    .select()
-    .from(actsTable)
-    .where(visibleUnder(actLevel, novelId))
-    .orderBy(...siblingOrder(actLevel))
-    .all();
-  const acts = rows.map((row): StoryAct => ({ kind: 'act', ...headingOf(row), chapters: [] }));
+  const acts = actsOfNovel(connection, novelId).map(
+    (row): StoryAct => ({ kind: 'act', ...headingOf(row), chapters: [] }),
+  );
   const chapters = chaptersOfActs(
     connection,
     acts.map(({ id }) => id),

@@ -1,7 +1,7 @@
-import { inArray } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import type { UndoEntityType, UndoHistoryEntry } from '#shared/records/undo';
 import type { Database } from '../../storage/database';
+import { isOneOf, prepared, type Value } from '../../storage/prepared';
 import {
   actsTable,
   chaptersTable,
@@ -15,24 +15,24 @@ import {
   scenesTable,
 } from '../../storage/schema';
 
-interface LabelSource {
-  table: SQLiteTable & { id: SQLiteColumn };
-  label: SQLiteColumn;
-}
+const namesIn = (table: SQLiteTable & { id: SQLiteColumn }, name: SQLiteColumn) =>
+  prepared((db, ids: Value<string[]>) =>
+    db.select({ id: table.id, name }).from(table).where(isOneOf(table.id, ids)),
+  );
 
-const novelTitles: LabelSource = { table: novelsTable, label: novelsTable.title };
+const novelTitles = namesIn(novelsTable, novelsTable.title);
 
-const entityLabels: Record<UndoEntityType, LabelSource | null> = {
+const entityLabels: Record<UndoEntityType, typeof novelTitles | null> = {
   novel: null,
-  act: { table: actsTable, label: actsTable.title },
-  chapter: { table: chaptersTable, label: chaptersTable.title },
-  scene: { table: scenesTable, label: scenesTable.subtitle },
-  note: { table: notesTable, label: notesTable.name },
-  lore_entry: { table: loreEntriesTable, label: loreEntriesTable.name },
-  lore_field: { table: loreFieldsTable, label: loreFieldsTable.name },
-  lore_field_option: { table: loreFieldSelectOptionsTable, label: loreFieldSelectOptionsTable.label },
-  prompt: { table: promptsTable, label: promptsTable.name },
-  label: { table: labelsTable, label: labelsTable.label },
+  act: namesIn(actsTable, actsTable.title),
+  chapter: namesIn(chaptersTable, chaptersTable.title),
+  scene: namesIn(scenesTable, scenesTable.subtitle),
+  note: namesIn(notesTable, notesTable.name),
+  lore_entry: namesIn(loreEntriesTable, loreEntriesTable.name),
+  lore_field: namesIn(loreFieldsTable, loreFieldsTable.name),
+  lore_field_option: namesIn(loreFieldSelectOptionsTable, loreFieldSelectOptionsTable.label),
+  prompt: namesIn(promptsTable, promptsTable.name),
+  label: namesIn(labelsTable, labelsTable.label),
   labels: null,
 };
 
@@ -58,12 +58,10 @@ export function addLabels(db: Database, entries: UndoHistoryEntry[]): UndoHistor
 
 function readLabels(
   db: Database,
-  source: LabelSource | null,
+  names: typeof novelTitles | null,
   ids: (string | null)[],
 ): Map<string | null, string | null> {
   const known = [...new Set(ids)].filter((id) => id !== null);
-  if (!source || known.length === 0) return new Map();
-  const { table, label } = source;
-  const rows = db.select({ id: table.id, label }).from(table).where(inArray(table.id, known)).all();
-  return new Map(rows.map((row) => [row.id as string, row.label as string | null]));
+  if (!names || known.length === 0) return new Map();
+  return new Map(names(db, known).map((row) => [row.id as string, row.name as string | null]));
 }

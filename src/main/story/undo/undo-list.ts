@@ -23,6 +23,7 @@ import type {
   UndoState,
 } from '#shared/records/undo';
 import type { Database } from '../../storage/database';
+import { prepared, type Value, type Values } from '../../storage/prepared';
 import { undoHistoryTable as history } from '../../storage/schema';
 import { addLabels } from './entry-labels';
 
@@ -51,13 +52,7 @@ const maxDistance = 100;
 
 /** The entries of the undo history, and the ranges of them that are undone or redone together. */
 export class UndoList {
-  private readonly lastDone;
-  protected readonly lastUndone;
-
-  constructor(protected readonly db: Database) {
-    this.lastDone = prepareNewest(db, notUndone, newestFirst);
-    this.lastUndone = prepareNewest(db, isNotNull(history.undoneAt), latestUndoneFirst);
-  }
+  constructor(protected readonly db: Database) {}
 
   toEntry(row: UndoRow): UndoHistoryEntry {
     const source = row.source ?? 'ui';
@@ -81,10 +76,11 @@ export class UndoList {
     };
   }
 
-  list({ novelId, status, limit = 50, offset }: UndoHistoryListParams = {}): UndoHistoryEntry[] {
-    const [state, order] = status === 'redo' ? [redoable, latestUndoneFirst] : [notUndone, newestFirst];
+  list({ novelId = null, status, limit = 50, offset = 0 }: UndoHistoryListParams = {}): UndoHistoryEntry[] {
+    const steps = status === 'redo' ? redoSteps : undoSteps;
     const count = Math.min(200, Math.max(1, Math.trunc(Number(limit)) || 1));
-    return this.find(and(state, notIgnored, ofNovel(novelId)), order, count, offset);
+    const rows = steps[novelId ? 'novel' : 'all'](this.db, novelId, count, offset);
+    return rows.map((row) => this.toEntry(row));
   }
 
   listWithLabels(params: UndoHistoryListParams = {}): UndoHistoryEntry[] {
@@ -96,11 +92,11 @@ export class UndoList {
   }
 
   getLatestUndoable(novelId?: string | null): UndoHistoryEntry | null {
-    return this.first(and(notUndone, notIgnored, ofNovel(novelId)));
+    return this.list({ novelId, limit: 1 })[0] ?? null;
   }
 
   getLatestRedoable(novelId?: string | null): UndoHistoryEntry | null {
-    return this.first(and(redoable, notIgnored, ofNovel(novelId)), latestUndoneFirst);
+    return this.list({ novelId, status: 'redo', limit: 1 })[0] ?? null;
   }
 
   /** The newest entry of the scope, undone or not. */
@@ -123,8 +119,8 @@ export class UndoList {
     done: UndoHistoryEntry | null;
     undone: UndoHistoryEntry | null;
   } {
-    const [done = null, undone = null] = [this.lastDone, this.lastUndone].map((query) => {
-      const row = query.get({ entityType, entityId, actionType });
+    const [done = null, undone = null] = [lastDone, lastUndone].map((query) => {
+      const [row] = query(this.db, entityType, entityId, actionType);
       return row && this.toEntry(row);
     });
     const isNext = undone && !(done && undone.createdAt < done.createdAt);
@@ -185,19 +181,13 @@ export class UndoList {
     return this.first(and(eq(history.groupId, groupId), isNotNull(history.invalidatedAt))) !== null;
   }
 
-  private find(
-    condition: SQL | undefined,
-    order: SQL[] = newestFirst,
-    limit = -1,
-    offset = 0,
-  ): UndoHistoryEntry[] {
+  private find(condition: SQL | undefined, order: SQL[] = newestFirst, limit = -1): UndoHistoryEntry[] {
     const rows = this.db
       .select()
       .from(history)
       .where(condition)
       .orderBy(...order)
       .limit(limit)
-      .offset(offset)
       .all();
     return rows.map((row) => this.toEntry(row));
   }
@@ -207,24 +197,41 @@ export class UndoList {
   }
 }
 
-/** The first entry of a scope. Prepared, since an undo of many steps asks for it with each of them. */
-const prepareNewest = (db: Database, condition: SQL, order: SQL[]) =>
-  db
-    .select()
-    .from(history)
-    .where(
-      and(
-        eq(history.entityType, sql.placeholder('entityType')),
-        eq(history.entityId, sql.placeholder('entityId')),
-        eq(history.actionType, sql.placeholder('actionType')),
-        condition,
-      ),
-    )
-    .orderBy(...order)
-    .limit(1)
-    .prepare();
+/** The steps that a list shows, of all novels or of one. */
+const stepsIn = (state: SQL, order: SQL[], isOfNovel: boolean) =>
+  prepared((db, novelId: Value<string | null>, limit: Value<number>, offset: Value<number>) =>
+    db
+      .select()
+      .from(history)
+      .where(and(state, notIgnored, isOfNovel ? eq(history.novelId, novelId) : undefined))
+      .orderBy(...order)
+      .limit(limit)
+      .offset(offset),
+  );
+const undoSteps = {
+  all: stepsIn(notUndone, newestFirst, false),
+  novel: stepsIn(notUndone, newestFirst, true),
+};
+const redoSteps = {
+  all: stepsIn(redoable, latestUndoneFirst, false),
+  novel: stepsIn(redoable, latestUndoneFirst, true),
+};
 
-export function inScope({ entityType, entityId, actionType }: UndoScope): SQL {
+/** The first entry of a scope. */
+const firstOf = (condition: SQL, order: SQL[]) =>
+  prepared(
+    (db, entityType: Value<UndoEntityType>, entityId: Value<string>, actionType: Value<UndoActionType>) =>
+      db
+        .select()
+        .from(history)
+        .where(and(inScope({ entityType, entityId, actionType }), condition))
+        .orderBy(...order)
+        .limit(1),
+  );
+const lastDone = firstOf(notUndone, newestFirst);
+export const lastUndone = firstOf(isNotNull(history.undoneAt), latestUndoneFirst);
+
+export function inScope({ entityType, entityId, actionType }: UndoScope | Values<UndoScope>): SQL {
   return and(
     eq(history.entityType, entityType),
     eq(history.entityId, entityId),

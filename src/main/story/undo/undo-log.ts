@@ -8,6 +8,7 @@ import { generateUniqueString, undoHistoryTable as history } from '../../storage
 import { StepRows } from './step-rows';
 import {
   inScope,
+  lastUndone,
   newestFirst,
   notUndone,
   redoable,
@@ -106,7 +107,7 @@ export class UndoHistoryModel extends UndoList {
   /** Returns whether there was anything to redo in the scope. */
   private invalidateRedo({ entityType, entityId, actionType }: UndoDraft, date: string): boolean {
     const scope = { entityType, entityId, actionType };
-    if (!this.lastUndone.get(scope)) return false;
+    if (!lastUndone(this.db, entityType, entityId, actionType).length) return false;
     const invalidated = this.db
       .update(history)
       .set({ invalidatedAt: date, updatedAt: date })
