@@ -49,8 +49,8 @@ function reportPointer(isWatched: boolean) {
     send('host:pointer', latest);
     latest = undefined;
   };
-  on('host:watch-pointer', (wish) => {
-    isWatched = Boolean(wish);
+  on('host:watch-pointer', (isWanted) => {
+    isWatched = Boolean(isWanted);
   });
   addEventListener('pointermove', (event) => report(event.clientX, event.clientY), true);
   // Without a related target the pointer has left this page, for a layer over it or out of the window.

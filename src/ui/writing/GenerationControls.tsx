@@ -5,7 +5,7 @@ import { useTexts } from '../i18n/use-texts';
 import { useFocusFallback } from './focus-fallback';
 
 interface GenerationControlsProps {
-  isAtWork: boolean;
+  isRunning: boolean;
   canApply?: boolean;
   canRetry?: boolean;
   wordCount: number;
@@ -20,7 +20,7 @@ interface GenerationControlsProps {
 
 /** The buttons for a text that a model is writing or has written. */
 export function GenerationControls(props: GenerationControlsProps) {
-  const { isAtWork, canApply = true, canRetry = true, wordCount, onLeave, children } = props;
+  const { isRunning, canApply = true, canRetry = true, wordCount, onLeave, children } = props;
   const translate = useTranslate();
   const text = useTexts('ai.generationControls');
   const thenLeave = (act: () => void) => (event: MouseEvent<HTMLElement>) => {
@@ -28,10 +28,10 @@ export function GenerationControls(props: GenerationControlsProps) {
     act();
     if (hadFocus) onLeave();
   };
-  const focus = useFocusFallback(isAtWork);
+  const focus = useFocusFallback(isRunning);
   return (
     <Box {...focus} sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
-      {isAtWork ? (
+      {isRunning ? (
         <Button size="small" variant="outlined" color="warning" onClick={props.onStop} sx={firstButton}>
           {text('stop')}
         </Button>

@@ -111,11 +111,11 @@ export class TextRun {
       },
       onComplete: () => this.whenDrawn(() => this.complete()),
       onError: (error) => this.whenDrawn(() => this.fail(toError(error))),
-      onCancel: () => this.isAtWork && this.stop(),
+      onCancel: () => this.isRunning && this.stop(),
     });
   }
 
-  get isAtWork() {
+  get isRunning() {
     return this.stopModel !== undefined;
   }
 
@@ -210,7 +210,7 @@ export class TextRun {
       if (!showText(editor, callId, this.options.read(text), isSaved)) return this.hide();
       this.set({ words: this.countWords() });
     }
-    if (!this.isAtWork) return;
+    if (!this.isRunning) return;
     this.set({ reasoning, phase: text.trim() ? 'writing' : 'waiting' });
   }
 
@@ -229,7 +229,7 @@ export class TextRun {
 
   /** Stops the model and saves the text written so far. */
   private endText() {
-    if (!this.isAtWork) return;
+    if (!this.isRunning) return;
     this.endWork();
     if (this.editor) endText(this.editor, this.callId);
   }
@@ -262,7 +262,7 @@ export class TextRun {
   private readonly leave = () => {
     const { editor, callId, options } = this;
     const isWorthKeeping =
-      options.keepsPartialText || !this.isAtWork || isEditedByWriter(editor!.state, callId);
+      options.keepsPartialText || !this.isRunning || isEditedByWriter(editor!.state, callId);
     this.endText();
     if (isWorthKeeping && isStored(editor!.state, callId)) this.keep();
     else this.discard();

@@ -18,14 +18,14 @@ interface RunOptions {
 }
 
 interface Served<Request, Pieces> {
-  // biome-ignore lint/suspicious/noExplicitAny: what a page gives besides the request does not cross
+  // biome-ignore lint/suspicious/noExplicitAny: the options stay in the page
   stream: Stream<Request, Pieces, any>;
   /** Does the work and calls the callbacks. An error that it throws also ends the run. */
   run: (request: Request, callbacks: RunCallbacks<Pieces>, options: RunOptions) => unknown;
   /** Wraps the callbacks to reduce the number of messages. */
   batch?: (callbacks: RunCallbacks<Pieces>) => RunCallbacks<Pieces>;
   /** The message that cancels a run. It contains the same id as the request. */
-  // biome-ignore lint/suspicious/noExplicitAny: the id is found like that of a request
+  // biome-ignore lint/suspicious/noExplicitAny: `idOf` reads the id from any payload
   abort: Message<any>;
   /** Ends a run that a page has cancelled, if it does not watch the signal. */
   onAbort?: (id: string) => void;

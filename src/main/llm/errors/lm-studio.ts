@@ -11,8 +11,8 @@ const FRAME = /[┌┐└┘─│]/g;
 
 /** The message in an error of LM Studio's client, which draws a frame around it and adds a stack trace. */
 export function cleanLmStudioRawError(text: string): string | null {
-  const [said = ''] = stripAnsiColors(text).split(/(?:<\/>\s*)?stack trace/i);
-  const lines = said.replace(FRAME, ' ').split('\n');
+  const [message = ''] = stripAnsiColors(text).split(/(?:<\/>\s*)?stack trace/i);
+  const lines = message.replace(FRAME, ' ').split('\n');
   return onOneLine(lines.filter((line) => !/^\s*at\s/i.test(line)).join(' ')) || null;
 }
 

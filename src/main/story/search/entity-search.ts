@@ -49,14 +49,14 @@ export class EntitySearchService {
   constructor(private readonly sqlite: Sqlite) {}
 
   search(request: EntitySearchRequest): EntitySearchResult {
-    const { novelId, entityTypes, sort, chatBranchScope, ...wish } = EntitySearchRequest.parse(request);
-    const query = collapseWhitespace(wish.query);
+    const { novelId, entityTypes, sort, chatBranchScope, ...options } = EntitySearchRequest.parse(request);
+    const query = collapseWhitespace(options.query);
     const scopes = SCOPES.filter((scope) =>
       entityTypes.some((type) => scope.startsWith(SCOPE_PREFIXES[type])),
     );
     if (query.length < 2 || !scopes.length) return { lore: [], notes: [], chats: [] };
 
-    const candidates = this.fetchCandidates(novelId, scopes, buildFtsMatchQuery(query, wish.mode));
+    const candidates = this.fetchCandidates(novelId, scopes, buildFtsMatchQuery(query, options.mode));
     const loreEntries = this.fetchTitled('lore_entries', entityIds(candidates, 'lore.'));
     const notes = this.fetchTitled('notes', entityIds(candidates, 'note.'));
     const conversations = this.fetchConversations(candidates);
@@ -65,7 +65,7 @@ export class EntitySearchService {
     const noteHits = new HitList<NoteSearchHit>();
     const chatHits = new HitList<ChatSearchHit>();
     for (const candidate of candidates) {
-      const match = analyzeSearchMatch(candidate.text, { ...wish, query });
+      const match = analyzeSearchMatch(candidate.text, { ...options, query });
       if (!match.occurrenceCount) continue;
       const { scope, entityId, bm25 } = candidate;
       const score = scoreDocument(match.matchBucket, ENTITY_SEARCH_SCOPE_WEIGHTS[scope], bm25);

@@ -32,8 +32,8 @@ export function useShownMessages(
     if (isRefreshed && conversationId) acknowledgeChatStreamRefresh({ conversationId });
   }, [isRefreshed, conversationId]);
 
-  const isHere = isOfBranch && (!branchContent || branchContent.branchId === branchId);
-  const isStreamVisible = isHere && (isStreamedHere || (needsRefresh && !isRefreshed));
+  const isShownBranch = isOfBranch && (!branchContent || branchContent.branchId === branchId);
+  const isStreamVisible = isShownBranch && (isStreamedHere || (needsRefresh && !isRefreshed));
   const replyId = isStreamVisible ? (streamedId ?? (isStreamedHere ? PENDING_REPLY_ID : null)) : null;
   /** Whether another window streams the reply, or this one did before a reload. It is shown as far as it is stored. */
   const isStreamedElsewhere =

@@ -17,18 +17,18 @@ export function TagsInput({ value, onChange, placeholder, countsAsTyped = false 
   const [typed, setTyped] = useState('');
   const [unfinished, setUnfinished] = useState<readonly string[]>([]);
   const finished = value.filter((tag) => !unfinished.includes(tag));
-  const namedIn = (text: string) => {
-    const named = text.split(',').map((tag) => tag.trim());
-    return [...new Set(named)].filter((tag) => tag && !finished.includes(tag));
+  const newTagsIn = (text: string) => {
+    const tags = text.split(',').map((tag) => tag.trim());
+    return [...new Set(tags)].filter((tag) => tag && !finished.includes(tag));
   };
   const type = (text: string) => {
     setTyped(text);
     if (!countsAsTyped) return;
-    setUnfinished(namedIn(text));
-    onChange([...finished, ...namedIn(text)]);
+    setUnfinished(newTagsIn(text));
+    onChange([...finished, ...newTagsIn(text)]);
   };
   const add = () => {
-    if (namedIn(typed).length) onChange([...finished, ...namedIn(typed)]);
+    if (newTagsIn(typed).length) onChange([...finished, ...newTagsIn(typed)]);
     setTyped('');
     setUnfinished([]);
   };

@@ -4,7 +4,7 @@ import { focusField } from './focus-new-field';
 
 /** Renders a change of the page's data before it returns, so that the writer's next key already finds the result. */
 export function drawAtOnce<Result>(change: () => Result): Result {
-  notifyManager.setScheduler((tell) => tell());
+  notifyManager.setScheduler((notify) => notify());
   try {
     return flushSync(change);
   } finally {

@@ -21,28 +21,28 @@ export function NovelCreate() {
   const text = useTexts('novels.list.novelCreate');
   const notify = useNotify();
   const navigate = useNavigate();
-  const keys = useRef<Wait>(null);
+  const heldKeys = useRef<Wait>(null);
   const open = ({ id, viewPosition }: Novel) => {
     notify('novels.list.novelCreate.novelCreatedNotification', { type: 'success' });
     navigate(novelOpenPath({ novelId: id, viewPosition }));
     focusFieldWhenReady('.scene-text .ProseMirror');
   };
-  const stay = (error: unknown) => {
-    keys.current?.end();
+  const showFailure = (error: unknown) => {
+    heldKeys.current?.end();
     notify(messageOf(error), { type: 'error' });
   };
   /** Holds the writer's keys for the text of the new novel. If a field is invalid, it gets the focus and the keys. */
-  const goOn = () => {
+  const holdNextKeys = () => {
     (document.activeElement as HTMLElement).blur();
-    keys.current = holdKeys('field', isWriting);
+    heldKeys.current = holdKeys('field', isWriting);
   };
   return (
-    <Box onSubmitCapture={goOn} sx={{ maxWidth: 980, mx: 'auto' }}>
+    <Box onSubmitCapture={holdNextKeys} sx={{ maxWidth: 980, mx: 'auto' }}>
       <PageHeading title={text('pageTitle_action')} description={text('pageDescription_novel')} />
       <CreateBase<Novel>
         resource="novels"
         transform={inSomeLanguage}
-        mutationOptions={{ onSuccess: open, onError: stay }}
+        mutationOptions={{ onSuccess: open, onError: showFailure }}
       >
         <Form>
           <Card variant="outlined" sx={{ p: { xs: 2, sm: 4 } }}>

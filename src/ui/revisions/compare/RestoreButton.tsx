@@ -29,12 +29,12 @@ export function RestoreButton({ sceneId, revisionId, onRestore }: RestoreButtonP
     null,
   );
   const { isRestoring, restore, tellFailure } = useRestore();
-  const ask = async (wish: { sceneId: string; revisionId: string }) => {
+  const ask = async (choice: { sceneId: string; revisionId: string }) => {
     try {
-      const { sceneRevisionMap } = await readRevision(client, wish.revisionId);
-      const sceneRevisionId = sceneRevisionMap[wish.sceneId];
+      const { sceneRevisionMap } = await readRevision(client, choice.revisionId);
+      const sceneRevisionId = sceneRevisionMap[choice.sceneId];
       if (!sceneRevisionId) throw new Error(text('restoreWithoutText'));
-      setAsked({ ...wish, sceneRevisionId });
+      setAsked({ ...choice, sceneRevisionId });
     } catch (error) {
       tellFailure(error);
     }

@@ -7,7 +7,7 @@ import { LanguageQuestion, type LanguageQuestionProps } from './LanguageQuestion
 import { isFailureShown, useLanguageAssets } from './language-assets';
 import { languageFileSentence } from './language-files';
 
-interface Wish {
+interface DownloadRequest {
   language: LanguageAssetLanguage;
   /** The question that the writer must confirm before the download. */
   question: Pick<LanguageQuestionProps, 'title' | 'body' | 'action'>;
@@ -20,73 +20,76 @@ export function useLanguageDownload() {
   const notify = useNotify();
   const { status, isInstalling } = useLanguageAssets();
   /** The language whose data is being looked for or downloaded. */
-  const [wanted, setWanted] = useState<LanguageAssetLanguage | null>(null);
-  const [asked, setAsked] = useState<{ wish: Wish; plan: LanguageAssetInstallPlan } | null>(null);
-  const isHere = useIsHere();
+  const [pendingLanguage, setPendingLanguage] = useState<LanguageAssetLanguage | null>(null);
+  const [asked, setAsked] = useState<{ request: DownloadRequest; plan: LanguageAssetInstallPlan } | null>(
+    null,
+  );
+  const isMounted = useIsMounted();
   const fail = (error: unknown) =>
     notify(languageFileSentence(messageOf(error)) || 'system.settings.languageFiles.installError', {
       type: 'warning',
     });
 
-  const asker = useRef<Element | null>(null);
-  const isAtWork = wanted !== null || asked !== null;
+  const focusedBefore = useRef<Element | null>(null);
+  const isBusy = pendingLanguage !== null || asked !== null;
   useEffect(() => {
-    if (isAtWork) return;
+    if (isBusy) return;
     // The button was disabled in the meantime and has lost the focus.
     const isLost = document.activeElement === document.body;
-    if (isLost && asker.current instanceof HTMLElement) asker.current.focus({ preventScroll: true });
-    asker.current = null;
-  }, [isAtWork]);
+    if (isLost && focusedBefore.current instanceof HTMLElement)
+      focusedBefore.current.focus({ preventScroll: true });
+    focusedBefore.current = null;
+  }, [isBusy]);
 
-  const ask = async (wish: Wish) => {
-    const { language } = wish;
-    asker.current = document.activeElement;
-    setWanted(language);
+  const ask = async (request: DownloadRequest) => {
+    const { language } = request;
+    focusedBefore.current = document.activeElement;
+    setPendingLanguage(language);
     try {
       const { data: plan } = await bridge.textCheck.prepareLanguageAssetInstall({ language });
-      if (plan.requiresDownload) setAsked({ wish, plan });
-      else if (isHere.current) wish.onReady(true);
+      if (plan.requiresDownload) setAsked({ request, plan });
+      else if (isMounted.current) request.onReady(true);
     } catch (error) {
       fail(error);
     } finally {
-      setWanted(null);
+      setPendingLanguage(null);
     }
   };
-  const install = async ({ language, onReady }: Wish) => {
+  const install = async ({ language, onReady }: DownloadRequest) => {
     setAsked(null);
-    setWanted(language);
+    setPendingLanguage(language);
     try {
       await bridge.textCheck.installLanguageAssets({ language });
-      if (isHere.current) onReady(false);
+      if (isMounted.current) onReady(false);
     } catch (error) {
       if (!isFailureShown()) fail(error);
     } finally {
-      setWanted(null);
+      setPendingLanguage(null);
     }
   };
 
   const dialog = asked && (
     <LanguageQuestion
-      {...asked.wish.question}
+      {...asked.request.question}
       facts={asked.plan}
       notice={asked.plan.message && languageFileSentence(asked.plan.message, asked.plan.errorCode)}
       disabled={!asked.plan.canInstall}
-      onConfirm={() => install(asked.wish)}
+      onConfirm={() => install(asked.request)}
       onClose={() => setAsked(null)}
     />
   );
   const isBusyWith = (language: LanguageAssetLanguage) =>
-    wanted === language || (isInstalling && status.language === language);
-  return { ask, isBusyWith, isAtWork, dialog };
+    pendingLanguage === language || (isInstalling && status.language === language);
+  return { ask, isBusyWith, isBusy, dialog };
 }
 
-function useIsHere() {
-  const isHere = useRef(false);
+function useIsMounted() {
+  const isMounted = useRef(false);
   useEffect(() => {
-    isHere.current = true;
+    isMounted.current = true;
     return () => {
-      isHere.current = false;
+      isMounted.current = false;
     };
   }, []);
-  return isHere;
+  return isMounted;
 }

@@ -21,7 +21,7 @@ export function LanguageFilesSection() {
   const { isBusy } = useLanguageAssets();
   const download = useLanguageDownload();
   const [isRemoving, setRemoving] = useState(false);
-  const cards = { download, isHeld: isBusy || download.isAtWork || isRemoving, setRemoving };
+  const cards = { download, isHeld: isBusy || download.isBusy || isRemoving, setRemoving };
   useEffect(() => {
     if (!isSought) return;
     section.current?.scrollIntoView({ behavior: 'smooth' });

@@ -31,7 +31,7 @@ export function RunningBeat({ state, beat }: { state: TextRunState; beat: Beat }
   return (
     <Box ref={container} sx={look}>
       <GenerationControls
-        isAtWork={phase !== 'over'}
+        isRunning={phase !== 'over'}
         wordCount={phase === 'over' ? words : 0}
         onStop={() => run.stop()}
         onApply={() => run.accept(!beat.isInText())}

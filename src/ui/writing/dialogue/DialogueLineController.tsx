@@ -76,7 +76,7 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
   return (
     <BelowText editor={editor} callId={runAt(dialogueKey)!.callId}>
       <GenerationControls
-        isAtWork={run.phase !== 'over'}
+        isRunning={run.phase !== 'over'}
         wordCount={run.words}
         onStop={() => runAt(dialogueKey)?.stop()}
         onApply={() => runAt(dialogueKey)?.accept()}

@@ -47,7 +47,7 @@ export function RewriteProgressPanel({ runKey, pass, ...actions }: RewriteProgre
   }, [isOver]);
   if (!state) return null;
   const { mode, scope, segmentIndex, segmentCount } = pass;
-  const isAtWork = state.phase !== 'over' && state.phase !== 'failed';
+  const isRunning = state.phase !== 'over' && state.phase !== 'failed';
   return (
     <Paper
       ref={panel}
@@ -74,9 +74,9 @@ export function RewriteProgressPanel({ runKey, pass, ...actions }: RewriteProgre
       )}
       <GenerationControls
         {...actions}
-        isAtWork={isAtWork}
+        isRunning={isRunning}
         canApply={isOver}
-        canRetry={!isAtWork}
+        canRetry={!isRunning}
         wordCount={state.words}
       >
         {state.phase === 'failed' && (

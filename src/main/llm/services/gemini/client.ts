@@ -129,7 +129,7 @@ async function readTurn(
 ): Promise<Part[]> {
   const parts: Part[] = [];
   let finished: FinishReason | undefined;
-  const tell = ({ text = '', thought }: Part) => (thought ? report.reasoning(text) : report.text(text));
+  const reportPart = ({ text = '', thought }: Part) => (thought ? report.reasoning(text) : report.text(text));
   for await (const { candidates, promptFeedback, usageMetadata: usage } of await models.generateContentStream(
     request,
   )) {
@@ -137,7 +137,7 @@ async function readTurn(
       throw new IncompleteAnswerError('Google Gemini has refused the request.');
     const [{ content, finishReason } = {}] = candidates ?? [];
     parts.push(...(content?.parts ?? []));
-    if (isStreaming) content?.parts?.forEach(tell);
+    if (isStreaming) content?.parts?.forEach(reportPart);
     finished = finishReason ?? finished;
     report.usage({
       promptTokens: usage?.promptTokenCount,
@@ -148,7 +148,7 @@ async function readTurn(
   if (!isStreaming) {
     const partsOf = (isThought: boolean) => parts.filter(({ thought = false }) => thought === isThought);
     for (const isThought of [true, false])
-      tell({
+      reportPart({
         thought: isThought,
         text: partsOf(isThought)
           .map(({ text = '' }) => text)
