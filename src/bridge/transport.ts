@@ -46,10 +46,10 @@ export const isAnswerDue = () => pendingRequests.size > 0;
 
 /** Adds a listener. The same function can be added twice, and each one is removed on its own. */
 export function on(channel: string, listener: Listener): () => void {
-  const own: Listener = (payload) => listener(payload);
+  const wrapper: Listener = (payload) => listener(payload);
   const all = listeners.get(channel) ?? new Set();
-  listeners.set(channel, all.add(own));
-  return () => all.delete(own);
+  listeners.set(channel, all.add(wrapper));
+  return () => all.delete(wrapper);
 }
 
 export const countListeners = (channel: string) => listeners.get(channel)?.size ?? 0;

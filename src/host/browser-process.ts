@@ -42,8 +42,8 @@ export class BrowserProcess {
   async close() {
     this.connection.browser.send('Browser.close').catch(() => {});
     const timer = new AbortController();
-    const late = wait(CLOSE_TIMEOUT_MS, 'late', { signal: timer.signal }).catch(() => {});
-    if ((await Promise.race([this.ended, late])) === 'late') this.process.kill('SIGKILL');
+    const timeout = wait(CLOSE_TIMEOUT_MS, 'late', { signal: timer.signal }).catch(() => {});
+    if ((await Promise.race([this.ended, timeout])) === 'late') this.process.kill('SIGKILL');
     timer.abort();
   }
 }

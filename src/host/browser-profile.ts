@@ -19,9 +19,9 @@ const END_TIMEOUT_MS = 5000;
  */
 export async function unlockProfile(folder: string): Promise<void> {
   const start = Date.now();
-  for (const holder of [readProcessId(folder), readLockHolder(join(folder, LOCK))])
-    for (; holder && isBrowserOf(holder, folder); await wait(20))
-      if (Date.now() - start > END_TIMEOUT_MS) process.kill(holder, 'SIGKILL');
+  for (const processId of [readProcessId(folder), readLockHolder(join(folder, LOCK))])
+    for (; processId && isBrowserOf(processId, folder); await wait(20))
+      if (Date.now() - start > END_TIMEOUT_MS) process.kill(processId, 'SIGKILL');
   removeSocket(join(folder, SOCKET));
   for (const mark of [LOCK, SOCKET, COOKIE]) rmSync(join(folder, mark), { force: true });
 }
@@ -59,9 +59,9 @@ function readLockHolder(mark: string): number | null {
 }
 
 /** The process id may belong to another program by now, so its command line is compared. */
-function isBrowserOf(holder: number, folder: string): boolean {
+function isBrowserOf(processId: number, folder: string): boolean {
   try {
-    return readFileSync(`/proc/${holder}/cmdline`, 'utf8').includes(`--user-data-dir=${folder}\0`);
+    return readFileSync(`/proc/${processId}/cmdline`, 'utf8').includes(`--user-data-dir=${folder}\0`);
   } catch {
     return false;
   }

@@ -235,7 +235,7 @@ function reasonOf({ exitCode, errorOutput }: { exitCode: number | null; errorOut
   const errors = lines
     .map((line) => LOGGED_ERROR.exec(line) ?? [])
     .filter(([, level, file]) => level === 'FATAL' || (file && !HARMLESS_SOURCE.test(file)));
-  const [, , , words] = errors.find(([, level]) => level === 'FATAL') ?? errors[0] ?? [];
-  const otherwise = lines.filter((line) => !LOGGED_ERROR.test(line)).at(-1);
-  return words || otherwise || (exitCode === null ? 'it was killed' : `exit status ${exitCode}`);
+  const [, , , message] = errors.find(([, level]) => level === 'FATAL') ?? errors[0] ?? [];
+  const lastLine = lines.filter((line) => !LOGGED_ERROR.test(line)).at(-1);
+  return message || lastLine || (exitCode === null ? 'it was killed' : `exit status ${exitCode}`);
 }

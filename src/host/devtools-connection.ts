@@ -107,16 +107,16 @@ export class Session {
 }
 
 function readMessages(reader: Readable, receive: (message: BrowserMessage) => void) {
-  let begun: Buffer[] = [];
-  reader.on('data', (arrived: Buffer) => {
+  let partialMessage: Buffer[] = [];
+  reader.on('data', (chunk: Buffer) => {
     let start = 0;
-    for (let end = arrived.indexOf(MESSAGE_END); end >= 0; end = arrived.indexOf(MESSAGE_END, start)) {
-      const message = Buffer.concat([...begun, arrived.subarray(start, end)]).toString('utf8');
-      begun = [];
+    for (let end = chunk.indexOf(MESSAGE_END); end >= 0; end = chunk.indexOf(MESSAGE_END, start)) {
+      const message = Buffer.concat([...partialMessage, chunk.subarray(start, end)]).toString('utf8');
+      partialMessage = [];
       start = end + 1;
       // Each message is handled in a task of its own, so that a listener that throws does not stop the next message.
       queueMicrotask(() => receive(JSON.parse(message)));
     }
-    if (start < arrived.length) begun.push(arrived.subarray(start));
+    if (start < chunk.length) partialMessage.push(chunk.subarray(start));
   });
 }

@@ -22,8 +22,8 @@ export class Secrets {
   async seal(text: string): Promise<string> {
     const nonce = randomBytes(NONCE_LENGTH);
     const cipher = createCipheriv(CIPHER, await this.takeKey(), nonce);
-    const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
-    return PREFIX + Buffer.concat([nonce, cipher.getAuthTag(), sealed]).toString('base64');
+    const ciphertext = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+    return PREFIX + Buffer.concat([nonce, cipher.getAuthTag(), ciphertext]).toString('base64');
   }
 
   /**
@@ -35,8 +35,8 @@ export class Secrets {
     const bytes = Buffer.from(text.slice(PREFIX.length), 'base64');
     const decipher = createDecipheriv(CIPHER, await this.takeKey(), bytes.subarray(0, NONCE_LENGTH));
     decipher.setAuthTag(bytes.subarray(NONCE_LENGTH, NONCE_LENGTH + TAG_LENGTH));
-    const sealed = bytes.subarray(NONCE_LENGTH + TAG_LENGTH);
-    return Buffer.concat([decipher.update(sealed), decipher.final()]).toString('utf8');
+    const ciphertext = bytes.subarray(NONCE_LENGTH + TAG_LENGTH);
+    return Buffer.concat([decipher.update(ciphertext), decipher.final()]).toString('utf8');
   }
 
   private takeKey(): Promise<Buffer> {
@@ -57,8 +57,8 @@ export class Secrets {
    */
   private async findKey(): Promise<string> {
     const file = join(this.folder, 'key');
-    const held = existsSync(file) ? readFileSync(file, 'utf8') : null;
-    if (held) return held === IN_KEYRING ? keyringKey() : held;
+    const storedKey = existsSync(file) ? readFileSync(file, 'utf8') : null;
+    if (storedKey) return storedKey === IN_KEYRING ? keyringKey() : storedKey;
     const fromKeyring = await keyringKey().catch(() => null);
     const key = fromKeyring ?? newKey();
     writeFileSync(file, fromKeyring ? IN_KEYRING : key, { mode: 0o600 });
@@ -77,8 +77,8 @@ async function keyringKey(): Promise<string> {
     '@napi-rs/keyring',
   );
   const entry = new AsyncEntry('Tamberlyn', 'secrets', { linux: { store: 'secret-service' } });
-  const held = await entry.getPassword();
-  if (held) return held;
+  const storedKey = await entry.getPassword();
+  if (storedKey) return storedKey;
   const key = newKey();
   await entry.setPassword(key);
   return key;

@@ -23,12 +23,12 @@ export async function inSlices<Item>(
   work: (item: Item) => void,
   around = (slice: Slice) => slice(),
 ): Promise<void> {
-  const left = items[Symbol.iterator]();
-  let next = left.next();
+  const iterator = items[Symbol.iterator]();
+  let next = iterator.next();
   while (!next.done) {
     around(() => {
       const end = performance.now() + SLICE_MS;
-      for (; !next.done && performance.now() < end; next = left.next()) work(next.value);
+      for (; !next.done && performance.now() < end; next = iterator.next()) work(next.value);
     });
     await nextTurn();
   }
@@ -60,9 +60,9 @@ export function afterWriting(subject: string, work: FollowUp): void {
  * promises that `write` has returned are done.
  */
 export async function writeTogether(db: Database, write: () => unknown[]): Promise<void> {
-  const left = new Map<string, FollowUp>();
+  const remaining = new Map<string, FollowUp>();
   let promised: unknown[];
-  followUps = left;
+  followUps = remaining;
   try {
     promised = db.transaction(write);
   } finally {
@@ -76,7 +76,7 @@ export async function writeTogether(db: Database, write: () => unknown[]): Promi
       logger.child('STORY').error(`The follow-up work for ${subject} has failed.`, error);
     }
   };
-  await Promise.all([...promised, writeInSlices(db, left, runFollowUp)]);
+  await Promise.all([...promised, writeInSlices(db, remaining, runFollowUp)]);
 }
 
 const MAX_PARALLEL = 8;

@@ -49,7 +49,7 @@ export function buildLoreMentionMatcher(entries: readonly NamedEntry[]): LoreMen
 }
 
 const literal = (characters: string[]) => characters.join('').replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
-const folded = (character: string) => character.toUpperCase().toLowerCase();
+const fold = (character: string) => character.toUpperCase().toLowerCase();
 
 /**
  * A pattern of all names in their order, with common beginnings joined. Plain alternatives would be tried one by one at
@@ -69,7 +69,7 @@ function joinNames(names: string[][]): string {
       branches.push('');
       continue;
     }
-    const key = folded(name[0]!);
+    const key = fold(name[0]!);
     const sharing = group.get(key);
     if (sharing) sharing.push(name);
     else group.set(key, [name]);

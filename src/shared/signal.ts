@@ -3,9 +3,9 @@ export class Signal<Event = void> {
   private readonly listeners = new Set<(event: Event) => void>();
 
   readonly subscribe = (listener: (event: Event) => void): (() => void) => {
-    const own = (event: Event) => listener(event);
-    this.listeners.add(own);
-    return () => this.listeners.delete(own);
+    const wrapper = (event: Event) => listener(event);
+    this.listeners.add(wrapper);
+    return () => this.listeners.delete(wrapper);
   };
 
   emit(event: Event) {

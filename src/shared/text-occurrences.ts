@@ -46,15 +46,15 @@ export function findTextOccurrences(text: string, options: OccurrenceOptions): T
 export function searchText(text: string, caseSensitive: boolean) {
   const searched = foldText(text, caseSensitive);
   return (query: string, wholeWord: boolean): TextOccurrence[] => {
-    const wanted = foldText(query.trim(), caseSensitive);
+    const foldedQuery = foldText(query.trim(), caseSensitive);
     const occurrences: TextOccurrence[] = [];
-    if (!wanted) return occurrences;
-    let from = searched.indexOf(wanted);
+    if (!foldedQuery) return occurrences;
+    let from = searched.indexOf(foldedQuery);
     while (from >= 0) {
-      const to = from + wanted.length;
+      const to = from + foldedQuery.length;
       if (!wholeWord || standsAlone(text, from, to))
         occurrences.push({ from, to, text: text.slice(from, to) });
-      from = searched.indexOf(wanted, to);
+      from = searched.indexOf(foldedQuery, to);
     }
     return occurrences;
   };

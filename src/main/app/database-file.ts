@@ -79,14 +79,14 @@ export async function prepareDatabase(dataFolder: string) {
   }
 }
 
-async function refuseDamagedFile(path: string, rescued: string): Promise<never> {
+async function refuseDamagedFile(path: string, rescuedPath: string): Promise<never> {
   const [{ rescue }, { logger }] = await Promise.all([
     import('../storage/damage'),
     import('../storage/logging'),
   ]);
-  let copy = `your latest copy, or ${rescued} with all that can still be read,`;
+  let copy = `your latest copy, or ${rescuedPath} with all that can still be read,`;
   try {
-    rescue(path, rescued);
+    rescue(path, rescuedPath);
   } catch (error) {
     logger.child('DB').error('Nothing could be read of the damaged database.', error);
     copy = 'your latest copy';

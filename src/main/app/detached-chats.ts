@@ -30,10 +30,10 @@ export class DetachedChats {
     const pending = this.openings.get(chat.id);
     if (pending) await pending;
     const route = chatRoute(chat, branchId);
-    const shown = this.detached.get(chat.id);
-    if (shown) {
-      if (branchId && shown.route !== route) await shown.go(route);
-      return shown.focus();
+    const detachedWindow = this.detached.get(chat.id);
+    if (detachedWindow) {
+      if (branchId && detachedWindow.route !== route) await detachedWindow.go(route);
+      return detachedWindow.focus();
     }
     const opening = this.openChat(chat, route).finally(() => this.openings.delete(chat.id));
     this.openings.set(chat.id, opening);
@@ -52,9 +52,9 @@ export class DetachedChats {
   async rebindDetachedChatWindow(page: Page, chat: ShownConversation): Promise<boolean> {
     const window = this.windows.windowOf(page);
     if (!window || window === this.windows.main) return false;
-    const shown = this.detached.get(chat.id);
-    if (shown && shown !== window) {
-      await shown.focus();
+    const detachedWindow = this.detached.get(chat.id);
+    if (detachedWindow && detachedWindow !== window) {
+      await detachedWindow.focus();
       return false;
     }
     for (const [id, bound] of this.detached) if (bound === window) this.detached.delete(id);

@@ -22,8 +22,8 @@ const fileMessages: [codes: RegExp, sentence: string][] = [
 
 /** Describes why a file could not be written. Undefined for an unknown error. */
 export function describeFileError({ code = '' }: NodeJS.ErrnoException, path: string): string | undefined {
-  const known = fileMessages.find(([codes]) => codes.test(code));
-  return known && `${known[1]} ${path}`;
+  const match = fileMessages.find(([codes]) => codes.test(code));
+  return match && `${match[1]} ${path}`;
 }
 
 /** Describes why the database could not store something. Undefined for other errors. */
@@ -36,6 +36,6 @@ export function describeDatabaseError(error: unknown): string | undefined {
 /** Describes why the program could not start. */
 export function describeStartError(error: unknown): string {
   const { code, message } = error as { code?: string; message?: string };
-  const known = messages.find(([codes]) => code && codes.test(code));
-  return known ? `${known[1]} (${message})` : (message ?? String(error));
+  const match = messages.find(([codes]) => code && codes.test(code));
+  return match ? `${match[1]} (${message})` : (message ?? String(error));
 }

@@ -28,15 +28,15 @@ export function serveUnsentRequests(router: Router): () => Promise<unknown> {
   let hasEnded = false;
 
   const requestsOf = (page: Page): UnsentRequests => {
-    const known = pages.get(page);
-    if (known) return known;
-    const held: UnsentRequests = new Map();
-    pages.set(page, held);
+    const existing = pages.get(page);
+    if (existing) return existing;
+    const requests: UnsentRequests = new Map();
+    pages.set(page, requests);
     page.onGone(() => {
       send(page);
       pages.delete(page);
     });
-    return held;
+    return requests;
   };
 
   const save = async (request: UnsentRequest, page: Page, pauses = RETRY_DELAYS_MS): Promise<void> => {
@@ -55,9 +55,9 @@ export function serveUnsentRequests(router: Router): () => Promise<unknown> {
   };
 
   const send = (page: Page) => {
-    const held = pages.get(page);
-    const unsent = hasEnded ? [] : [...(held?.values() ?? [])];
-    held?.clear();
+    const requests = pages.get(page);
+    const unsent = hasEnded ? [] : [...(requests?.values() ?? [])];
+    requests?.clear();
     return Promise.all(unsent.map((request) => save(request, page)));
   };
 

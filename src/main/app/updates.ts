@@ -141,8 +141,8 @@ export class Updates {
   private async checkRelease() {
     const release = await this.fetchReleaseInfo();
     const { phase, latestVersion, currentVersion } = this.status;
-    const offered = release?.version ?? latestVersion;
-    if (phase === 'downloaded' && offered === latestVersion) return;
+    const offeredVersion = release?.version ?? latestVersion;
+    if (phase === 'downloaded' && offeredVersion === latestVersion) return;
     if (!release?.version)
       return this.setUpdateStatus({ phase: 'not-available', latestVersion: null, downloadUrl: null });
     if (compareVersions(release.version, currentVersion) > 0)

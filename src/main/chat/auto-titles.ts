@@ -59,14 +59,14 @@ export class AutoTitles {
 
   private async generateAutoTitle({ question, text: answer, model }: FirstExchange): Promise<string | null> {
     const { text, reasoning } = await this.ask(buildAutoTitleMessages(question, answer), model);
-    const seen = { content: truncateForLog(text), reasoning: truncateForLog(reasoning) || null };
+    const logDetails = { content: truncateForLog(text), reasoning: truncateForLog(reasoning) || null };
     if (!text.trim() && reasoning.trim()) {
-      log.trace('Auto title skipped because the model returned reasoning-only output.', seen);
+      log.trace('Auto title skipped because the model returned reasoning-only output.', logDetails);
       return null;
     }
-    log.trace('Auto title raw response received.', seen);
+    log.trace('Auto title raw response received.', logDetails);
     const title = parseAutoTitle(text);
-    if (!title) log.trace('Auto title JSON parse failed.', seen);
+    if (!title) log.trace('Auto title JSON parse failed.', logDetails);
     return title;
   }
 

@@ -10,13 +10,13 @@ interface BranchSlotGroup {
 
 /** The places in a branch where the writer can switch to another continuation, from top to bottom. */
 export function buildBranchSlots(tree: BranchTree, shownBranchId: string): ChatBranchSlot[] {
-  const shown = new ShownBranch(tree, shownBranchId);
-  const places = new Map(shown.visible.map(({ id }, place) => [id, place]));
+  const shownBranch = new ShownBranch(tree, shownBranchId);
+  const places = new Map(shownBranch.visible.map(({ id }, place) => [id, place]));
   const placeOf = ({ anchorMessageId }: ChatBranchSlot) => places.get(anchorMessageId)!;
   return tree
     .lineage(shownBranchId)
     .flatMap((branch) => groupBranchSlotCandidates(tree, branch))
-    .flatMap((group) => shown.buildSlot(group) ?? [])
+    .flatMap((group) => shownBranch.buildSlot(group) ?? [])
     .sort((a, b) => placeOf(a) - placeOf(b) || a.slotId.localeCompare(b.slotId));
 }
 
@@ -72,10 +72,10 @@ class ShownBranch {
    * from it.
    */
   private listVariants({ parentBranch, forkedFromMessageId, childBranches }: BranchSlotGroup): string[] {
-    const own = this.tree.ownMessages(parentBranch.id);
-    const fork = own.findIndex(({ id }) => id === forkedFromMessageId);
+    const ownMessages = this.tree.ownMessages(parentBranch.id);
+    const fork = ownMessages.findIndex(({ id }) => id === forkedFromMessageId);
     const isInParent = forkedFromMessageId === null || fork >= 0;
-    const parentContinues = isInParent && own.slice(fork + 1).some(isVisibleMessage);
+    const parentContinues = isInParent && ownMessages.slice(fork + 1).some(isVisibleMessage);
     const variants = childBranches.filter(
       ({ id }) => id === this.branchId || this.tree.ownMessages(id).some(isVisibleMessage),
     );

@@ -64,11 +64,11 @@ export class BranchTree {
 
   private buildHistory(branchId: string): ChatMessage[] {
     const { parentBranchId, forkedFromMessageId, dedupeFirstOwnMessageId } = this.origin(branchId);
-    const own = this.ownMessages(branchId).filter(({ id }) => id !== dedupeFirstOwnMessageId);
-    if (!parentBranchId || !forkedFromMessageId) return own;
+    const ownMessages = this.ownMessages(branchId).filter(({ id }) => id !== dedupeFirstOwnMessageId);
+    if (!parentBranchId || !forkedFromMessageId) return ownMessages;
     const before = this.history(parentBranchId);
     const fork = before.findIndex(({ id }) => id === forkedFromMessageId);
-    return [...(fork < 0 ? before : before.slice(0, fork + 1)), ...own];
+    return [...(fork < 0 ? before : before.slice(0, fork + 1)), ...ownMessages];
   }
 
   /**
@@ -100,8 +100,8 @@ export class BranchTree {
 }
 
 function memoize<Value>(cache: Map<string, Value>, key: string, find: () => Value): Value {
-  const known = cache.get(key);
-  if (known) return known;
+  const cached = cache.get(key);
+  if (cached) return cached;
   const value = find();
   cache.set(key, value);
   return value;

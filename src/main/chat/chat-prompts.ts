@@ -95,11 +95,11 @@ export class ChatPrompts {
    * empty.
    */
   private findDefaultSystemMessage(): string | null {
-    const own = resolvePromptIdByLibraryId(this.db, CHAT_SYSTEM_PROMPT_LIBRARY_ID);
+    const systemPromptId = resolvePromptIdByLibraryId(this.db, CHAT_SYSTEM_PROMPT_LIBRARY_ID);
     const ownMessage = this.db
       .select({ content: messagesTable.content })
       .from(messagesTable)
-      .where(and(eq(messagesTable.promptId, own ?? ''), eq(messagesTable.role, 'system')))
+      .where(and(eq(messagesTable.promptId, systemPromptId ?? ''), eq(messagesTable.role, 'system')))
       .orderBy(asc(messagesTable.position))
       .get();
     if (ownMessage?.content.trim()) return ownMessage.content;

@@ -55,9 +55,9 @@ export function copyConversation(
     }
   }
 
-  const shown = branches.find(({ id }) => id === conversation.activeBranchId) ?? branches[0];
+  const shownBranch = branches.find(({ id }) => id === conversation.activeBranchId) ?? branches[0];
   const title = titleOfCopy(connection, conversation);
-  const renamed = { ...conversation, ...title, activeBranchId: shown?.id ?? null };
+  const renamed = { ...conversation, ...title, activeBranchId: shownBranch?.id ?? null };
   copyRows(conversationsTable, [renamed]);
   copyRows(branchesTable, branches);
   copyRows(messagesTable, messages);

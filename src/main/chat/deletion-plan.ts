@@ -19,49 +19,53 @@ export function planDeletion(
   const activeBranchId = tree.branchById.has(conversation.activeBranchId ?? '')
     ? conversation.activeBranchId!
     : message.branchId;
-  const shown = tree.visibleHistory(activeBranchId);
-  const place = shown.findIndex(({ id }) => id === message.id);
+  const shownMessages = tree.visibleHistory(activeBranchId);
+  const place = shownMessages.findIndex(({ id }) => id === message.id);
   if (place < 0) throw new Error('Chat message not found in active branch history.');
 
   const deleted = findDeleted(tree, message);
-  const left = new BranchTree(
+  const remainingTree = new BranchTree(
     tree.branches.filter(({ id }) => !deleted.deletedBranchIds.has(id)),
     tree.messages.filter(({ id }) => !deleted.deletedMessageIds.has(id)),
   );
   return {
     ...deleted,
-    nextActiveBranchId: resolveNextActiveBranchId(shown, left),
-    anchorMessageId: shown[place - 1]?.id ?? null,
+    nextActiveBranchId: resolveNextActiveBranchId(shownMessages, remainingTree),
+    anchorMessageId: shownMessages[place - 1]?.id ?? null,
   };
 }
 
 /** The later messages of the branch, and all branches that were forked from a deleted message or branch. */
 function findDeleted(tree: BranchTree, { id: messageId, branchId }: ChatMessage) {
-  const own = tree.ownMessages(branchId);
-  const from = own.findIndex(({ id }) => id === messageId);
+  const ownMessages = tree.ownMessages(branchId);
+  const from = ownMessages.findIndex(({ id }) => id === messageId);
   const { dedupeFirstOwnMessageId: hidden } = tree.origin(branchId);
-  const becomesEmpty = own.slice(0, from).every(({ id }) => id === hidden);
+  const becomesEmpty = ownMessages.slice(0, from).every(({ id }) => id === hidden);
   const deletesBranch = becomesEmpty && Boolean(tree.branchById.get(branchId)?.parentBranchId);
   const deletedBranchIds = new Set(deletesBranch ? [branchId] : []);
-  const deletedMessageIds = new Set(deletesBranch ? [] : own.slice(from).map(({ id }) => id));
+  const deletedMessageIds = new Set(deletesBranch ? [] : ownMessages.slice(from).map(({ id }) => id));
 
   const isOrphaned = ({ id }: ChatBranch) => {
     const { parentBranchId, forkedFromMessageId } = tree.origin(id);
     return deletedBranchIds.has(parentBranchId ?? '') || deletedMessageIds.has(forkedFromMessageId ?? '');
   };
-  let left = tree.branches.filter(({ id }) => !deletedBranchIds.has(id));
-  for (let orphaned = left.filter(isOrphaned); orphaned.length > 0; orphaned = left.filter(isOrphaned)) {
+  let remainingBranches = tree.branches.filter(({ id }) => !deletedBranchIds.has(id));
+  for (
+    let orphaned = remainingBranches.filter(isOrphaned);
+    orphaned.length > 0;
+    orphaned = remainingBranches.filter(isOrphaned)
+  ) {
     for (const { id } of orphaned) deletedBranchIds.add(id);
-    left = left.filter(({ id }) => !deletedBranchIds.has(id));
+    remainingBranches = remainingBranches.filter(({ id }) => !deletedBranchIds.has(id));
   }
   return { deletedMessageIds, deletedBranchIds };
 }
 
 /** The branch that has most in common with the one shown before, and of several the longest. */
-function resolveNextActiveBranchId(shown: ChatMessage[], left: BranchTree): string {
-  const candidates = left.branches.map(({ id }) => {
-    const history = left.history(id).filter(isVisibleMessage);
-    return { id, common: countCommonPrefix(shown, history), length: history.length };
+function resolveNextActiveBranchId(shownMessages: ChatMessage[], remainingTree: BranchTree): string {
+  const candidates = remainingTree.branches.map(({ id }) => {
+    const history = remainingTree.history(id).filter(isVisibleMessage);
+    return { id, common: countCommonPrefix(shownMessages, history), length: history.length };
   });
   const [next] = candidates.sort((a, b) => b.common - a.common || b.length - a.length);
   if (!next) throw new Error('No surviving chat branches found after deletion.');

@@ -11,9 +11,9 @@ export function listToolInvocations(
 ): ChatToolInvocation[] {
   const { branchesModel, toolInvocationsModel } = stores;
   const branch = branchId && !messageId ? branchesModel.getOne(branchId) : null;
-  const shown = branch && readBranchTree(stores, branch.conversationId).history(branch.id);
-  const invocations = shown
-    ? toolInvocationsModel.list({ messageId: shown.map(({ id }) => id) })
+  const history = branch && readBranchTree(stores, branch.conversationId).history(branch.id);
+  const invocations = history
+    ? toolInvocationsModel.list({ messageId: history.map(({ id }) => id) })
     : toolInvocationsModel.list({ branchId, messageId });
   return invocations.data.map((invocation) =>
     isRunning(invocation) && !isBeingWritten(invocation.messageId) ? asInterrupted(invocation) : invocation,

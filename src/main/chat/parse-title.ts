@@ -91,8 +91,13 @@ function readQuoted(text: string): string | null {
   return phrases.sort((a, b) => b.score - a.score)[0]?.title ?? null;
 }
 
-function scoreOf(title: string, lead: string, place: number): number {
-  const words = title.split(/\s+/).length;
-  const isTitleLong = words >= 3 && words <= 7;
-  return (isTitleLong ? 4 : 0) + (PROPOSAL.test(lead) ? 6 : 0) - (QUOTATION.test(lead) ? 8 : 0) + place / 1e6;
+function scoreOf(title: string, textBefore: string, place: number): number {
+  const wordCount = title.split(/\s+/).length;
+  const isTitleLong = wordCount >= 3 && wordCount <= 7;
+  return (
+    (isTitleLong ? 4 : 0) +
+    (PROPOSAL.test(textBefore) ? 6 : 0) -
+    (QUOTATION.test(textBefore) ? 8 : 0) +
+    place / 1e6
+  );
 }

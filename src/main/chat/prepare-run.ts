@@ -50,14 +50,14 @@ export interface PreparationCollaborators extends ChatStores {
 /** Collects everything that the model needs for its answer. */
 export async function prepareRun(
   collaborators: PreparationCollaborators,
-  asked: AskedQuestion,
+  askedQuestion: AskedQuestion,
 ): Promise<PreparedRun> {
-  const { conversation, request, question, promptId } = asked;
+  const { conversation, request, question, promptId } = askedQuestion;
   const history = readBranchTree(collaborators, conversation.id).history(request.branchId);
   // Later messages are left out. After a failed answer, the question is asked again and the partial answer must not
   // count.
   const end = history.findIndex(({ id }) => id === question.id) + 1 || history.length;
-  const { snapshots, contextPack, knownTexts } = storeAttachments(collaborators, asked);
+  const { snapshots, contextPack, knownTexts } = storeAttachments(collaborators, askedQuestion);
   const conversationMessages = toLlmMessages(history.slice(0, end));
   const messages = await collaborators.prompts.buildMessages(
     promptId,

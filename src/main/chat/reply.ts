@@ -126,9 +126,9 @@ export class ChatReply {
       status: state,
       error: hasFailed ? (status ?? null) : null,
     };
-    const known = this.calls.get(id);
-    const invocationId = known?.invocationId ?? this.record(record);
-    if (known) this.stores.toolInvocationsModel.update(invocationId, record);
+    const recordedCall = this.calls.get(id);
+    const invocationId = recordedCall?.invocationId ?? this.record(record);
+    if (recordedCall) this.stores.toolInvocationsModel.update(invocationId, record);
     this.calls.set(id, { invocationId, isRunning: isRunning(record) });
     this.logCall(record);
   }

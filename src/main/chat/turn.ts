@@ -46,7 +46,7 @@ export class ChatTurn {
 
   constructor(
     private readonly collaborators: TurnCollaborators,
-    private readonly asked: AskedQuestion,
+    private readonly askedQuestion: AskedQuestion,
     private readonly callbacks: ChatStreamCallbacks,
     /** Called once, when everything is stored. Receives the answer only if it is complete. */
     private readonly onEnd: (answer?: Answer) => void,
@@ -60,7 +60,7 @@ export class ChatTurn {
   /** Resolves when the model has been asked. */
   async start(): Promise<void> {
     try {
-      const prepared = await prepareRun(this.collaborators, this.asked);
+      const prepared = await prepareRun(this.collaborators, this.askedQuestion);
       this.stopIfChatDeleted();
       if (!this.hasEnded) this.run(prepared);
     } catch (error) {
@@ -81,14 +81,15 @@ export class ChatTurn {
 
   /** The writer may delete the novel with its chats while an answer is being written. */
   private stopIfChatDeleted(): void {
-    if (!this.collaborators.messagesModel.getOne(this.asked.question.id)) this.stop({ byWriter: true });
+    if (!this.collaborators.messagesModel.getOne(this.askedQuestion.question.id))
+      this.stop({ byWriter: true });
   }
 
   private run(prepared: PreparedRun): void {
     const { messages, model } = prepared;
     const reply = this.beginReply(prepared);
     const tools = this.offerTools(prepared);
-    const { reasoningEffort } = this.asked.request;
+    const { reasoningEffort } = this.askedQuestion.request;
     const options = {
       abortSignal: this.abortController.signal,
       ...(tools && { tools: true }),
@@ -100,7 +101,8 @@ export class ChatTurn {
   }
 
   private beginReply({ generationInfo }: PreparedRun): ChatReply {
-    const { conversationId, branchId, sourceAssistantMessageId, sourceUserMessageId } = this.asked.request;
+    const { conversationId, branchId, sourceAssistantMessageId, sourceUserMessageId } =
+      this.askedQuestion.request;
     const isRegeneration = sourceAssistantMessageId || sourceUserMessageId;
     const message = this.collaborators.messagesModel.create({
       conversationId,
@@ -115,14 +117,14 @@ export class ChatTurn {
         isUnfinished: true,
       },
     });
-    this.collaborators.searchIndex.syncMessageIndex([this.asked.question.id, message.id]);
+    this.collaborators.searchIndex.syncMessageIndex([this.askedQuestion.question.id, message.id]);
     this.reply = new ChatReply(this.collaborators, message);
     return this.reply;
   }
 
   private offerTools({ attachedLoreEntryIds, knownTexts }: PreparedRun): ToolProvider | undefined {
     const { toolRegistry: registry, prompts } = this.collaborators;
-    const { conversation, question, promptId } = this.asked;
+    const { conversation, question, promptId } = this.askedQuestion;
     if (!conversation.novelId || !registry?.listToolSchemas().length) return undefined;
     const plugin = new ChatToolsPlugin(registry, {
       novelId: conversation.novelId,
@@ -195,7 +197,7 @@ export class ChatTurn {
   private fail(error: unknown): void {
     if (this.hasEnded) return;
     this.hasEnded = true;
-    const { conversationId, branchId } = this.asked.request;
+    const { conversationId, branchId } = this.askedQuestion.request;
     const place = { conversationId, branchId, messageId: this.messageId };
     if (isTurnAborted(error, this.abortController.signal)) {
       log.info('Chat generation aborted.', place);
@@ -224,11 +226,11 @@ export class ChatTurn {
     this.stopIfChatDeleted();
     if (this.hasEnded) return;
     reply.savePartialText();
-    onConversationUpdated?.(conversationsModel.getOne(this.asked.conversation.id)!);
+    onConversationUpdated?.(conversationsModel.getOne(this.askedQuestion.conversation.id)!);
   }
 
   private removeRegenerationBranch(): boolean {
-    const { request, question } = this.asked;
+    const { request, question } = this.askedQuestion;
     if (!request.sourceAssistantMessageId) return false;
     const messageIds = [question.id, this.messageId];
     return this.collaborators.forks.removeIfUnanswered(request.branchId, messageIds);
@@ -237,7 +239,7 @@ export class ChatTurn {
   /** Errors are only logged, so that the page always learns that the answer has ended. */
   private tryToStore(failure: string, store: () => void): void {
     const { conversationsModel, searchIndex, onConversationUpdated } = this.collaborators;
-    const { conversation } = this.asked;
+    const { conversation } = this.askedQuestion;
     if (!conversationsModel.getOne(conversation.id)) return;
     try {
       store();

@@ -27,7 +27,7 @@ export class ChatTurns {
   }
 
   isBeingWritten(messageId: string): boolean {
-    return [...this.running.values()].some(({ messageId: written }) => written === messageId);
+    return [...this.running.values()].some(({ messageId: replyId }) => replyId === messageId);
   }
 
   /**
@@ -51,10 +51,10 @@ export class ChatTurns {
    * twice.
    */
   keepQuestion(request: ChatSendRequest): void {
-    const asked = this.receiveQuestion(request);
-    storeAttachments(this.collaborators, asked);
-    this.collaborators.searchIndex.syncMessageIndex([asked.question.id]);
-    this.collaborators.onConversationUpdated?.(asked.conversation);
+    const askedQuestion = this.receiveQuestion(request);
+    storeAttachments(this.collaborators, askedQuestion);
+    this.collaborators.searchIndex.syncMessageIndex([askedQuestion.question.id]);
+    this.collaborators.onConversationUpdated?.(askedQuestion.conversation);
   }
 
   /** Checks and stores a question. An answer that is still being written in the chat is ended. */

@@ -86,7 +86,7 @@ export class LlmProvidersModel {
   async create(input: ProviderConnectionInput): Promise<ProviderConnection> {
     const { providerKey, name, settings = {}, ...fields } = ProviderConnectionInput.parse(input);
     const definition = providerDefinitions[providerKey];
-    const sealed = await sealSecrets(settings, {}, this.secrets);
+    const sealedSettings = await sealSecrets(settings, {}, this.secrets);
     const row = this.db
       .insert(llmProvidersTable)
       .values({
@@ -97,7 +97,7 @@ export class LlmProvidersModel {
         enabled: fields.enabled ?? definition.defaultEnabled,
         enableStreaming: fields.enableStreaming ?? definition.defaultStreaming,
         moderated: fields.moderated ?? definition.defaultModerated,
-        settings: mergeSettings(providerKey, sealed),
+        settings: mergeSettings(providerKey, sealedSettings),
         ...formValues(fields),
       })
       .returning()
@@ -108,12 +108,13 @@ export class LlmProvidersModel {
   /** Updates a connection. When it now leads to another service, its list of models and its status are reset. */
   async update(id: string, patch: ProviderConnectionPatch): Promise<ProviderConnection> {
     const { name, settings, ...fields } = ProviderConnectionPatch.parse(patch);
-    const sealed =
+    const sealedSettings =
       settings && (await sealSecrets(settings, this.find(this.db, id)?.settings ?? {}, this.secrets));
     const { row, isOtherService } = this.db.transaction((tx) => {
       const stored = this.find(tx, id);
       if (!stored) throw notFound(id);
-      const merged = sealed && mergeSettings(stored.providerKey, keepSecrets(sealed, stored.settings));
+      const merged =
+        sealedSettings && mergeSettings(stored.providerKey, keepSecrets(sealedSettings, stored.settings));
       const isOtherService = merged && hasProviderSettingsChanged(stored.settings, merged);
       const edits = definedFields({
         ...(isOtherService && { modelsCache: null, lastTestedAt: null, lastStatus: 'disconnected' as const }),

@@ -14,9 +14,9 @@ export async function resolveContextLength(
   const { runtimeContextLength, maxContextLength } = modelSummary ?? {};
   if (runtimeContextLength) return { contextLength: runtimeContextLength, contextLengthSource: 'runtime' };
   if (maxContextLength) return { contextLength: maxContextLength, contextLengthSource: 'max' };
-  const asked =
+  const reportedLength =
     connection.providerKey === 'ollama' && contextLengthIn(await fetchOllamaModelDetails(runtime, modelId));
-  if (!asked) return { contextLength: null, contextLengthSource: 'unknown' };
-  connections.updateModelContextLength(connection.id, modelId, asked);
-  return { contextLength: asked, contextLengthSource: 'max' };
+  if (!reportedLength) return { contextLength: null, contextLengthSource: 'unknown' };
+  connections.updateModelContextLength(connection.id, modelId, reportedLength);
+  return { contextLength: reportedLength, contextLengthSource: 'max' };
 }

@@ -66,11 +66,11 @@ export class RunReport {
   /** Merges new usage numbers with the earlier ones. Missing fields do not replace known ones. */
   usage({ promptTokens, predictedTokens, ...news }: TokenUsage) {
     const totalTokens = promptTokens && predictedTokens && promptTokens + predictedTokens;
-    const known = Object.entries({ promptTokens, predictedTokens, totalTokens, ...news }).filter(
+    const reported = Object.entries({ promptTokens, predictedTokens, totalTokens, ...news }).filter(
       ([, value]) => value !== undefined && value !== null,
     );
-    if (known.length === 0) return;
-    const usage = { ...this.used, ...Object.fromEntries(known) };
+    if (reported.length === 0) return;
+    const usage = { ...this.used, ...Object.fromEntries(reported) };
     this.used = usage;
     this.runCallback(() => this.callbacks.onUsage?.(usage));
   }
@@ -111,11 +111,11 @@ export class RunReport {
   }
 
   private write(text: string, callback?: (piece: { text: string }) => void) {
-    const fitting = text.slice(0, MAX_ANSWER_LENGTH - this.length);
-    this.length += fitting.length;
+    const allowedText = text.slice(0, MAX_ANSWER_LENGTH - this.length);
+    this.length += allowedText.length;
     this.runCallback(() => {
-      callback?.({ text: fitting });
-      if (fitting.length < text.length) throw new IncompleteAnswerError(ANSWER_TRUNCATED);
+      callback?.({ text: allowedText });
+      if (allowedText.length < text.length) throw new IncompleteAnswerError(ANSWER_TRUNCATED);
     });
   }
 

@@ -39,8 +39,8 @@ export class RuntimeResolver {
       throw new Error(
         'The selected AI provider connection is no longer available. Update the beat settings and try again.',
       );
-    const missing = describeMissingSetting(connection);
-    if (missing) throw new Error(missing);
+    const missingSetting = describeMissingSetting(connection);
+    if (missingSetting) throw new Error(missingSetting);
     const modelId = selection?.modelId?.trim() || this.defaultModelOf(connection);
     if (!modelId) throw noModelFor(providerDefinitions[connection.providerKey]);
     const modelSummary = connection.modelsCache?.chat.find(({ id }) => id === modelId) ?? null;
@@ -57,9 +57,9 @@ export class RuntimeResolver {
   /** Remembers detected traits, and stores them for the next start. */
   registerDetectedTraits({ connection, modelId }: RuntimeConfig, detected: ModelTraits) {
     const key = `${connection.id}:${modelId}`;
-    const known = this.detectedTraits.get(key);
-    const traits = mergeModelTraits(known, detected);
-    if (JSON.stringify(traits) === JSON.stringify(known)) return;
+    const knownTraits = this.detectedTraits.get(key);
+    const traits = mergeModelTraits(knownTraits, detected);
+    if (JSON.stringify(traits) === JSON.stringify(knownTraits)) return;
     this.detectedTraits.set(key, traits);
     try {
       this.connections.updateModelTraits(connection.id, modelId, traits);

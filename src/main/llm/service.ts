@@ -94,11 +94,11 @@ class ConnectedLlmService implements LlmService {
     if (request.messages.length === 0) return null;
     const runtime = await this.runtimes.resolve(request.modelSelection);
     const { connection, modelId, traits } = runtime;
-    const asked = traits.supportsTools === false ? { ...request, toolText: null } : request;
+    const countedRequest = traits.supportsTools === false ? { ...request, toolText: null } : request;
     // Only LM Studio counts tokens. The other clients are not loaded for this.
     const counter = connection.providerKey === 'lmstudio' ? await clientFor('lmstudio') : null;
     const signal = AbortSignal.timeout(COUNT_TIMEOUT_MS);
-    const counting = counter?.countTokens?.(runtime, asked, signal);
+    const counting = counter?.countTokens?.(runtime, countedRequest, signal);
     const counted = await Promise.race([counting, rejectOnAbort(signal)]).catch((error) => {
       log.warn('Failed to estimate tokens with the model; using heuristic.', {
         modelId,
@@ -106,7 +106,7 @@ class ConnectedLlmService implements LlmService {
       });
     });
     return {
-      ...(counted ?? estimateByLength(asked)),
+      ...(counted ?? estimateByLength(countedRequest)),
       ...(await resolveContextLength(runtime, this.connections)),
       providerKey: connection.providerKey,
       modelId,

@@ -26,12 +26,12 @@ export function splitSceneAtBeat(content: EditorDocument | null, beatId: string)
 function cutBefore(node: DocumentNode, beatId: string): { beat: DocumentNode; before: DocumentNode } | null {
   const children = childNodes(node);
   for (const [index, child] of children.entries()) {
-    const passed = children.slice(0, index);
+    const blocksBefore = children.slice(0, index);
     if (child.type === 'beat' && child.attrs?.id === beatId) {
-      return { beat: child, before: { ...node, content: passed } };
+      return { beat: child, before: { ...node, content: blocksBefore } };
     }
     const inside = cutBefore(child, beatId);
-    if (inside) return { beat: inside.beat, before: { ...node, content: [...passed, inside.before] } };
+    if (inside) return { beat: inside.beat, before: { ...node, content: [...blocksBefore, inside.before] } };
   }
   return null;
 }

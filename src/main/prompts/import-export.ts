@@ -272,15 +272,15 @@ function freeComponentName(connection: Connection, name: string): string {
 
 function normalizePromptType(type: string | undefined): PromptType {
   if (!type) return 'chat';
-  const known = PromptType.safeParse(type.toLowerCase().replace(/[^a-z0-9]+/g, '_'));
-  if (!known.success) log.warn(`Unknown type "${type}" of an imported prompt: it becomes a chat prompt.`);
-  return known.data ?? 'chat';
+  const parsed = PromptType.safeParse(type.toLowerCase().replace(/[^a-z0-9]+/g, '_'));
+  if (!parsed.success) log.warn(`Unknown type "${type}" of an imported prompt: it becomes a chat prompt.`);
+  return parsed.data ?? 'chat';
 }
 
 function normalizeMessageRole(type: string | undefined): PromptMessageRole {
-  const known = PromptMessageRole.safeParse(type?.toLowerCase());
-  if (!known.success) log.warn(`Unknown role "${type}" in an imported prompt: it becomes a system message.`);
-  return known.data ?? 'system';
+  const parsed = PromptMessageRole.safeParse(type?.toLowerCase());
+  if (!parsed.success) log.warn(`Unknown role "${type}" in an imported prompt: it becomes a system message.`);
+  return parsed.data ?? 'system';
 }
 
 function importedInputToFullInput({ types, mode, ...names }: SimpleInput): FullInput {
@@ -296,8 +296,8 @@ function importedInputToFullInput({ types, mode, ...names }: SimpleInput): FullI
   };
 }
 
-function parseImportedContentTypes(words: string[]): ContentSelectionSettings | null {
-  const entries = words.flatMap((word) => {
+function parseImportedContentTypes(types: string[]): ContentSelectionSettings | null {
+  const entries = types.flatMap((word) => {
     const kind = CONTENT_SELECTION_KIND_ALIASES.get(word.toLowerCase());
     if (!kind) log.warn(`Unknown kind of content "${word}" in an imported prompt.`);
     return kind ? [[kind, { enabled: true, ...ALLOW_ALL_SETTINGS[kind] }] as const] : [];

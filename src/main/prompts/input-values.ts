@@ -9,9 +9,9 @@ interface InputSettings {
 /** The values of a prompt's inputs, by input id. An empty input takes its default, and a chosen option its label. */
 export function resolveInputValues(
   inputs: readonly PromptInput[],
-  given: Readonly<Record<string, unknown>>,
+  givenValues: Readonly<Record<string, unknown>>,
 ): Map<string, unknown> {
-  const values = new Map(Object.entries(given));
+  const values = new Map(Object.entries(givenValues));
   for (const { id, type, settings } of inputs) {
     const { defaultValue, allowDropdown, options } = (settings ?? {}) as InputSettings;
     if (isEmpty(values.get(id)) && !isEmpty(defaultValue)) values.set(id, defaultValue);

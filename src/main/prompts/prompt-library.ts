@@ -29,9 +29,9 @@ export class PromptLibraryModel {
   constructor(private readonly db: Database) {}
 
   list(params: ListParams<{ q?: string }> = {}): ListResult<LibraryPrompt> {
-    const wanted = String(params.filter?.q ?? '').trim();
-    const found = wanted ? or(contains(name, wanted), contains(description, wanted)) : undefined;
-    return listPage(this.db, listRules, params, found, (ids) => readLibraryPrompts(this.db, 'id', ids));
+    const query = String(params.filter?.q ?? '').trim();
+    const condition = query ? or(contains(name, query), contains(description, query)) : undefined;
+    return listPage(this.db, listRules, params, condition, (ids) => readLibraryPrompts(this.db, 'id', ids));
   }
 
   getOne(libraryPromptId: string): LibraryPrompt | null {

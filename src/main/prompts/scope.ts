@@ -47,12 +47,12 @@ export function buildScope(
 /** Converts the values of inputs, which come from a page, to data for the template. */
 function readInputs(
   inputs: readonly PromptInput[],
-  given: Readonly<Record<string, unknown>>,
+  givenValues: Readonly<Record<string, unknown>>,
   views: StoryViews,
 ): ReadonlyMap<string, TemplateValue> {
-  const values = resolveInputValues(inputs, given) as Map<string, TemplateValue>;
+  const values = resolveInputValues(inputs, givenValues) as Map<string, TemplateValue>;
   for (const { id, type } of inputs) {
-    if (type === 'content_selection') values.set(id, readSelection(given[id], views));
+    if (type === 'content_selection') values.set(id, readSelection(givenValues[id], views));
   }
   return values;
 }

@@ -9,6 +9,6 @@ export function groupBy<Item>(items: Item[], keyOf: (item: Item) => string): Map
 }
 
 /** Moves the wanted ids to the front, in their order. Unknown ones are ignored. */
-export function moveToFront(ids: string[], wanted: string[]): string[] {
-  return [...new Set([...wanted.filter((id) => ids.includes(id)), ...ids])];
+export function moveToFront(ids: string[], frontIds: string[]): string[] {
+  return [...new Set([...frontIds.filter((id) => ids.includes(id)), ...ids])];
 }

@@ -30,8 +30,8 @@ export function listPage<Item extends { id: string }>(
   read: (ids: string[]) => Item[],
 ): ListResult<Item> {
   const page = Math.max(1, whole(params.page ?? params.pagination?.page, 1));
-  const wanted = whole(params.perPage ?? params.pagination?.perPage, rules.perPage);
-  const limit = Math.min(rules.maxPerPage ?? 500, Math.max(1, wanted));
+  const perPage = whole(params.perPage ?? params.pagination?.perPage, rules.perPage);
+  const limit = Math.min(rules.maxPerPage ?? 500, Math.max(1, perPage));
   const ids = connection
     .select({ id: rules.table.id })
     .from(rules.table)
@@ -70,8 +70,8 @@ function byAlphabet(connection: Connection, table: ListRules['table'], name: SQL
 }
 
 /** Whether a name contains the typed text, regardless of upper case and the kind of apostrophe. */
-export const contains = (name: SQLWrapper, typed: string) =>
-  sql`folded(${name}) like ${`%${foldText(typed, false)}%`}`;
+export const contains = (name: SQLWrapper, query: string) =>
+  sql`folded(${name}) like ${`%${foldText(query, false)}%`}`;
 
 function whole(value: unknown, absent: number): number {
   const number = Math.trunc(Number(value ?? absent));

@@ -45,16 +45,16 @@ interface OwnText {
  * Merges the writer's texts with the changes that others have stored since. `own` is a document or an object of
  * documents.
  */
-export function mergeWithStored<Own>(own: Own, how: OwnText, stored: unknown): Own;
-export function mergeWithStored(own: unknown, how: OwnText, stored: unknown): unknown {
-  const { known, isAhead, onDisplaced } = how;
+export function mergeWithStored<Own>(own: Own, options: OwnText, stored: unknown): Own;
+export function mergeWithStored(own: unknown, options: OwnText, stored: unknown): unknown {
+  const { known, isAhead, onDisplaced } = options;
   if (!own || known === undefined || !stored || same(known, stored) || same(own, stored)) return own;
   if (typeof own === 'object' && !isDocument(own)) {
     const [before, now] = [known, stored] as [Values | null, Values];
     const merge = ([name, value]: [string, unknown]) =>
       [
         name,
-        mergeWithStored(value, { ...how, known: before === null ? null : before[name] }, now[name]),
+        mergeWithStored(value, { ...options, known: before === null ? null : before[name] }, now[name]),
       ] as const;
     return Object.fromEntries(Object.entries(own).map(merge));
   }

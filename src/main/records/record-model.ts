@@ -45,9 +45,9 @@ export abstract class RecordModel<Item extends { id: string }, Row extends objec
 
   protected matching(filter: Partial<Filter>): SQL | undefined {
     const { table, listed, filters = [] } = this.kind;
-    const [columns, wanted] = [getTableColumns(table), filter as Record<string, unknown>];
-    const given = filters.filter((field) => wanted[field]);
-    return and(listed, ...given.map((field) => eq(columns[field]!, wanted[field])));
+    const [columns, filterValues] = [getTableColumns(table), filter as Record<string, unknown>];
+    const usedFilters = filters.filter((field) => filterValues[field]);
+    return and(listed, ...usedFilters.map((field) => eq(columns[field]!, filterValues[field])));
   }
 
   /** The query for `rows`. Some kinds add rows of other tables. */

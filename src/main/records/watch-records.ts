@@ -43,9 +43,9 @@ interface WatchedTable {
   idColumn?: string;
 }
 
-const placed = 'scenes join chapters on chapters.id = chapter_id join acts on acts.id = act_id';
+const sceneJoins = 'scenes join chapters on chapters.id = chapter_id join acts on acts.id = act_id';
 const ofScene = (row: string) =>
-  `select scenes.id, novel_id, null from ${placed} where scenes.id = ${row}.scene_id`;
+  `select scenes.id, novel_id, null from ${sceneJoins} where scenes.id = ${row}.scene_id`;
 const ofEntry = (row: string) =>
   `select id, novel_id, series_id from lore_entries where id = ${row}.lore_entry_id`;
 const ofCodex = (row: string) => `select ${row}.id, ${row}.novel_id, ${row}.series_id`;
@@ -75,7 +75,7 @@ const watchedTables: WatchedTable[] = [
     record: 'scene',
     isPart: true,
     ids: (row) =>
-      `select scene_id, novel_id, null from scenes_labels, ${placed} where scenes.id = scene_id and label_id = ${row}.id`,
+      `select scene_id, novel_id, null from scenes_labels, ${sceneJoins} where scenes.id = scene_id and label_id = ${row}.id`,
     on: ['update'],
   },
   { table: 'notes', record: 'note', ids: (row) => `select ${row}.id, ${row}.novel_id, null` },

@@ -24,7 +24,7 @@ export function insertFixtureNovel(connection: Connection): void {
   const insert = <Table extends SQLiteTable>(table: Table, rows: Table['$inferInsert'][]) => {
     if (rows.length) connection.insert(table).values(rows).run();
   };
-  const within = <Row, Parent extends { id: string }>(
+  const rowsWithin = <Row, Parent extends { id: string }>(
     rows: Row[],
     parents: Parent[],
     parentOf: (row: Row) => string | null | undefined,
@@ -45,11 +45,11 @@ export function insertFixtureNovel(connection: Connection): void {
     },
   ]);
 
-  const lore = within(SAMPLE_SEED_DATA.loreEntries, [novel], (entry) => entry.novelId);
+  const lore = rowsWithin(SAMPLE_SEED_DATA.loreEntries, [novel], (entry) => entry.novelId);
   const newIds = new Map(lore.map(({ id }) => [id, generateUniqueString()]));
-  const acts = within(SAMPLE_SEED_DATA.acts, [novel], (act) => act.novelId);
-  const chapters = within(SAMPLE_SEED_DATA.chapters, acts, (chapter) => chapter.actId);
-  const scenes = within(SAMPLE_SEED_DATA.scenes, chapters, (scene) => scene.chapterId);
+  const acts = rowsWithin(SAMPLE_SEED_DATA.acts, [novel], (act) => act.novelId);
+  const chapters = rowsWithin(SAMPLE_SEED_DATA.chapters, acts, (chapter) => chapter.actId);
+  const scenes = rowsWithin(SAMPLE_SEED_DATA.scenes, chapters, (scene) => scene.chapterId);
   insert(actsTable, acts);
   insert(chaptersTable, chapters);
   insert(

@@ -41,9 +41,12 @@ export function seedGlobalSearchFixtures(
       .returning()
       .get();
     const branches = ['Main', 'Alternate'].map((title, index) => {
-      const words = index === 0 ? 'active branch' : 'alternate branch';
-      const question = { role: 'user', content: `Does lantern moss grow in the ${words}?` } as const;
-      const answer = { role: 'assistant', content: `Lantern moss grows all over the ${words}.` } as const;
+      const branchName = index === 0 ? 'active branch' : 'alternate branch';
+      const question = { role: 'user', content: `Does lantern moss grow in the ${branchName}?` } as const;
+      const answer = {
+        role: 'assistant',
+        content: `Lantern moss grows all over the ${branchName}.`,
+      } as const;
       const messages = [question, answer].map((message, place) => ({
         ...message,
         createdAt: after(23 + 2 * index + place),

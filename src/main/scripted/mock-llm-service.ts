@@ -38,12 +38,13 @@ export class MockLlmService implements LlmService {
     } catch (error) {
       return callbacks.onError(toError(error));
     }
-    const asked = messages.findLast(({ role, content }) => role === 'user' && content.trim())?.content ?? '';
+    const question =
+      messages.findLast(({ role, content }) => role === 'user' && content.trim())?.content ?? '';
     try {
-      const command = parseE2ECommand(asked);
+      const command = parseE2ECommand(question);
       const done = command ? [await runE2EToolCommand(command, plugins[0], callbacks)] : [];
       const text = [...done, ...messages.map(({ content }) => stripE2EDirectives(content))].join(' ');
-      await write(text.trim().split(/\s+/), parseE2EStreamConfig(asked), callbacks, abortSignal);
+      await write(text.trim().split(/\s+/), parseE2EStreamConfig(question), callbacks, abortSignal);
       callbacks.onThinking?.(false);
       callbacks.onComplete();
     } catch (error) {

@@ -49,9 +49,15 @@ function readEnvironmentFile(mode: RunMode): Environment {
 }
 
 function searchDirectories(): string[] {
-  const here = process.cwd();
-  const program = import.meta.dirname ?? here;
-  return [here, dirname(here), dirname(dirname(here)), dirname(program), dirname(dirname(program))];
+  const workingFolder = process.cwd();
+  const program = import.meta.dirname ?? workingFolder;
+  return [
+    workingFolder,
+    dirname(workingFolder),
+    dirname(dirname(workingFolder)),
+    dirname(program),
+    dirname(dirname(program)),
+  ];
 }
 
 export function resolveAppDataDirName(): string {

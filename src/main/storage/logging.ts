@@ -95,9 +95,9 @@ class LogQueue {
   }
 
   release() {
-    const held = this.held ?? [];
+    const heldCalls = this.held ?? [];
     this.held = undefined;
-    for (const call of held) call();
+    for (const call of heldCalls) call();
     this.announce();
   }
 }
@@ -247,24 +247,24 @@ function serializeLogValue(value: unknown): unknown {
   return plainData(value, []);
 }
 
-function plainData(value: unknown, holders: unknown[]): unknown {
-  if (holders.includes(value)) return '[Circular]';
-  if (value instanceof Error) return errorFields(value, holders);
-  if (Array.isArray(value)) return value.map((element) => plainData(element, [...holders, value]));
+function plainData(value: unknown, ancestors: unknown[]): unknown {
+  if (ancestors.includes(value)) return '[Circular]';
+  if (value instanceof Error) return errorFields(value, ancestors);
+  if (Array.isArray(value)) return value.map((element) => plainData(element, [...ancestors, value]));
   if (!isPlainObject(value)) return value;
   return Object.fromEntries(
-    Object.entries(value).map(([key, entry]) => [key, plainData(entry, [...holders, value])]),
+    Object.entries(value).map(([key, entry]) => [key, plainData(entry, [...ancestors, value])]),
   );
 }
 
-function errorFields(error: Error, holders: unknown[]): Record<string, unknown> {
+function errorFields(error: Error, ancestors: unknown[]): Record<string, unknown> {
   const fields: Record<string, unknown> = { name: error.name, message: error.message };
   if (error.stack) fields.stack = error.stack;
   for (const key of Object.getOwnPropertyNames(error)) {
     const value = (error as unknown as Record<string, unknown>)[key];
     if (value !== undefined && value !== null && !(key in fields)) fields[key] = value;
   }
-  if (error.cause instanceof Error) fields.cause = plainData(error.cause, [...holders, error]);
+  if (error.cause instanceof Error) fields.cause = plainData(error.cause, [...ancestors, error]);
   return fields;
 }
 

@@ -73,9 +73,12 @@ function addPendingTextOf(present: EditorDocument, text: EditorDocument | null):
   const collect = ({ content = [] }: DocumentNode) => {
     let before: unknown;
     for (const block of content) {
-      const words = block.content?.filter(({ marks }) => marks?.some(isPendingMark));
-      if (words?.length)
-        pendingByBlock.set(before, [...(pendingByBlock.get(before) ?? []), { ...block, content: words }]);
+      const pendingNodes = block.content?.filter(({ marks }) => marks?.some(isPendingMark));
+      if (pendingNodes?.length)
+        pendingByBlock.set(before, [
+          ...(pendingByBlock.get(before) ?? []),
+          { ...block, content: pendingNodes },
+        ]);
       else before = block.attrs?.id;
       collect(block);
     }

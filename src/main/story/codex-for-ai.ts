@@ -42,13 +42,13 @@ export function readCodexForAi(
   novelId: string,
   { isNsfw = false, allowedEntryIds }: Audience = {},
 ): CodexForAi {
-  const owned = loreFilterFor(connection, novelId);
-  const fields = readFields(connection, owned).filter((field) => !isFieldKeptFromAi(field, isNsfw));
+  const loreFilter = loreFilterFor(connection, novelId);
+  const fields = readFields(connection, loreFilter).filter((field) => !isFieldKeptFromAi(field, isNsfw));
   const { notes: _, ...columns } = getTableColumns(loreEntriesTable);
   const rows = connection
     .select(columns)
     .from(loreEntriesTable)
-    .where(matchesLoreFilter(loreEntriesTable, owned))
+    .where(matchesLoreFilter(loreEntriesTable, loreFilter))
     .orderBy(asc(loreEntriesTable.createdAt), sql`rowid`)
     .all();
   const entries = new Map<string, CodexEntry>();
@@ -57,30 +57,30 @@ export function readCodexForAi(
     const description = richTextForAi(entry.description);
     entries.set(entry.id, { ...entry, name: entry.name ?? '', description, fields: {}, detailIds: [] });
   }
-  const known = new Set(fields.map(({ id }) => id));
-  for (const { loreEntryId, loreFieldId, content } of readDetails(connection, owned)) {
+  const fieldIds = new Set(fields.map(({ id }) => id));
+  for (const { loreEntryId, loreFieldId, content } of readDetails(connection, loreFilter)) {
     const entry = entries.get(loreEntryId);
     if (!entry || !content) continue;
     entry.detailIds.push(loreFieldId);
-    if (known.has(loreFieldId)) entry.fields[loreFieldId] = detailForAi(content, (id) => entries.has(id));
+    if (fieldIds.has(loreFieldId)) entry.fields[loreFieldId] = detailForAi(content, (id) => entries.has(id));
   }
   return { entries: [...entries.values()], fields };
 }
 
-function readFields(connection: Connection, owned: LoreFilter) {
+function readFields(connection: Connection, loreFilter: LoreFilter) {
   return connection.query.loreFieldsTable
     .findMany({
-      where: and(eq(loreFieldsTable.state, 'active'), matchesLoreFilter(loreFieldsTable, owned)),
+      where: and(eq(loreFieldsTable.state, 'active'), matchesLoreFilter(loreFieldsTable, loreFilter)),
       with: { selectOptions: { where: eq(optionsTable.state, 'active'), orderBy: optionOrder } },
     })
     .sync();
 }
 
-function readDetails(connection: Connection, owned: LoreFilter) {
+function readDetails(connection: Connection, loreFilter: LoreFilter) {
   return connection
     .select(getTableColumns(valuesTable))
     .from(valuesTable)
     .innerJoin(loreEntriesTable, eq(loreEntriesTable.id, valuesTable.loreEntryId))
-    .where(matchesLoreFilter(loreEntriesTable, owned))
+    .where(matchesLoreFilter(loreEntriesTable, loreFilter))
     .all();
 }

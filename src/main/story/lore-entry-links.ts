@@ -9,8 +9,8 @@ export function showLinks(
 ): void {
   const { sceneId, loreEntryId } = scenesToLoreEntries;
   const isActive = (table: typeof scenesTable | typeof loreEntriesTable, id: AnyColumn) => {
-    const found = and(eq(table.id, id), eq(table.state, 'active'));
-    return exists(connection.select().from(table).where(found));
+    const condition = and(eq(table.id, id), eq(table.state, 'active'));
+    return exists(connection.select().from(table).where(condition));
   };
   const links =
     'entryId' in returned ? eq(loreEntryId, returned.entryId) : inArray(sceneId, returned.sceneIds);

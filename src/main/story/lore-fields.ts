@@ -20,7 +20,7 @@ type LoreFieldSnapshot = FieldRow & {
   selectOptions?: Omit<OptionRow, 'loreFieldId'>[];
 };
 
-const offered = { where: eq(optionsTable.state, 'active'), orderBy: optionOrder };
+const activeOptions = { where: eq(optionsTable.state, 'active'), orderBy: optionOrder };
 
 interface Collaborators {
   undoLog: UndoHistoryModel;
@@ -48,7 +48,7 @@ export class LoreFieldsModel extends RecordModel<LoreField, FieldRow, LoreFilter
   }
 
   protected override select(where: SQL) {
-    return this.db.query.loreFieldsTable.findMany({ where, with: { selectOptions: offered } });
+    return this.db.query.loreFieldsTable.findMany({ where, with: { selectOptions: activeOptions } });
   }
 
   create(input: LoreFieldInput, options: MutationOptions = {}): LoreField {

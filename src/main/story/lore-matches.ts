@@ -42,8 +42,8 @@ export class LoreMatchesModel {
     const sceneId = ids.sceneId ?? (inScene ? sourceId : null);
     const entryIds = [...new Set(matches.map(({ loreEntryId }) => loreEntryId))];
     const { id } = loreEntriesTable;
-    const known = this.db.select({ id }).from(loreEntriesTable).where(inArray(id, entryIds)).all();
-    if (known.length < entryIds.length) throw new GoneError('Lore entry of a mention not found');
+    const foundEntries = this.db.select({ id }).from(loreEntriesTable).where(inArray(id, entryIds)).all();
+    if (foundEntries.length < entryIds.length) throw new GoneError('Lore entry of a mention not found');
     this.db.transaction(() => this.matches.replace({ sourceType, sourceId, sceneId }, matches));
     return { count: matches.length };
   }
@@ -77,22 +77,22 @@ export class SourceMatches {
     this.statements = prepareStatements(db);
   }
 
-  replace(source: MentionSource, found: Match[]): void {
+  replace(source: MentionSource, matches: Match[]): void {
     const stored = this.read(source);
-    const most = Math.min(stored.length, found.length);
+    const most = Math.min(stored.length, matches.length);
     let before = 0;
-    while (before < most && isSame(stored[before]!, found[before]!, 0)) before += 1;
-    const distance = most && found.at(-1)!.startIndex - stored.at(-1)!.startIndex;
+    while (before < most && isSame(stored[before]!, matches[before]!, 0)) before += 1;
+    const distance = most && matches.at(-1)!.startIndex - stored.at(-1)!.startIndex;
     let after = 0;
-    while (after < most - before && isSame(stored.at(-1 - after)!, found.at(-1 - after)!, distance))
+    while (after < most - before && isSame(stored.at(-1 - after)!, matches.at(-1 - after)!, distance))
       after += 1;
 
     const { remove, move, add } = this.statements;
-    const gone = stored.slice(before, stored.length - after).map(({ row }) => row);
-    if (gone.length) remove.run({ gone: JSON.stringify(gone) });
+    const removedRows = stored.slice(before, stored.length - after).map(({ row }) => row);
+    if (removedRows.length) remove.run({ gone: JSON.stringify(removedRows) });
     if (after && distance) move.run({ ...source, distance, from: stored.at(-after)!.startIndex });
-    const added = found
-      .slice(before, found.length - after)
+    const added = matches
+      .slice(before, matches.length - after)
       .map(({ loreEntryId, startIndex, endIndex, matchedText, isManual = false }) => [
         generateUniqueString(),
         loreEntryId,

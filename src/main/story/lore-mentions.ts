@@ -66,7 +66,7 @@ export class LoreMentionService {
   constructor(private readonly db: Database) {
     this.matches = new SourceMatches(db);
     this.readScene = sceneTextReader(db);
-    watchNames(db, (owned) => this.searchFor(owned));
+    watchNames(db, (owner) => this.searchFor(owner));
     this.namesState = db.select({ state: sql<number>`state` }).from(sql`temp.lore_names`).prepare();
   }
 
@@ -119,8 +119,8 @@ export class LoreMentionService {
     return this.search ?? this.lastScan;
   }
 
-  private searchFor(owned: LoreOwner): void {
-    this.renamed.push(owned);
+  private searchFor(owner: LoreOwner): void {
+    this.renamed.push(owner);
     if (this.search) return;
     this.search = this.searchNovels();
     this.search.catch((error) => log.warn('Could not search for changed lore names', { error }));
@@ -129,7 +129,7 @@ export class LoreMentionService {
   private async searchNovels(): Promise<void> {
     await nextTurn();
     this.search = undefined;
-    const novels = this.renamed.splice(0).flatMap((owned) => novelsWithLoreOf(this.db, owned));
+    const novels = this.renamed.splice(0).flatMap((owner) => novelsWithLoreOf(this.db, owner));
     await Promise.all([...new Set(novels)].map((novelId) => this.rescanNovel(novelId)));
   }
 
@@ -138,8 +138,8 @@ export class LoreMentionService {
    * the same scan. Other requests are answered in between.
    */
   rescanNovel(novelId: string): Promise<void> {
-    const awaited = this.awaitedScans.get(novelId);
-    if (awaited) return awaited;
+    const awaitedScan = this.awaitedScans.get(novelId);
+    if (awaitedScan) return awaitedScan;
     const scan = this.lastScan.then(async () => {
       await nextTurn();
       this.awaitedScans.delete(novelId);
@@ -178,22 +178,22 @@ export class LoreMentionService {
   private find(connection: Connection, novelId: string, text: string, leftOut?: string): LoreMention[] {
     if (!text) return [];
     const { entries, matcher, entriesByWord } = this.readNames(connection, novelId);
-    const own = entries.find(({ id }) => id === leftOut);
+    const leftOutEntry = entries.find(({ id }) => id === leftOut);
     const lowered = plainApostrophes(text.toLowerCase());
-    if (!own || !namesOf(own).some((name) => lowered.includes(name.toLowerCase())))
+    if (!leftOutEntry || !namesOf(leftOutEntry).some((name) => lowered.includes(name.toLowerCase())))
       return findMentions(text, matcher);
     // Leaving out an entry needs a new matcher. To keep it small, it gets only entries whose first word is in the text.
     const possible = new Set(['', ...wordsOf(text)].flatMap((word) => entriesByWord.get(word) ?? []));
     return findLoreMentions(
       text,
-      entries.filter((entry) => entry !== own && possible.has(entry)),
+      entries.filter((entry) => entry !== leftOutEntry && possible.has(entry)),
     );
   }
 
   private readNames(connection: Connection, novelId: string): KnownNames {
     const { state } = this.namesState.get()!;
-    const known = this.known.get(novelId);
-    if (known?.state === state) return known;
+    const cached = this.known.get(novelId);
+    if (cached?.state === state) return cached;
     const entries = connection
       .select({
         id: loreEntriesTable.id,
@@ -224,7 +224,7 @@ const differs = (column: string) => `old.${column} is not new.${column}`;
  * Reports changes of lore names through triggers. Each change gives `lore_names` a new state, which a rollback also
  * resets.
  */
-function watchNames(db: Database, onChange: (owned: LoreOwner) => void): void {
+function watchNames(db: Database, onChange: (owner: LoreOwner) => void): void {
   db.run(sql`create temp table if not exists lore_names as select random() as state`);
   db.$client.function('hear_lore_names', (novelId, seriesId) => {
     onChange({ novelId, seriesId } as LoreOwner);

@@ -19,17 +19,17 @@ export class LoreOutlines {
   private readonly previews = new Map<string, { stored: string; plain: string }>();
 
   read(connection: Connection, novelId: string): LoreEntryOutline[] {
-    const owned = matchesLoreFilter(loreEntriesTable, loreFilterFor(connection, novelId));
+    const loreFilter = matchesLoreFilter(loreEntriesTable, loreFilterFor(connection, novelId));
     const { id, name, type, color, aiVisibility, aliases, tags, state, updatedAt, description } =
       loreEntriesTable;
     const entries = connection
       .select({ id, name, type, color, aiVisibility, aliases, tags, state, updatedAt, description })
       .from(loreEntriesTable)
-      .where(owned)
+      .where(loreFilter)
       // The same order as in the search for mentions, where the older of two entries with the same name counts.
       .orderBy(loreEntriesTable.createdAt, sql`rowid`)
       .all();
-    const details = readShownDetails(connection, owned);
+    const details = readShownDetails(connection, loreFilter);
     return entries.map(({ description, name, ...entry }) => ({
       ...entry,
       name: name ?? '',
@@ -39,8 +39,8 @@ export class LoreOutlines {
   }
 
   private previewOf(entryId: string, stored: string): string {
-    const known = this.previews.get(entryId);
-    if (known?.stored === stored) return known.plain;
+    const cached = this.previews.get(entryId);
+    if (cached?.stored === stored) return cached.plain;
     const plain = richTextToPlainText(stored)
       .slice(0, 2 * PREVIEW_LENGTH)
       .replace(/[\r\n]+/g, ' ')
@@ -53,21 +53,21 @@ export class LoreOutlines {
 type ShownDetails = LoreEntryOutline['shownDetails'];
 
 /** The values of the fields that the writer has chosen to show in lists, by entry. */
-function readShownDetails(connection: Connection, owned: SQL | undefined): Map<string, ShownDetails> {
+function readShownDetails(connection: Connection, loreFilter: SQL | undefined): Map<string, ShownDetails> {
   const rows = connection
     .select({ ...getTableColumns(valuesTable), type: loreFieldsTable.type })
     .from(valuesTable)
     .innerJoin(loreFieldsTable, eq(loreFieldsTable.id, valuesTable.loreFieldId))
     .innerJoin(loreEntriesTable, eq(loreEntriesTable.id, valuesTable.loreEntryId))
-    .where(and(owned, eq(loreFieldsTable.showInList, true), eq(loreFieldsTable.state, 'active')))
+    .where(and(loreFilter, eq(loreFieldsTable.showInList, true), eq(loreFieldsTable.state, 'active')))
     .orderBy(loreFieldsTable.name)
     .all();
   const options = rows.some(({ type }) => type === 'dropdown') ? readOptions(connection) : new Map();
   const details = new Map<string, ShownDetails>();
   for (const { loreEntryId, loreFieldId: fieldId, type, content } of rows) {
-    const shown = type === 'dropdown' ? options.get(chosenIn(content)) : { value: lineIn(content) };
-    if (!shown?.value) continue;
-    details.set(loreEntryId, [...(details.get(loreEntryId) ?? []), { fieldId, ...shown }]);
+    const shownValue = type === 'dropdown' ? options.get(chosenIn(content)) : { value: lineIn(content) };
+    if (!shownValue?.value) continue;
+    details.set(loreEntryId, [...(details.get(loreEntryId) ?? []), { fieldId, ...shownValue }]);
   }
   return details;
 }

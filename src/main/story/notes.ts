@@ -136,6 +136,6 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
 }
 
 /** Throws if the text was stored as null, which happens when it is nested too deeply to be written. */
-function requireText(note: NoteRow, given: unknown): void {
-  if (given && !note.content) throw new Error('This text cannot be stored.');
+function requireText(note: NoteRow, content: unknown): void {
+  if (content && !note.content) throw new Error('This text cannot be stored.');
 }

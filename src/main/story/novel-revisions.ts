@@ -60,10 +60,10 @@ export class NovelRevisionsModel extends RecordModel<NovelRevision, Row, { novel
       .from(novelRevisionsTable)
       .where(ofNovel)
       .as('placed');
-    const isOneOf = (wanted: SQL) =>
+    const isOneOf = (condition: SQL) =>
       inArray(
         placed.row,
-        this.db.select({ row: sql`rowid` }).from(novelRevisionsTable).where(and(ofNovel, wanted)),
+        this.db.select({ row: sql`rowid` }).from(novelRevisionsTable).where(and(ofNovel, condition)),
       );
     const end = before ?? sql`${this.db.$count(novelRevisionsTable, ofNovel)} + 1`;
     const isInStretch = and(
@@ -95,14 +95,14 @@ export class NovelRevisionsModel extends RecordModel<NovelRevision, Row, { novel
   }
 
   createSnapshot(
-    { novelId, source: wanted, label }: NovelRevisionCreateInput,
+    { novelId, source: requestedSource, label }: NovelRevisionCreateInput,
     {
       sourceDefault,
       skipIfUnchanged,
       inPlaceOf,
     }: { sourceDefault: NovelRevisionSource; skipIfUnchanged: boolean; inPlaceOf?: string },
   ): NovelRevision {
-    const source = wanted ?? sourceDefault;
+    const source = requestedSource ?? sourceDefault;
     return this.db.transaction((tx) => {
       const structureJson = readStructure(tx, novelId);
       const texts = currentRevisions(tx, structureJson, this.hashes, { novelId, source });

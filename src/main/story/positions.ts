@@ -48,10 +48,10 @@ export function nextPosition(connection: Connection, level: Level, parentId: str
 
 /** Returns a function that gives the position for each of several new rows. */
 export function placesAtEnd(connection: Connection, level: Level): (parentId: string) => number {
-  const taken = new Map<string, number>();
+  const lastPositions = new Map<string, number>();
   return (parentId) => {
-    const place = (taken.get(parentId) ?? nextPosition(connection, level, parentId) - 1) + 1;
-    taken.set(parentId, place);
+    const place = (lastPositions.get(parentId) ?? nextPosition(connection, level, parentId) - 1) + 1;
+    lastPositions.set(parentId, place);
     return place;
   };
 }

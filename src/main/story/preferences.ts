@@ -48,11 +48,11 @@ export class NovelPreferencesModel {
   upsert(input: NovelPreferencesInput): NovelPreferences {
     const { novelId, rememberViewPosition, outlineSidebarOpen, ...settings } =
       NovelPreferencesInput.parse(input);
-    const given = settingsFields.filter((field) => settings[field] !== undefined);
+    const changedFields = settingsFields.filter((field) => settings[field] !== undefined);
     const changed = {
       rememberViewPosition,
       outlineSidebarOpen,
-      ...Object.fromEntries(given.map((field) => [field, JSON.stringify(settings[field])])),
+      ...Object.fromEntries(changedFields.map((field) => [field, JSON.stringify(settings[field])])),
     };
     const row = this.db
       .insert(preferencesTable)
@@ -78,10 +78,10 @@ export class NovelPreferencesModel {
   }
 
   /** Adapts the writing checks to a new language of the novel, unless the writer has changed their settings. */
-  followLanguage(novelId: string, former: string, language: string): void {
+  followLanguage(novelId: string, oldLanguage: string, language: string): void {
     const settings = this.getForNovel(novelId)?.spellcheckSettings;
     if (!settings) return;
-    const before = defaultChecksFor(former);
+    const before = defaultChecksFor(oldLanguage);
     const { locales, quoteStyle } = defaultChecksFor(language);
     this.upsert({
       novelId,

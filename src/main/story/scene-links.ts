@@ -43,8 +43,8 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
       const stored = this.find(tx, link.sceneId, otherId);
       if (stored?.state === 'active') return { ...this.kind.read(stored), id };
       this.write(tx, link, otherId, stored !== undefined);
-      const written = this.find(tx, link.sceneId, otherId);
-      if (!written) throw new Error(this.kind.failures.create);
+      const row = this.find(tx, link.sceneId, otherId);
+      if (!row) throw new Error(this.kind.failures.create);
       recordChange(
         this.undoLog,
         { skipUndo, source },
@@ -56,7 +56,7 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
           after: this.kind.describe(tx, otherId),
         },
       );
-      return { ...this.kind.read(written), id };
+      return { ...this.kind.read(row), id };
     });
   }
 

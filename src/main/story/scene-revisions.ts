@@ -101,11 +101,14 @@ export class SceneRevisionsModel extends RecordModel<
       const previous = current ?? (same ? this.stored.withOtherText(sceneId, same.contentHash) : newest);
       // A revision with this text may not be the current one: a revision of the novel has stored it, or it was undone.
       if (same && (!previous || current === same)) return { revision: this.getOne(same.id)!, isNew: false };
-      const known = previous && this.getOne(previous.id);
-      const hasOnlyOtherIds = known && differInIdsOnly(known, document);
+      const previousRevision = previous && this.getOne(previous.id);
+      const hasOnlyOtherIds = previousRevision && differInIdsOnly(previousRevision, document);
       if (!same && hasOnlyOtherIds) {
-        tx.update(sceneRevisionsTable).set(document).where(eq(sceneRevisionsTable.id, known.id)).run();
-        return { revision: { ...known, ...document }, isNew: false };
+        tx.update(sceneRevisionsTable)
+          .set(document)
+          .where(eq(sceneRevisionsTable.id, previousRevision.id))
+          .run();
+        return { revision: { ...previousRevision, ...document }, isNew: false };
       }
 
       const revision = same ? this.getOne(same.id)! : this.insert(sceneId, document, source);
@@ -152,8 +155,8 @@ export class SceneRevisionsModel extends RecordModel<
 
   /** Deletes a revision that another one has replaced, unless a revision of the novel refers to it. */
   private deleteReplaced({ id, novelId, createdAt }: SceneRevision): void {
-    const { novelId: novel, createdAt: taken, sceneRevisionMap } = novelRevisionsTable;
-    const isLater = and(eq(novel, novelId ?? ''), gte(taken, createdAt));
+    const { novelId: novel, createdAt: revisionDate, sceneRevisionMap } = novelRevisionsTable;
+    const isLater = and(eq(novel, novelId ?? ''), gte(revisionDate, createdAt));
     const named = this.db
       .select({ id: novelRevisionsTable.id })
       .from(novelRevisionsTable)
@@ -199,9 +202,10 @@ export class SceneRevisionsModel extends RecordModel<
     if (!stored) return;
     const hash = storedContentHash(stored.json);
     if ((this.current(sceneId) ?? this.stored.newest(sceneId))?.contentHash === hash) return;
-    const known = this.stored.withText(sceneId, hash);
+    const existing = this.stored.withText(sceneId, hash);
     // After a crash between an undo in the editor and its save, the history is ahead of the text and moves back to it.
-    if (known && moveToState(this.services.undoLog, changeOf(known), { revisionId: known.id })) return;
+    if (existing && moveToState(this.services.undoLog, changeOf(existing), { revisionId: existing.id }))
+      return;
     const content = readStoredText(stored.json);
     if (source !== 'chat_tool' && !docToPlainText(content).trim()) return;
     this.create({ sceneId, content }, { skipUndo, isLate: true });
@@ -219,10 +223,10 @@ export class SceneRevisionsModel extends RecordModel<
 
   /** The revision of the current text, if the text differs from the given revision. */
   getCurrentUnless(sceneId: string, revisionId: unknown): KnownRevision | undefined {
-    const given = this.queries.hash.get({ id: String(revisionId) });
+    const revision = this.queries.hash.get({ id: String(revisionId) });
     const stored = this.readStored(sceneId);
     const hash = stored && storedContentHash(stored.json);
-    return hash && hash !== given?.contentHash ? this.stored.withText(sceneId, hash) : undefined;
+    return hash && hash !== revision?.contentHash ? this.stored.withText(sceneId, hash) : undefined;
   }
 
   /** Replaces the current revision after the editor has reached its text, but with other paragraph ids. */

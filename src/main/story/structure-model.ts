@@ -69,9 +69,9 @@ export abstract class StructureModel<Stored extends Row, Part extends { id: stri
       .returning()
       .all() as unknown[] as Stored[];
     const creation = { actionType: `${name}.create`, after: { state: 'active' } } as const;
-    for (const own of options.skipUndo ? [] : groupBy(rows, parentOf).values()) {
-      const novelId = novelIdOf(connection, this.level, own[0]!.id);
-      for (const { id } of own) this.record(connection, options, { entityId: id, novelId, ...creation });
+    for (const siblings of options.skipUndo ? [] : groupBy(rows, parentOf).values()) {
+      const novelId = novelIdOf(connection, this.level, siblings[0]!.id);
+      for (const { id } of siblings) this.record(connection, options, { entityId: id, novelId, ...creation });
     }
     return rows;
   }

@@ -58,8 +58,8 @@ export class SceneTextKeeper {
     const { content, basedOn, stepped, applied } = change;
     const ownText = { content, hasDisplacedText: false, hasJoinedText: false };
     if (content && !basedOn && !options.skipUndo) requireEditorDocument(content, 'scene');
-    const written = this.textDates.get(scene.id);
-    const isNewer = Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt);
+    const textDate = this.textDates.get(scene.id);
+    const isNewer = Boolean(basedOn && textDate && basedOn < textDate && textDate <= scene.updatedAt);
     const current = isNewer ? this.revisions.getCurrentText(scene.id) : null;
     const replacesOthers = isNewer && !same(content, current);
     const isUnseen = replacesOthers && !same(change.known, current);
@@ -70,12 +70,12 @@ export class SceneTextKeeper {
       this.revisions.keepWithPending(scene.id, options);
       return { ...ownText, content: withPendingTextAccepted(JSON.stringify(content)) ?? content };
     }
-    if (written && Date.now() - Date.parse(written) > PAUSE_MS) this.revisions.keepTyped();
+    if (textDate && Date.now() - Date.parse(textDate) > PAUSE_MS) this.revisions.keepTyped();
     // A text from before the program started may be in no revision, because the last run may have crashed.
     // An editor still waiting for the answer to its last save does not know its date. That text is the writer's own.
-    if ((replacesOthers && !change.isAhead) || isUnknownStep || !written)
+    if ((replacesOthers && !change.isAhead) || isUnknownStep || !textDate)
       this.revisions.keepCurrent(scene.id, options);
-    if (!written) this.revisions.keepEmptyStart(scene);
+    if (!textDate) this.revisions.keepEmptyStart(scene);
     if (!isUnseen) return ownText;
     const { text, isWhole } = this.withOthersChanges(scene.id, content, change);
     const joined = { content: text ?? content, hasDisplacedText: !isWhole, hasJoinedText: text !== null };

@@ -17,8 +17,8 @@ export class LanguageFeed {
 
   /** Loads a manifest once. After a failure, the next call tries again. */
   loadManifest(language: LanguageAssetLanguage): Promise<LanguageAssetManifest> {
-    const known = this.manifests.get(language);
-    if (known) return known;
+    const cached = this.manifests.get(language);
+    if (cached) return cached;
     const manifest = this.fetchManifest(language);
     this.manifests.set(language, manifest);
     manifest.catch(() => this.manifests.delete(language));

@@ -73,9 +73,9 @@ export async function readLocalManifest(
 ): Promise<LanguageAssetManifest | null> {
   try {
     const manifest = JSON.parse(await readFile(join(resolveAssetRoot(), language, 'manifest.json'), 'utf8'));
-    const fits =
+    const isValid =
       manifest?.language === language && manifest.manifestVersion === 1 && Array.isArray(manifest.assets);
-    return fits ? manifest : null;
+    return isValid ? manifest : null;
   } catch {
     return null;
   }

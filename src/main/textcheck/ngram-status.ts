@@ -17,8 +17,8 @@ export function resolveAssetRoot(): string {
 
 /** The path from which the names of the English n-gram files are derived. */
 export function resolveEnglishNgramDatasetBasePath(): string {
-  const given = process.env.TAMBERLYN_ENGLISH_NGRAM_DATASET_BASE_PATH?.trim();
-  return given || join(resolveAssetRoot(), 'en', 'en.sqlite');
+  const configuredPath = process.env.TAMBERLYN_ENGLISH_NGRAM_DATASET_BASE_PATH?.trim();
+  return configuredPath || join(resolveAssetRoot(), 'en', 'en.sqlite');
 }
 
 const sizes = [1, 2, 3] as const;

@@ -238,8 +238,9 @@ export class TextCheckWorkerPool {
 }
 
 /** The number of workers. By default, one core is left for the program. */
-export function poolSize(wanted: number | undefined, cores = availableParallelism()): number {
-  if (wanted !== undefined && Number.isFinite(wanted) && wanted >= 1) return Math.floor(wanted);
+export function poolSize(requestedSize: number | undefined, cores = availableParallelism()): number {
+  if (requestedSize !== undefined && Number.isFinite(requestedSize) && requestedSize >= 1)
+    return Math.floor(requestedSize);
   return Math.min(MAX_WORKERS, Math.max(1, cores - 1));
 }
 

@@ -11,8 +11,8 @@ export async function handleTextCheckWorkerMessage(
   if (typeof request?.id !== 'number') return;
   const { id, type } = request;
   try {
-    const done = await execute(request);
-    if (done) reply({ id, ok: true, type, ...done });
+    const result = await execute(request);
+    if (result) reply({ id, ok: true, type, ...result });
   } catch (error) {
     reply({ id, ok: false, error: error instanceof Error ? error.message : String(error) });
   }

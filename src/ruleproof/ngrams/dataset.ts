@@ -82,11 +82,11 @@ function probeFile(basePath: string, ngramSize: NgramSize): NgramDiagnostics['fi
       }[];
       const metadata = Object.fromEntries(rows.map(({ key, value }) => [key, value]));
       database.prepare('SELECT words, count FROM ngrams LIMIT 1').get();
-      const fits = metadata.size === String(ngramSize) && metadata.language === 'en';
+      const isValid = metadata.size === String(ngramSize) && metadata.language === 'en';
       return {
         ...file,
         metadata,
-        validationError: fits ? null : `The file holds no English ${ngramSize}-grams.`,
+        validationError: isValid ? null : `The file holds no English ${ngramSize}-grams.`,
       };
     } finally {
       database.close();

@@ -45,9 +45,9 @@ function* findOtherQuotes({ text, paragraphs }: Passage, outer: Pair): Iterable<
     for (const { mark, at, opens } of findQuotationMarks(text, paragraph)) {
       const side = opens ? 0 : 1;
       const isInner = depth > side;
-      const wanted = (isInner ? inner : outer)[side];
+      const expected = (isInner ? inner : outer)[side];
       const isOuter = mark === outer[side];
-      if (mark !== wanted && !isOuter) yield { from: at, to: at + 1, replacements: [wanted] };
+      if (mark !== expected && !isOuter) yield { from: at, to: at + 1, replacements: [expected] };
       depth = (isInner && !isOuter ? 2 : 1) - side;
     }
   }
@@ -61,8 +61,8 @@ function quoteRule(id: string, pair: Pair, wrong: string[], right: string[], onR
     picky: !onRequest,
     onRequest,
     find: (passage, { option }) => {
-      const given = Array.isArray(option) && option.length === 2 ? (option as unknown as Pair) : pair;
-      return findOtherQuotes(passage, given);
+      const quotePair = Array.isArray(option) && option.length === 2 ? (option as unknown as Pair) : pair;
+      return findOtherQuotes(passage, quotePair);
     },
     wrong,
     right,

@@ -27,19 +27,19 @@ export function findMisspellings(
   speller: Speller,
   options: SpellingOptions,
 ): Misspelling[] {
-  const own = new OwnWords(options);
+  const ownWords = new OwnWords(options);
   const found: Misspelling[] = [];
   const unknown = new Set<string>();
   const add = ({ from, to }: Span, word: string, suggestions: string[]) =>
-    found.push({ from, to, replacements: [...new Set([...own.near(word), ...suggestions])] });
+    found.push({ from, to, replacements: [...new Set([...ownWords.near(word), ...suggestions])] });
   for (const token of passage.tokens) {
-    if (token.kind !== 'word' || own.accepts(token.text)) continue;
-    const wanted = options.standard && inStandard(token.lower, options.standard);
-    if (wanted) add(token, token.text, [likeOriginal(wanted, token.text)]);
-    if (wanted || (token.text.includes('-') && speller.isCorrect(token.text))) continue;
+    if (token.kind !== 'word' || ownWords.accepts(token.text)) continue;
+    const standardForm = options.standard && inStandard(token.lower, options.standard);
+    if (standardForm) add(token, token.text, [likeOriginal(standardForm, token.text)]);
+    if (standardForm || (token.text.includes('-') && speller.isCorrect(token.text))) continue;
     for (const part of partsOf(token)) {
       const word = withStraightApostrophes(part.text);
-      if (own.accepts(word) || isWord(word, passage.text[part.to], speller, own)) continue;
+      if (ownWords.accepts(word) || isWord(word, passage.text[part.to], speller, ownWords)) continue;
       unknown.add(word);
       add(part, word, unknown.size > MAX_LOOKUPS_PER_CHECK ? [] : speller.suggest(word));
     }
@@ -58,12 +58,12 @@ function partsOf(token: Token): { text: string; from: number; to: number }[] {
 const contraction = /^(.{2,})'(?:s|d|ll|ve|re)$/i;
 const prefixes = /^(?:re|ex|co|pre|non|un|anti|semi|mid|ultra|pseudo|neo|pro|multi|half)$/i;
 
-function isWord(word: string, next: string | undefined, speller: Speller, own: OwnWords): boolean {
+function isWord(word: string, next: string | undefined, speller: Speller, ownWords: OwnWords): boolean {
   if (word.length === 1 || /\p{N}/u.test(word) || /^[\p{Lu}]{2,5}s?$/u.test(word) || prefixes.test(word))
     return true;
   if (speller.isCorrect(word)) return true;
   const whole = contraction.exec(word)?.[1];
-  if (whole && !own.has(whole) && speller.isCorrect(whole)) return true;
+  if (whole && !ownWords.has(whole) && speller.isCorrect(whole)) return true;
   const undone = /^un(.{3,}(?:ed|ing|en|able|ly))$/i.exec(word)?.[1];
   if (undone && speller.isCorrect(undone)) return true;
   // "Goin’" and "nooo" are spoken language and no misspellings.

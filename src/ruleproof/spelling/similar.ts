@@ -44,11 +44,11 @@ function slipsBetween(first: string, second: string): number {
   for (let row = 1; row <= first.length; row++) {
     const current = [row];
     for (let column = 1; column <= second.length; column++) {
-      const same = first[row - 1] === second[column - 1];
-      let slips = Math.min(last[column]! + 1, current[column - 1]! + 1, last[column - 1]! + (same ? 0 : 1));
+      const isSame = first[row - 1] === second[column - 1];
+      let edits = Math.min(last[column]! + 1, current[column - 1]! + 1, last[column - 1]! + (isSame ? 0 : 1));
       const swapped = first[row - 1] === second[column - 2] && first[row - 2] === second[column - 1];
-      if (row > 1 && column > 1 && swapped) slips = Math.min(slips, beforeLast[column - 2]! + 1);
-      current.push(slips);
+      if (row > 1 && column > 1 && swapped) edits = Math.min(edits, beforeLast[column - 2]! + 1);
+      current.push(edits);
     }
     beforeLast = last;
     last = current;

@@ -36,17 +36,22 @@ const neverOffered = /^(?:dark(?:y|ie)s?|darkies|coons?|gooks?|twats?|wogs?|slut
  * Ranks a suggestion. A missing apostrophe or double letter is the most likely mistake, and a missing letter is more
  * likely than an extra one.
  */
-function rankSuggestion(written: string, meant: string): number {
-  const bare = (text: string) => text.toLowerCase().replace(/'|(.)(?=\1)/g, '');
-  if (common.has(meant.toLowerCase())) return 0;
-  if (bare(written) === bare(meant) && /^\p{Lu}/u.test(written) === /^\p{Lu}/u.test(meant)) return 1;
-  if (bare(written).split('').sort().join() === bare(meant).split('').sort().join()) return 1.5;
+function rankSuggestion(misspelling: string, correction: string): number {
+  const simplify = (text: string) => text.toLowerCase().replace(/'|(.)(?=\1)/g, '');
+  if (common.has(correction.toLowerCase())) return 0;
+  if (
+    simplify(misspelling) === simplify(correction) &&
+    /^\p{Lu}/u.test(misspelling) === /^\p{Lu}/u.test(correction)
+  )
+    return 1;
+  if (simplify(misspelling).split('').sort().join() === simplify(correction).split('').sort().join())
+    return 1.5;
   return (
     2 +
-    2 * Number(written[0]!.toLowerCase() !== meant[0]!.toLowerCase()) +
-    Number(written.slice(-2) !== meant.slice(-2)) +
-    0.5 * Number(meant.length < written.length) +
-    2 * Number(written === written.toLowerCase() && meant !== meant.toLowerCase())
+    2 * Number(misspelling[0]!.toLowerCase() !== correction[0]!.toLowerCase()) +
+    Number(misspelling.slice(-2) !== correction.slice(-2)) +
+    0.5 * Number(correction.length < misspelling.length) +
+    2 * Number(misspelling === misspelling.toLowerCase() && correction !== correction.toLowerCase())
   );
 }
 
@@ -108,8 +113,8 @@ export class Speller {
 
   /** English dictionaries have "cafe" and "fiancee", but the accents are correct as well. */
   private knowsWithoutAccents(word: string): boolean {
-    const bare = word.normalize('NFD').replace(/\p{M}/gu, '');
-    return bare !== word && this.knows(bare);
+    const unaccented = word.normalize('NFD').replace(/\p{M}/gu, '');
+    return unaccented !== word && this.knows(unaccented);
   }
 
   suggest(word: string): string[] {
@@ -124,22 +129,24 @@ export class Speller {
 
   private findSuggestions(word: string): string[] {
     const isEnglish = this.language.startsWith('en');
-    const meant = isEnglish
-      ? knownCorrections(word.toLowerCase()).filter((known) => this.isCorrect(known))
+    const corrections = isEnglish
+      ? knownCorrections(word.toLowerCase()).filter((correction) => this.isCorrect(correction))
       : [];
-    const near = this.hunspell
+    const suggestions = this.hunspell
       .suggest(word)
       .filter(
         (suggestion, index) =>
           index === 0 || !/[ -]/.test(suggestion) || common.has(suggestion.toLowerCase()),
       );
     // The Ukrainian dictionary lists too few forms of its words for a second search to find the right one.
-    if (isEnglish && near.every((suggestion) => suggestion.includes(' ')))
-      near.push(...this.lookFurther(word));
+    if (isEnglish && suggestions.every((suggestion) => suggestion.includes(' ')))
+      suggestions.push(...this.lookFurther(word));
     if (isEnglish && /^\p{L}+$/u.test(word))
-      near.push(...withLettersLeftOut(word.toLowerCase()).map((known) => likeOriginal(known, word)));
-    near.sort((a, b) => rankSuggestion(word, a) - rankSuggestion(word, b));
-    return [...new Set([...meant.map((known) => likeOriginal(known, word)), ...near])]
+      suggestions.push(
+        ...withLettersLeftOut(word.toLowerCase()).map((correction) => likeOriginal(correction, word)),
+      );
+    suggestions.sort((a, b) => rankSuggestion(word, a) - rankSuggestion(word, b));
+    return [...new Set([...corrections.map((correction) => likeOriginal(correction, word)), ...suggestions])]
       .filter((suggestion) => !neverOffered.test(suggestion))
       .slice(0, 8);
   }

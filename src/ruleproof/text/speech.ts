@@ -22,9 +22,9 @@ function markQuotations(tokens: Token[], sentences: Sentence[]) {
   let paragraph = -1;
   let until = '';
   for (const [index, token] of tokens.entries()) {
-    const own = sentences[token.sentence]!.paragraph;
-    if (own !== paragraph) until = '';
-    paragraph = own;
+    const tokenParagraph = sentences[token.sentence]!.paragraph;
+    if (tokenParagraph !== paragraph) until = '';
+    paragraph = tokenParagraph;
     if (until) {
       token.spoken = true;
       if (token.text === until) until = '';
@@ -41,11 +41,11 @@ const secondNegation = /^(?:no|nothing|nobody|none|never)$/;
 
 /** Whether the narrator speaks dialect. "Ain't" and double negations are no mistakes when they are frequent. */
 function isToldAsPeopleTalk(tokens: Token[]): boolean {
-  const told = tokens.filter(({ spoken }) => !spoken);
-  const signs = told.filter(({ lower }, index) => {
+  const narration = tokens.filter(({ spoken }) => !spoken);
+  const signs = narration.filter(({ lower }, index) => {
     if (/^(?:ain't|h?ain't|tain't|warn't|y'all)$/.test(lower)) return true;
     if (!negation.test(lower)) return false;
-    const rest = told.slice(index + 1, index + 5);
+    const rest = narration.slice(index + 1, index + 5);
     const end = rest.findIndex(({ kind }) => kind === 'mark');
     const second = rest
       .slice(0, end === -1 ? undefined : end)
@@ -53,5 +53,5 @@ function isToldAsPeopleTalk(tokens: Token[]): boolean {
     // "She wouldn't take no for an answer."
     return second !== -1 && rest[second + 1]?.lower !== 'for';
   });
-  return signs.length * WORDS_PER_SIGN >= told.length && signs.length > 0;
+  return signs.length * WORDS_PER_SIGN >= narration.length && signs.length > 0;
 }

@@ -50,9 +50,9 @@ export function parseSimpleHtml(html: string): SimpleHtmlToken[] {
       continue;
     }
     const [, closing, name, selfClosing] = tag;
-    const known = TAGS.find((candidate) => candidate === name!.toLowerCase());
-    if (known === 'br' || (known && selfClosing)) tokens.push({ type: 'self', tag: known });
-    else if (known) tokens.push({ type: closing ? 'close' : 'open', tag: known });
+    const knownTag = TAGS.find((candidate) => candidate === name!.toLowerCase());
+    if (knownTag === 'br' || (knownTag && selfClosing)) tokens.push({ type: 'self', tag: knownTag });
+    else if (knownTag) tokens.push({ type: closing ? 'close' : 'open', tag: knownTag });
     at = close + 1;
   }
   return tokens;
@@ -86,10 +86,12 @@ const TEXT_BLOCKS: SimpleHtmlTag[] = ['p', 'h1', 'h2', 'h3'];
  */
 function endBefore(tag: SimpleHtmlTag, open: SimpleHtmlElement[]) {
   if (INLINE.has(tag)) return;
-  const ended = tag === 'li' ? [...TEXT_BLOCKS, 'li'] : TEXT_BLOCKS;
-  const holders = tag === 'li' ? ['ul', 'ol'] : ['li', 'blockquote'];
-  const holder = open.findLastIndex((element) => holders.includes(element.tag));
-  const index = open.findIndex((element, position) => position > holder && ended.includes(element.tag));
+  const endedTags = tag === 'li' ? [...TEXT_BLOCKS, 'li'] : TEXT_BLOCKS;
+  const parentTags = tag === 'li' ? ['ul', 'ol'] : ['li', 'blockquote'];
+  const parentIndex = open.findLastIndex((element) => parentTags.includes(element.tag));
+  const index = open.findIndex(
+    (element, position) => position > parentIndex && endedTags.includes(element.tag),
+  );
   if (index >= 0) open.length = index;
 }
 
@@ -119,8 +121,8 @@ const HOLDERS: Partial<Record<SimpleHtmlTag, string>> = {
 /** The block of a document for an HTML element. Its text is Markdown already. */
 function toBlock(node: SimpleHtmlNode): DocumentNode {
   if (node.type === 'text') return { type: 'paragraph', content: [node] };
-  const holder = node.type === 'root' ? 'doc' : HOLDERS[node.tag];
-  if (holder) return { type: holder, content: node.children.map(toBlock) };
+  const blockType = node.type === 'root' ? 'doc' : HOLDERS[node.tag];
+  if (blockType) return { type: blockType, content: node.children.map(toBlock) };
   const content = [{ type: 'text', text: inlineToMarkdown(node).trim() }];
   const { tag } = node as SimpleHtmlElement;
   if (!tag.startsWith('h')) return { type: 'paragraph', content };

@@ -53,8 +53,8 @@ export function tokenize(texts: readonly Node[], formOf: (block: Node) => string
 
 function linesOf(text: Node, formOf: (block: Node) => string): Token[] {
   const lines: Token[] = [];
-  const enter = (block: Node, place: number, holders: readonly Node[], entered: number) => {
-    const [path, from] = [[...holders, block], place + 1];
+  const enter = (block: Node, place: number, ancestors: readonly Node[], entered: number) => {
+    const [path, from] = [[...ancestors, block], place + 1];
     if (block.isTextblock || block.isLeaf)
       lines.push({
         text: `\n${JSON.stringify(block.content)}`,

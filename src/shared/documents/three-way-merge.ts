@@ -134,14 +134,18 @@ class Merge {
     const { own, theirs } = this;
     const changes = theirs.edits.flatMap((edit) => withoutOwnPart(edit, own.edits));
     const edits = changes.map((edit) => this.withBlock(edit, own.edits));
-    let taken = edits.filter((edit) => !own.edits.some((other) => areInOnePlace(other, edit)));
-    let row = this.compose(taken);
-    for (let half = this.findHalfMoves(taken, row); half.length; half = this.findHalfMoves(taken, row)) {
-      taken = taken.filter((edit) => !half.includes(edit));
-      row = this.compose(taken);
+    let acceptedEdits = edits.filter((edit) => !own.edits.some((other) => areInOnePlace(other, edit)));
+    let row = this.compose(acceptedEdits);
+    for (
+      let half = this.findHalfMoves(acceptedEdits, row);
+      half.length;
+      half = this.findHalfMoves(acceptedEdits, row)
+    ) {
+      acceptedEdits = acceptedEdits.filter((edit) => !half.includes(edit));
+      row = this.compose(acceptedEdits);
     }
-    this.isWhole &&= taken.length === edits.length;
-    const isTaken = new Set(taken);
+    this.isWhole &&= acceptedEdits.length === edits.length;
+    const isTaken = new Set(acceptedEdits);
     const whole = new Set(changes.filter((_, at) => isTaken.has(edits[at]!)));
     for (const { removed, written } of theirs.edits.filter((edit) => !whole.has(edit)))
       for (const tokens of [removed, written])
@@ -154,7 +158,7 @@ class Merge {
     }
   }
 
-  private compose(taken: Edit[]): Token[] {
+  private compose(acceptedEdits: Edit[]): Token[] {
     const { own, theirs } = this;
     const places = own.kept.map((word, at) => {
       const entered = Math.max(word?.entered ?? 0, theirs.kept[at]?.entered ?? 0);
@@ -172,8 +176,8 @@ class Merge {
       before.splice(block! < 0 ? before.length : block!, 0, ...words);
       before.push(...written.slice(words.length));
     };
-    for (const edit of own.edits) put(this.withBlock(edit, taken), theirs);
-    for (const edit of taken) put(edit, own);
+    for (const edit of own.edits) put(this.withBlock(edit, acceptedEdits), theirs);
+    for (const edit of acceptedEdits) put(edit, own);
     return places.flatMap(({ before, here }) => [...before, ...here]);
   }
 
@@ -224,13 +228,13 @@ class Merge {
    * Finds the changes that are only half of a move because the other half was refused. Merging them would lose words or
    * repeat them: two words would follow each other less or more often than the changes of both authors explain.
    */
-  private findHalfMoves(taken: Edit[], row: Token[]): Edit[] {
+  private findHalfMoves(acceptedEdits: Edit[], row: Token[]): Edit[] {
     const texts = [this.known, this.own.row, this.theirs.row, row].map(pairsIn);
     const isUnexplained = (pair: string, by: number) => {
       const [known = 0, own = 0, theirs = 0, now = 0] = texts.map((pairs) => pairs.get(pair));
       return by * (now - own) > 0 && by * (now - own - theirs + known) > 0;
     };
-    return taken.filter(
+    return acceptedEdits.filter(
       ({ removed, written }) =>
         [...pairsIn(removed).keys()].some((pair) => isUnexplained(pair, -1)) ||
         [...pairsIn(written).keys()].some((pair) => isUnexplained(pair, 1)),

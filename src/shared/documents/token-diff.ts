@@ -48,9 +48,9 @@ function joinNearby(changes: Change[], row: Token[]): Change[] {
   const joined: Change[] = [];
   for (let change of changes) {
     for (let last = joined.at(-1); last; last = joined.at(-1)) {
-      const gone = Math.min(lettersIn(last.from, last.to), lettersIn(change.from, change.to));
+      const removedLetters = Math.min(lettersIn(last.from, last.to), lettersIn(change.from, change.to));
       const isSentence = /[.!?…\n]/.test(textIn(row.slice(last.to, change.from)));
-      if (isSentence || lettersIn(last.to, change.from) >= gone) break;
+      if (isSentence || lettersIn(last.to, change.from) >= removedLetters) break;
       change = { ...change, from: last.from, start: last.start };
       joined.pop();
     }

@@ -7,8 +7,8 @@ export function countWords(text: string, language: string): number {
 
 /** Counts words separated by white space. It builds no list of them, so it works for texts of any length. */
 export function countWhitespaceWords(text: string): number {
-  const words = /\S+/g;
+  const wordPattern = /\S+/g;
   let count = 0;
-  while (words.test(text)) count++;
+  while (wordPattern.test(text)) count++;
   return count;
 }

@@ -41,10 +41,10 @@ export function missingSettingOf(connection: Configured): string | null {
 
 /** A message about the missing setting; null when there is none. */
 export function describeMissingSetting(connection: Configured): string | null {
-  const missing = missingSettingOf(connection);
+  const missingSetting = missingSettingOf(connection);
   const { displayName } = providerDefinitions[connection.providerKey];
   const advice = 'Update the connection and try again.';
-  return missing && `${displayName} is missing required setting(s): ${missing}. ${advice}`;
+  return missingSetting && `${displayName} is missing required setting(s): ${missingSetting}. ${advice}`;
 }
 
 /**

@@ -24,14 +24,14 @@ interface TraitSources {
  * Combines all known traits. The writer's overrides come first, then those detected in a run, the server's, and those
  * by name.
  */
-export function resolveModelTraits(known: TraitSources): ModelTraits {
-  const names = known.candidates.flatMap((name) => name?.trim().toLowerCase() || []);
+export function resolveModelTraits(sources: TraitSources): ModelTraits {
+  const names = sources.candidates.flatMap((name) => name?.trim().toLowerCase() || []);
   const byName = traitsByName.filter(({ pattern }) => names.some((name) => pattern.test(name)));
   return [
     ...byName.map(({ traits }) => traits),
-    traitsFromCapabilities(known.capabilities),
-    known.runtimeTraits,
-    known.userOverrides,
+    traitsFromCapabilities(sources.capabilities),
+    sources.runtimeTraits,
+    sources.userOverrides,
   ].reduce<ModelTraits>(mergeModelTraits, {});
 }
 
@@ -46,8 +46,8 @@ function traitsFromCapabilities(capabilities?: ModelCapabilities | null): ModelT
 
 /** Merges traits field by field, and `extra` by its keys. Null in the patch clears a field. */
 export function mergeModelTraits(base?: ModelTraits | null, patch?: ModelTraits | null): ModelTraits {
-  const given = Object.entries(patch ?? {}).filter(([, value]) => value !== undefined);
-  const { extra, ...merged }: ModelTraits = { ...base, ...Object.fromEntries(given) };
+  const definedTraits = Object.entries(patch ?? {}).filter(([, value]) => value !== undefined);
+  const { extra, ...merged }: ModelTraits = { ...base, ...Object.fromEntries(definedTraits) };
   if (!extra) return merged;
   return { ...merged, extra: { ...base?.extra, ...extra } };
 }

@@ -46,14 +46,14 @@ export function buildInputAliases<Input extends NamedInput, Value>(
   inputs: readonly Input[],
   values?: ReadonlyMap<string, Value>,
 ) {
-  const taken = new Set(reservedTemplateNames);
+  const usedNames = new Set(reservedTemplateNames);
   const aliases: { alias: string; input: Input }[] = [];
   const aliasValues = new Map<string, Value>();
   for (const input of inputs) {
     if (values && !values.has(input.id)) continue;
     for (const alias of [inputKeyOf(input), toCamelCase(input.name)]) {
-      if (!isValidName(alias) || taken.has(alias)) continue;
-      taken.add(alias);
+      if (!isValidName(alias) || usedNames.has(alias)) continue;
+      usedNames.add(alias);
       aliases.push({ alias, input });
       if (values) aliasValues.set(alias, values.get(input.id)!);
     }

@@ -32,14 +32,14 @@ export function findIgnored<Finding extends Anchored>(
   findings: readonly Finding[],
   { ruleId, matchedText, prefix, suffix }: Ignored,
 ): Finding[] {
-  const alike = findings.filter((finding) => finding.ruleId === ruleId && finding.text === matchedText);
-  const same = alike.filter((finding) => finding.prefix === prefix && finding.suffix === suffix);
-  if (same.length) return same;
+  const sameText = findings.filter((finding) => finding.ruleId === ruleId && finding.text === matchedText);
+  const sameContext = sameText.filter((finding) => finding.prefix === prefix && finding.suffix === suffix);
+  if (sameContext.length) return sameContext;
   // An empty side does not identify a place, so it cannot match alone.
-  const near = alike.find(
+  const nearest = sameText.find(
     (finding) => (prefix && finding.prefix === prefix) || (suffix && finding.suffix === suffix),
   );
-  return near ? [near] : [];
+  return nearest ? [nearest] : [];
 }
 
 export function withoutIgnored<Finding extends Anchored>(

@@ -63,10 +63,10 @@ function quotes({ quoteStyle }: SpellcheckSettings): Part {
     straight: ['TAMBER_STRAIGHT_QUOTES', undefined],
     angular: ['TAMBER_ANGULAR_QUOTES', undefined],
   }[quoteStyle] as [string, string[] | undefined];
-  const own = ['TAMBER_ANGULAR_QUOTES', 'TAMBER_STRAIGHT_QUOTES', 'TAMBER_TYPOGRAPHIC_QUOTES'];
+  const quoteRules = ['TAMBER_ANGULAR_QUOTES', 'TAMBER_STRAIGHT_QUOTES', 'TAMBER_TYPOGRAPHIC_QUOTES'];
   return {
     enable: [rule],
-    disable: ['GERMAN_QUOTES', 'EN_QUOTES', ...own.filter((id) => id !== rule)],
+    disable: ['GERMAN_QUOTES', 'EN_QUOTES', ...quoteRules.filter((id) => id !== rule)],
     options: pair && { [rule]: pair },
   };
 }
@@ -81,10 +81,10 @@ function apostrophes({ apostrophePolicy }: SpellcheckSettings): Part {
     typewriter: 'TYPEWRITER_APOSTROPHE',
     consistent: 'EN_CONSISTENT_APOS',
   };
-  const wanted = apostrophePolicy === 'off' ? undefined : rules[apostrophePolicy];
+  const apostropheRule = apostrophePolicy === 'off' ? undefined : rules[apostrophePolicy];
   return {
-    enable: wanted ? [wanted] : [],
-    disable: Object.values(rules).filter((id) => id !== wanted),
+    enable: apostropheRule ? [apostropheRule] : [],
+    disable: Object.values(rules).filter((id) => id !== apostropheRule),
   };
 }
 

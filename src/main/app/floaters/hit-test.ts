@@ -92,20 +92,20 @@ export function readHitTargets(floaters: unknown): FloaterHitTarget[] {
   return Array.isArray(floaters) ? floaters.filter(isRecord).map(readHitTarget) : [];
 }
 
-function readHitTarget(sent: Sent): FloaterHitTarget {
+function readHitTarget(payload: Sent): FloaterHitTarget {
   const numbers = (fields: string[], read: (value: unknown) => number) =>
     Object.fromEntries(
-      fields.flatMap((field) => (typeof sent[field] === 'number' ? [[field, read(sent[field])]] : [])),
+      fields.flatMap((field) => (typeof payload[field] === 'number' ? [[field, read(payload[field])]] : [])),
     );
   return {
-    id: typeof sent.id === 'string' ? sent.id : '',
-    x: toNumber(sent.x),
-    y: toNumber(sent.y),
-    size: toSize(sent.size),
+    id: typeof payload.id === 'string' ? payload.id : '',
+    x: toNumber(payload.x),
+    y: toNumber(payload.y),
+    size: toSize(payload.size),
     ...numbers(PLACES, toNumber),
     ...numbers(SIZES, toSize),
-    ...(Array.isArray(sent.resizeHandles) && {
-      resizeHandles: sent.resizeHandles.filter(isRecord).map((handle) => ({
+    ...(Array.isArray(payload.resizeHandles) && {
+      resizeHandles: payload.resizeHandles.filter(isRecord).map((handle) => ({
         id: (HANDLES.includes(handle.id) ? handle.id : 'se') as FloaterResizeHandle,
         x: toNumber(handle.x),
         y: toNumber(handle.y),

@@ -143,9 +143,9 @@ export class FloaterOverlay {
   }
 
   /** Updates the positions of the floaters. The pointer may be over another one now, even if it has not moved. */
-  updateHitTargets(sent: { safeTop?: unknown; floaters?: unknown }) {
-    if (this.state.suspended) return this.releaseMouse(toHeight(sent.safeTop));
-    this.hitTargets = { safeTop: toHeight(sent.safeTop), floaters: readHitTargets(sent.floaters) };
+  updateHitTargets(payload: { safeTop?: unknown; floaters?: unknown }) {
+    if (this.state.suspended) return this.releaseMouse(toHeight(payload.safeTop));
+    this.hitTargets = { safeTop: toHeight(payload.safeTop), floaters: readHitTargets(payload.floaters) };
     this.followPointer();
   }
 

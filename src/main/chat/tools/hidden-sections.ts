@@ -50,6 +50,6 @@ function hiddenIn(node: DocumentNode): DocumentNode[] {
 function isSameBlock(one: DocumentNode, other: DocumentNode): boolean {
   if (one.type !== other.type) return false;
   if (one.attrs?.id && one.attrs.id === other.attrs?.id) return true;
-  const words = (node: DocumentNode) => docToPlainText(node, { excludeAiHiddenSections: true });
-  return words(one) !== '' && words(one) === words(other);
+  const textOf = (node: DocumentNode) => docToPlainText(node, { excludeAiHiddenSections: true });
+  return textOf(one) !== '' && textOf(one) === textOf(other);
 }

@@ -116,24 +116,24 @@ interface ChangedText {
 export function rewriteKnownText(
   call: EditingCall,
   { id, stored, format }: ChangedText,
-  given: string | EditorDocument | null,
+  newText: string | EditorDocument | null,
 ): EditorDocument | null {
   const read = readers[format];
   const present = readStoredText(stored);
   const rewrite = (text: EditorDocument) =>
-    typeof given === 'string' ? rewriteText(text, given, format) : keepHiddenSections(text, given);
-  const written = typeof given === 'string' ? given : given ? read(given) : '';
+    typeof newText === 'string' ? rewriteText(text, newText, format) : keepHiddenSections(text, newText);
+  const written = typeof newText === 'string' ? newText : newText ? read(newText) : '';
   const base = id && call.changedTexts.findBase(id, written, format);
   // Hidden sections are unknown to the model. Both versions get the present ones, so that the merge sees no change there.
   const known = base ? keepHiddenSections(present, stripAiHiddenSections(base) as EditorDocument)! : present;
-  const isPresent = typeof given === 'string' ? read(known) === read(present) : same(known, present);
+  const isPresent = typeof newText === 'string' ? read(known) === read(present) : same(known, present);
   if (isPresent) {
     const changed = rewrite(present);
     if (id) call.changedTexts.note(id, changed);
     return changed;
   }
   // A model that writes only plain quotes has not changed a text that differs in nothing else.
-  const isUnchanged = given === written && quoteNormalizer(read(present), given)(read(known)) === given;
+  const isUnchanged = newText === written && quoteNormalizer(read(present), newText)(read(known)) === newText;
   const own = isUnchanged ? known : rewrite(known);
   const { text, isWhole } = mergeIntoText('scene', present, [known, own]);
   if (!isWhole) call.noteDisplaced();
@@ -146,11 +146,11 @@ export function rewriteKnownText(
 export function rewriteKnownSummary(
   call: EditingCall,
   { id, summary }: { id: string; summary: string | null },
-  given: string | null | undefined,
+  newText: string | null | undefined,
 ): string | null | undefined {
-  if (given === undefined) return;
+  if (newText === undefined) return;
   const text = { id: summaryId(id), stored: plainTextToDoc(summary ?? ''), format: 'plainWords' } as const;
-  const document = given && plainTextToDoc(given);
+  const document = newText && plainTextToDoc(newText);
   const changed = rewriteKnownText(call, text, document || null);
-  return changed === document ? given : docToPlainText(changed) || null;
+  return changed === document ? newText : docToPlainText(changed) || null;
 }

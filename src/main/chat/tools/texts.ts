@@ -16,11 +16,11 @@ export function textToParagraphDoc(text: string): EditorDocument {
 /** Reads a text that a model passes as a document or as plain text. Undefined means unchanged, null means empty. */
 export function readNewText(
   document: unknown,
-  words: string | null | undefined,
+  text: string | null | undefined,
   editor: EditorKind,
 ): EditorDocument | null | undefined {
   if (document !== undefined) return document === null ? null : requireEditorDocument(document, editor);
-  return typeof words === 'string' ? textToParagraphDoc(words) : words;
+  return typeof text === 'string' ? textToParagraphDoc(text) : text;
 }
 
 /** Applies a model's text to a stored scene or note. Returns undefined when it stays unchanged. */
@@ -28,10 +28,10 @@ export function readChangedText(
   call: EditingCall,
   { id, content }: { id: string; content: unknown },
   document: unknown,
-  words: string | null | undefined,
+  text: string | null | undefined,
   editor: EditorKind,
 ): EditorDocument | null | undefined {
-  const given = document === undefined ? words : readNewText(document, null, editor);
-  if (given === undefined) return;
-  return rewriteKnownText(call, { id, stored: content, format: 'plainWords' }, given);
+  const newText = document === undefined ? text : readNewText(document, null, editor);
+  if (newText === undefined) return;
+  return rewriteKnownText(call, { id, stored: content, format: 'plainWords' }, newText);
 }

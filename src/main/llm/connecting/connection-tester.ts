@@ -13,8 +13,8 @@ export class LlmProviderConnectionTester {
   ) {}
 
   testConnection(id: string): Promise<ProviderConnection> {
-    const running = this.inFlight.get(id);
-    if (running) return running;
+    const runningTest = this.inFlight.get(id);
+    if (runningTest) return runningTest;
     const test = testConnection(this.connections, id)
       .finally(() => this.onTested(id))
       .finally(() => this.inFlight.delete(id));

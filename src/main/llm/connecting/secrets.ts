@@ -35,15 +35,15 @@ export async function openSecrets(stored: Settings, encryption: Encryption): Pro
 /**
  * The stored keys that cannot be decrypted now. The time limit is for a keyring that waits for the writer's password.
  */
-export async function findUnreadable(sealed: string[], encryption: Encryption): Promise<string[]> {
-  const tried = sealed.map(async (text) => {
+export async function findUnreadable(sealedTexts: string[], encryption: Encryption): Promise<string[]> {
+  const checks = sealedTexts.map(async (text) => {
     const opened = encryption.open(text).then(
       () => true,
       () => false,
     );
     return (await Promise.race([opened, wait(KEYRING_TIMEOUT_MS, false, { ref: false })])) ? [] : text;
   });
-  return (await Promise.all(tried)).flat();
+  return (await Promise.all(checks)).flat();
 }
 
 function refuse(cause: unknown): never {

@@ -71,8 +71,8 @@ async function testOnce(connections: LlmProvidersModel, id: string, signal: Abor
 async function findModels(access: Access, signal: AbortSignal): Promise<ProviderModel[]> {
   const { connection } = access;
   const { displayName } = providerDefinitions[connection.providerKey];
-  const missing = describeMissingSetting(connection);
-  if (missing) throw new ServiceError(missing);
+  const missingSetting = describeMissingSetting(connection);
+  if (missingSetting) throw new ServiceError(missingSetting);
   const client = await clientFor(connection.providerKey);
   const listed = await Promise.race([client.listModels(access, signal), rejectOnAbort(signal)]);
   if (listed.length > 0) return describe(listed, connection);

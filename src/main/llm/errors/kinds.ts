@@ -63,5 +63,5 @@ const PHRASES: [LlmErrorKind, string[]][] = [
 
 export function classifyProviderError(error: unknown): LlmErrorKind {
   const text = onOneLine(stripAnsiColors(collectErrorTexts(error).join('\n'))).toLowerCase();
-  return PHRASES.find(([, said]) => said.some((phrase) => text.includes(phrase)))?.[0] ?? 'unknown';
+  return PHRASES.find(([, phrases]) => phrases.some((phrase) => text.includes(phrase)))?.[0] ?? 'unknown';
 }

@@ -24,8 +24,8 @@ export function toUserFacingError({ error: thrown, secrets = {}, ...origin }: Fa
   const sentence = buildUserFacingErrorMessage(kind, { ...origin, providerLabel, error });
   // The libraries wrap errors of their requests in errors of their own.
   const fault = [...walk(error)].find((value) => value instanceof ServiceError);
-  const words = fault && !sentence.includes(fault.message) ? [fault.message] : [];
-  const sentences = fault instanceof SelfExplanatoryError ? words : [sentence, ...words];
+  const details = fault && !sentence.includes(fault.message) ? [fault.message] : [];
+  const sentences = fault instanceof SelfExplanatoryError ? details : [sentence, ...details];
   const message = redactKeys(sentences.join(' '), [secrets.apiKey, secrets.credentials]);
   return new LlmUserFacingError(message, kind, { ...origin, providerLabel });
 }

@@ -6,8 +6,8 @@ const MAX_LENGTH = 400;
 export class ServiceError extends Error {
   override name = 'ServiceError';
 
-  constructor(words: string, options?: ErrorOptions) {
-    const line = onOneLine(words);
+  constructor(message: string, options?: ErrorOptions) {
+    const line = onOneLine(message);
     super(line.length > MAX_LENGTH ? `${line.slice(0, MAX_LENGTH)}…` : line, options);
   }
 }
@@ -64,7 +64,10 @@ export function parseJson(text: string): unknown {
 /** Replaces keys in a text, and the partly masked keys that some services quote. */
 export function redactKeys(text: string, keys: (string | undefined)[]): string {
   // Local servers often have a word like "none" as key. It is replaced only where it is a whole word.
-  const sought = (key: string) => (/^\w{1,7}$/.test(key) ? new RegExp(`\\b${key}\\b`, 'g') : key);
-  const whole = keys.reduce<string>((rest, key) => (key ? rest.replaceAll(sought(key), '•••') : rest), text);
+  const patternFor = (key: string) => (/^\w{1,7}$/.test(key) ? new RegExp(`\\b${key}\\b`, 'g') : key);
+  const whole = keys.reduce<string>(
+    (rest, key) => (key ? rest.replaceAll(patternFor(key), '•••') : rest),
+    text,
+  );
   return whole.replace(/[\w-]*\*{2,}[\w*-]*/g, '•••');
 }

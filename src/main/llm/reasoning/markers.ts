@@ -27,16 +27,16 @@ function words(mark: string): Marker['lengthAt'] {
 /** Matches an opening tag with its attributes. */
 function tag(name: string, inside: string, flags: string): Marker['lengthAt'] {
   const whole = new RegExp(`<${name}${inside}>`, `y${flags}`);
-  const begun = new RegExp(`<${name}${inside}$`, `y${flags}`);
+  const incompleteTag = new RegExp(`<${name}${inside}$`, `y${flags}`);
   const opening = words(`<${name}`);
   return (text, place) => {
     if (text[place] !== '<') return null;
     whole.lastIndex = place;
-    begun.lastIndex = place;
+    incompleteTag.lastIndex = place;
     const length = whole.exec(text)?.[0].length;
     if (length) return length;
     const tail = text.slice(place, place + name.length + 1).toLowerCase();
-    return begun.test(text) || opening(tail, 0) === 'undecided' ? 'undecided' : null;
+    return incompleteTag.test(text) || opening(tail, 0) === 'undecided' ? 'undecided' : null;
   };
 }
 

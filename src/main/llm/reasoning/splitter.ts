@@ -67,12 +67,12 @@ class Splitter implements ReasoningSplitter {
     let from = 0;
     let place = 0;
     while (place < text.length) {
-      const met = findMarker(this.state, text, place);
-      if (met === 'undecided' && !isEnd) break;
-      if (met && met !== 'undecided') {
+      const marker = findMarker(this.state, text, place);
+      if (marker === 'undecided' && !isEnd) break;
+      if (marker && marker !== 'undecided') {
         found[this.state.to] += text.slice(from, place);
-        from = place += met.length;
-        this.enter(met.mark);
+        from = place += marker.length;
+        this.enter(marker.mark);
       } else place++;
     }
     found[this.state.to] += text.slice(from, place);

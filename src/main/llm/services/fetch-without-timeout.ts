@@ -42,10 +42,13 @@ export function fetchWithoutTimeout({ credentials }: ConnectionSecrets = {}): ty
       answer.destroy();
       return Response.json({ error: NOT_A_MODEL_SERVER }, { status: 404 });
     }
-    const { statusCode: status = 0, statusMessage: statusText, headers: said } = answer;
+    const { statusCode: status = 0, statusMessage: statusText, headers: answerHeaders } = answer;
     // With these headers the services' libraries would wait for up to a minute before they try again.
-    for (const name of ['retry-after', 'retry-after-ms']) delete said[name];
-    const entries = Object.entries(said).map(([name, value]): [string, string] => [name, String(value)]);
+    for (const name of ['retry-after', 'retry-after-ms']) delete answerHeaders[name];
+    const entries = Object.entries(answerHeaders).map(([name, value]): [string, string] => [
+      name,
+      String(value),
+    ]);
     const isEmpty = status === 204 || status === 304;
     const body = isEmpty
       ? null

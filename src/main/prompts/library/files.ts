@@ -52,9 +52,9 @@ export function loadPromptLibraryFiles(root: string): PromptLibraryFiles {
 
   const entries = prompts.map((id) => new Entry(join(root, 'prompts', id), id, defaultLocale).read());
   for (const { prompt, uses } of entries) {
-    const missing = uses.find((id) => !prompts.includes(id));
-    if (missing === undefined) continue;
-    throw new Error(`Prompt library entry "${prompt.id}" depends on missing prompt "${missing}".`);
+    const missingId = uses.find((id) => !prompts.includes(id));
+    if (missingId === undefined) continue;
+    throw new Error(`Prompt library entry "${prompt.id}" depends on missing prompt "${missingId}".`);
   }
   return {
     promptLibraryPrompts: entries.map(({ prompt }) => prompt),

@@ -24,28 +24,28 @@ export function storyFunctions(views: StoryViews, place: BeatRequest): Members {
     formatLoreAsXml: calling((lore) => formatLoreAsXml(lore instanceof LoreList ? lore.entries : [], fields)),
     firstWords: calling(async (text, count) => firstWords(await textOf(text), count)),
     lastWords: calling(async (text, count) => lastWords(await textOf(text), count)),
-    without: calling((from, removed) => without(from, removed, views, place)),
+    without: calling((from, excluded) => without(from, excluded, views, place)),
   };
 }
 
 /** Removes lore entries from a selection, or every occurrence of one text from another. */
 async function without(
   from: ReadyValue,
-  removed: ReadyValue,
+  excluded: ReadyValue,
   views: StoryViews,
   { textBefore, proseBefore = textBefore }: BeatRequest,
 ): Promise<string> {
   const selected = Array.isArray(from) ? readSelection(from, views) : from;
-  const ids = new Set(idsOf(removed));
+  const ids = new Set(idsOf(excluded));
   if (selected instanceof ContentSelection) {
-    const left = selected.items.filter(({ type, id }) => type !== 'lore_entry' || !ids.has(String(id)));
-    return textOf(readSelection(left, views));
+    const remaining = selected.items.filter(({ type, id }) => type !== 'lore_entry' || !ids.has(String(id)));
+    return textOf(readSelection(remaining, views));
   }
-  const part = await textOf(removed);
+  const part = await textOf(excluded);
   if (selected instanceof LoreList) {
     const write = (entry: CodexEntry) => formatLoreEntriesXml([entry], views.story.codex.fields)[0]!;
-    const left = selected.entries.filter((entry) => !ids.has(entry.id) && !part.includes(write(entry)));
-    return textOf(views.lore.list(left));
+    const remaining = selected.entries.filter((entry) => !ids.has(entry.id) && !part.includes(write(entry)));
+    return textOf(views.lore.list(remaining));
   }
   const text = await textOf(from);
   if (!text.trim()) return '';

@@ -49,7 +49,7 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
     const heading = (field: keyof Heading) => () =>
       callableMember(
         () => (this.isShown ? this[field] : ''),
-        async (asked) => (this.isShown ? ((await this.headingOf(asked))[field] ?? '') : ''),
+        async (argument) => (this.isShown ? ((await this.headingOf(argument))[field] ?? '') : ''),
       );
     return {
       id: () => this.part.id,
@@ -63,7 +63,7 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
     const text = (field: 'summary' | 'fullText') => () =>
       callableMember(
         () => (this.part.id ? this.texts[field]() : ''),
-        async (asked) => (await this.find(asked))?.texts[field]() ?? null,
+        async (argument) => (await this.find(argument))?.texts[field]() ?? null,
       );
     return { summary: text('summary'), fullText: text('fullText') };
   }
@@ -76,9 +76,9 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
     return { previous: neighbour(-1), next: neighbour(1) };
   }
 
-  private async headingOf(asked: ReadyValue): Promise<Heading> {
-    const view = asked instanceof StoryObject ? this.viewOf(asked.part) : undefined;
-    return view ?? this.read(await textOf(asked));
+  private async headingOf(argument: ReadyValue): Promise<Heading> {
+    const view = argument instanceof StoryObject ? this.viewOf(argument.part) : undefined;
+    return view ?? this.read(await textOf(argument));
   }
 
   private read(text: string): Heading {
@@ -90,13 +90,13 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
   }
 
   /** Finds the act or chapter that a template refers to, among the siblings of this one. */
-  private async find(asked: ReadyValue): Promise<HeadingView<Part> | undefined> {
+  private async find(argument: ReadyValue): Promise<HeadingView<Part> | undefined> {
     const views = this.siblings.map((part) => this.viewOf(part)!);
-    if (asked instanceof StoryObject) {
-      const meant = this.viewOf(asked.part);
-      return views.find((view) => view === meant);
+    if (argument instanceof StoryObject) {
+      const target = this.viewOf(argument.part);
+      return views.find((view) => view === target);
     }
-    const text = await textOf(asked);
+    const text = await textOf(argument);
     const { name, title, number } = this.read(text);
     const isElement = parseElementAttributes(text, this.word) !== undefined;
     const called = (isElement ? name : title)?.toLowerCase();

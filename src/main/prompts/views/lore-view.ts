@@ -41,8 +41,9 @@ export class LoreView {
 
   /** The entry with this name or alias. Case and the kind of apostrophe do not matter, as in mentions. */
   named(name: string): CodexEntry | undefined {
-    const wanted = plainApostrophes(name.trim().toLowerCase());
-    const isCalled = (entry: CodexEntry) => namesOf(entry).some((own) => own.toLowerCase() === wanted);
+    const plainName = plainApostrophes(name.trim().toLowerCase());
+    const isCalled = (entry: CodexEntry) =>
+      namesOf(entry).some((entryName) => entryName.toLowerCase() === plainName);
     return this.story.codex.entries.find(isCalled);
   }
 

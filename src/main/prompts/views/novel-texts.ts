@@ -24,10 +24,10 @@ export function writeOutline(story: Story): string {
  */
 export function writeOutlineAround(
   story: Story,
-  here: StoryScene,
+  currentScene: StoryScene,
   rootTagName: 'storySoFar' | 'storyToCome',
 ): string {
-  const at = story.scenes.indexOf(here);
+  const at = story.scenes.indexOf(currentScene);
   const isSoFar = rootTagName === 'storySoFar';
   if (at < 0) return '';
   const scenes = isSoFar ? story.scenes.slice(0, at) : story.scenes.slice(at + 1);
@@ -48,10 +48,10 @@ export async function writeNovel(views: StoryViews): Promise<string> {
     ' '.repeat(2 + 2 * (+showsActs + +showsChapters)),
   ];
   const write = (scene: StoryScene) => [scene, sceneIndent + views.scene(scene).element()] as const;
-  const written = new Map(await views.story.mapScenes(scenes, write));
+  const sceneTexts = new Map(await views.story.mapScenes(scenes, write));
 
   const writeChapter = (chapter: StoryChapter, fallbackIndex: number) => {
-    const lines = chapter.scenes.map((scene) => written.get(scene)!);
+    const lines = chapter.scenes.map((scene) => sceneTexts.get(scene)!);
     if (!showsChapters) return lines;
     const opening = `<chapter ${buildChapterAttributeList({ ...chapter, fallbackIndex }).join(' ')}>`;
     return [chapterIndent + opening, ...lines, `${chapterIndent}</chapter>`];
@@ -100,11 +100,11 @@ export async function writeOutlineStats(story: Story, attributes: string[]): Pro
     return [`  <${opening}>`, ...chapters.map((chapter) => `  ${chapter}`), '  </act>'];
   };
 
-  const teller = resolvePointOfViewName(novel.pov, codex.entries);
+  const narrator = resolvePointOfViewName(novel.pov, codex.entries);
   const opening = [
     'novel',
     ...attributes,
-    ...(teller ? [xmlAttribute('pov', teller)] : []),
+    ...(narrator ? [xmlAttribute('pov', narrator)] : []),
     xmlAttribute('word_count', wordsOf(scenes)),
   ].join(' ');
   const lines = showsChapters ? acts.flatMap(writeAct) : scenes.map(writeScene);

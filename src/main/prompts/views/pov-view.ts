@@ -21,9 +21,9 @@ export class PovContext extends TemplateObject {
         character: () =>
           callableMember(
             () => character,
-            (asked) =>
-              asked instanceof StoryObject && asked.part.kind === 'scene'
-                ? characterOf(story, story.povOf(asked.part))
+            (argument) =>
+              argument instanceof StoryObject && argument.part.kind === 'scene'
+                ? characterOf(story, story.povOf(argument.part))
                 : null,
           ),
         type: () => type.replaceAll('_', ' '),

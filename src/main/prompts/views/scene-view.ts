@@ -99,16 +99,16 @@ export class SceneView extends PartView<StoryScene> {
       labels: () =>
         callableMember(
           () => writeLabels([this.part]),
-          (asked) => {
-            const part = this.views.partOf(asked);
-            return part ? writeLabels(scenesOf(part)) : typeof asked === 'string' ? asked.trim() : '';
+          (argument) => {
+            const part = this.views.partOf(argument);
+            return part ? writeLabels(scenesOf(part)) : typeof argument === 'string' ? argument.trim() : '';
           },
         ),
       references: () =>
         callableMember(
           () => lore.list(lore.linkedTo([this.part]), ', '),
-          (asked) => {
-            const part = this.views.partOf(asked);
+          (argument) => {
+            const part = this.views.partOf(argument);
             return part?.kind === 'scene' ? lore.list(lore.linkedTo([part]), ', ') : '';
           },
         ),
@@ -129,7 +129,7 @@ export class SceneView extends PartView<StoryScene> {
     const title = (field: keyof Titles) => () =>
       callableMember(
         () => own[field] ?? '',
-        async (asked) => (await this.titlesOf(asked))[field] ?? '',
+        async (argument) => (await this.titlesOf(argument))[field] ?? '',
       );
     return {
       title: title('title'),
@@ -150,15 +150,15 @@ export class SceneView extends PartView<StoryScene> {
   }
 
   /** The titles of a part, or of a text that refers to one. A text that is no scene element is itself the title. */
-  private async titlesOf(asked: ReadyValue): Promise<Titles> {
-    const part = this.views.partOf(asked);
+  private async titlesOf(argument: ReadyValue): Promise<Titles> {
+    const part = this.views.partOf(argument);
     if (part?.kind === 'scene') return this.views.scene(part).titles();
     if (part) {
       const { title, number } = part.kind === 'act' ? this.views.act(part) : this.views.chapter(part);
       return { title, fullTitle: title, number };
     }
-    if (typeof asked === 'number') return { number: asked };
-    const text = (await textOf(asked)).trim();
+    if (typeof argument === 'number') return { number: argument };
+    const text = (await textOf(argument)).trim();
     const attributes = parseElementAttributes(text, 'scene');
     if (!attributes) return text ? { title: text, fullTitle: text } : {};
     const title = attributes.get('title');

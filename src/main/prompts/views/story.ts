@@ -106,9 +106,9 @@ export class Story {
     const heading = { id: '', title: '', position: 0, numerate: false };
     const act: StoryAct = { kind: 'act', ...heading, chapters: [] };
     const chapter: StoryChapter = { kind: 'chapter', ...heading, act, scenes: [] };
-    const bare = { position: 0, number: 1, summary: null, pov: null, includeInContext: true };
+    const defaults = { position: 0, number: 1, summary: null, pov: null, includeInContext: true };
     this.proses.set(id, prose);
-    return { kind: 'scene', id, subtitle, chapter, labels: [], loreEntryIds: [], ...bare };
+    return { kind: 'scene', id, subtitle, chapter, labels: [], loreEntryIds: [], ...defaults };
   }
 
   contentOf({ id }: StoryScene): EditorDocument | null {
@@ -120,8 +120,8 @@ export class Story {
   }
 
   proseOf(scene: StoryScene): string {
-    const known = this.proses.get(scene.id);
-    if (known !== undefined) return known;
+    const cached = this.proses.get(scene.id);
+    if (cached !== undefined) return cached;
     const prose = proseForAi(this.contentOf(scene));
     this.proses.set(scene.id, prose);
     return prose;

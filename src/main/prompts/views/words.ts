@@ -20,16 +20,16 @@ export function removeAll(text: string, part: string): string {
   };
   for (let at = 1; at < part.length; at++) fallback[at + 1] = extendMatch(fallback[at]!, part.charCodeAt(at));
 
-  let left = '';
+  let remaining = '';
   let start = 0;
   for (let at = 0, matched = 0; at < text.length; at++) {
     matched = extendMatch(matched, text.charCodeAt(at));
     if (matched < part.length) continue;
-    left += text.slice(start, at + 1 - matched);
+    remaining += text.slice(start, at + 1 - matched);
     start = at + 1;
     matched = 0;
   }
-  return left + text.slice(start);
+  return remaining + text.slice(start);
 }
 
 export const firstWords = (text: string, count: unknown) => someWords(text, count, 'first');
@@ -38,8 +38,8 @@ export const lastWords = (text: string, count: unknown) => someWords(text, count
 type End = 'first' | 'last';
 
 /** The first or last words of a text. For a scene element these are the words of its content, below its title. */
-function someWords(text: string, wanted: unknown, end: End): string {
-  const count = Math.trunc(Number(wanted));
+function someWords(text: string, requestedCount: unknown, end: End): string {
+  const count = Math.trunc(Number(requestedCount));
   if (!Number.isFinite(count) || count < 1) return '';
   const scene = findScene(text);
   if (!scene) return take(text, count, end);
@@ -70,8 +70,8 @@ function take(text: string, count: number, end: End): string {
     const words = part.match(/\S+\s*/g) ?? [];
     // The word at the cut may be incomplete, so one more word than needed must fit.
     if (words.length <= count && length < text.length) continue;
-    const taken = end === 'first' ? words.slice(0, count) : words.slice(-count);
-    return taken
+    const selected = end === 'first' ? words.slice(0, count) : words.slice(-count);
+    return selected
       .map((word) => word.trimEnd() + (/\n\s*\n/.test(word) ? '\n\n' : ' '))
       .join('')
       .trimEnd();

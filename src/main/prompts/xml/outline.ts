@@ -151,10 +151,10 @@ function outlineHeading({ position, title, numerate }: SourceHeading, index: num
   };
 }
 
-function renderOutlineXml(acts: readonly OutlineAct[], look: OutlineFormat = {}): string {
+function renderOutlineXml(acts: readonly OutlineAct[], format: OutlineFormat = {}): string {
   if (!acts.length) return '';
-  const { rootTagName = 'outline', structureMode = 'acts_chapters_scenes' } = look;
-  const scenesOf = ({ scenes }: OutlineChapter) => scenes.map((scene) => sceneElement(scene, look));
+  const { rootTagName = 'outline', structureMode = 'acts_chapters_scenes' } = format;
+  const scenesOf = ({ scenes }: OutlineChapter) => scenes.map((scene) => sceneElement(scene, format));
   const chaptersOf = ({ chapters }: OutlineAct) =>
     structureMode === 'scenes_only'
       ? chapters.flatMap(scenesOf)
@@ -174,14 +174,14 @@ function nested(tag: string, heading: OutlineHeading, elements: string[]): strin
 
 const indent = (element: string) => `  ${element}`;
 
-function sceneElement(scene: OutlineScene, look: OutlineFormat): string {
+function sceneElement(scene: OutlineScene, format: OutlineFormat): string {
   const { attrs } = buildSceneAttributes({
     source: 'custom-title',
     title: scene.title,
     subtitle: scene.subtitle,
     sceneNumber: scene.number,
-    pointOfView: look.includeScenePointOfViewAttr ? scene.pointOfView : undefined,
-    includeSubtitleAttr: look.includeSceneSubtitleAttr,
+    pointOfView: format.includeScenePointOfViewAttr ? scene.pointOfView : undefined,
+    includeSubtitleAttr: format.includeSceneSubtitleAttr,
   });
   const opening = ['scene', ...attrs].join(' ');
   return scene.summary ? `<${opening}>${scene.summary}</scene>` : `<${opening}/>`;

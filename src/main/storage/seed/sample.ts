@@ -54,18 +54,18 @@ export async function seedSampleData(db: Database, services: SampleSeedServices)
 
 /** The writer's copies of the library prompts that the sample's beats use, by library id. */
 function findPromptCopies(db: Database): Map<string, string> {
-  const wanted = new Set([DEFAULT_PROSE_PROMPT_ID]);
-  collectBeatPromptRefs(SAMPLE_SEED_DATA.scenes, wanted);
+  const promptIds = new Set([DEFAULT_PROSE_PROMPT_ID]);
+  collectBeatPromptRefs(SAMPLE_SEED_DATA.scenes, promptIds);
   const copies = new Map<string, string>();
   const rows = db
     .select({ id: promptsTable.id, libraryPromptId: promptsTable.libraryPromptId })
     .from(promptsTable)
-    .where(inArray(promptsTable.libraryPromptId, [...wanted]))
+    .where(inArray(promptsTable.libraryPromptId, [...promptIds]))
     .all();
   for (const { id, libraryPromptId } of rows) if (libraryPromptId) copies.set(libraryPromptId, id);
 
-  const missing = [...wanted].filter((id) => !copies.has(id));
-  if (missing.length) log.warn('[seed] Missing seeded prompt library IDs in prompts table', missing);
+  const missingIds = [...promptIds].filter((id) => !copies.has(id));
+  if (missingIds.length) log.warn('[seed] Missing seeded prompt library IDs in prompts table', missingIds);
   return copies;
 }
 

@@ -154,8 +154,8 @@ function openingBlocks(
     blocks.push({ kind: 'chapter', text: formatHeading(words, 'chapter', scene.chapter) });
   }
   if (before && options.sceneDivider === 'asterisks') blocks.push({ kind: 'divider', text: '' });
-  const own = sceneHeading(words.scene, scene, options);
-  if (own) blocks.push({ kind: 'scene', text: own });
+  const heading = sceneHeading(words.scene, scene, options);
+  if (heading) blocks.push({ kind: 'scene', text: heading });
   return blocks;
 }
 

@@ -201,8 +201,8 @@ export class SampleNovelRows {
     );
     this.insert(
       scenesLabelsTable,
-      scenes.flatMap(({ id, labels: own = [] }) =>
-        [...new Set([...own, ...(labels.sceneLabels?.[id] ?? [])])].map((label) => {
+      scenes.flatMap(({ id, labels: sceneLabels = [] }) =>
+        [...new Set([...sceneLabels, ...(labels.sceneLabels?.[id] ?? [])])].map((label) => {
           return { sceneId: sceneId(id), labelId: this.idOf('label', label) };
         }),
       ),

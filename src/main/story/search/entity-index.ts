@@ -114,19 +114,19 @@ export class EntitySearchIndexService {
       .from(documentsTable)
       .where(and(eq(documentsTable.kind, kind), inArray(documentsTable.entityId, ids)))
       .all();
-    const left = new Map(stored.map((document) => [document.documentKey, document]));
+    const unmatched = new Map(stored.map((document) => [document.documentKey, document]));
     for (const document of readDocuments[kind](connection, ids)) {
-      const old = left.get(document.documentKey);
-      left.delete(document.documentKey);
+      const old = unmatched.get(document.documentKey);
+      unmatched.delete(document.documentKey);
       const row = { ...document, updatedAt };
       if (!old) connection.insert(documentsTable).values(row).run();
       else if (differs(document, old)) {
         connection.update(documentsTable).set(row).where(eq(documentsTable.id, old.id)).run();
       }
     }
-    if (left.size) {
-      const gone = idsOf([...left.values()]);
-      connection.delete(documentsTable).where(inArray(documentsTable.id, gone)).run();
+    if (unmatched.size) {
+      const removedIds = idsOf([...unmatched.values()]);
+      connection.delete(documentsTable).where(inArray(documentsTable.id, removedIds)).run();
     }
   }
 }

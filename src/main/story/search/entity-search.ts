@@ -123,8 +123,8 @@ export class EntitySearchService {
     );
     return new Map(
       conversations.map((conversation) => {
-        const own = branches.filter(({ conversationId }) => conversationId === conversation.id);
-        return [conversation.id, { ...conversation, branches: own }];
+        const ownBranches = branches.filter(({ conversationId }) => conversationId === conversation.id);
+        return [conversation.id, { ...conversation, branches: ownBranches }];
       }),
     );
   }
@@ -167,8 +167,9 @@ function placeInChat(
   if (!conversation) return null;
   const { branches, activeBranchId, title } = conversation;
   const isMessage = scope === 'chat.message';
-  const own = isMessage && branchScope === 'all' ? branches.find(({ id }) => id === branchId) : undefined;
-  const branch = own ?? branches.find(({ id }) => id === activeBranchId) ?? branches[0];
+  const matchedBranch =
+    isMessage && branchScope === 'all' ? branches.find(({ id }) => id === branchId) : undefined;
+  const branch = matchedBranch ?? branches.find(({ id }) => id === activeBranchId) ?? branches[0];
   if (!branch || (isMessage && branchScope === 'current' && branchId !== branch.id)) return null;
   return {
     entityType: 'chat',

@@ -81,17 +81,19 @@ function mergeRanges(occurrences: TextOccurrence[]): TextOccurrence[] {
 }
 
 /** Whether all tokens occur within the given number of words. */
-function areNear(text: string, found: TextOccurrence[][], proximityWindow: number): boolean {
-  const tokenAt = new Map(found.flatMap((places, token) => places.map(({ from }) => [from, token] as const)));
+function areNear(text: string, occurrences: TextOccurrence[][], proximityWindow: number): boolean {
+  const tokenAt = new Map(
+    occurrences.flatMap((places, token) => places.map(({ from }) => [from, token] as const)),
+  );
   const lastSeen = new Map<number, number>();
-  let words = 0;
+  let wordCount = 0;
   for (const { index } of text.matchAll(WORDS)) {
-    words += 1;
+    wordCount += 1;
     const token = tokenAt.get(index);
     if (token === undefined) continue;
-    lastSeen.set(token, words);
-    const isComplete = lastSeen.size === found.length;
-    if (isComplete && words - Math.min(...lastSeen.values()) < proximityWindow) return true;
+    lastSeen.set(token, wordCount);
+    const isComplete = lastSeen.size === occurrences.length;
+    if (isComplete && wordCount - Math.min(...lastSeen.values()) < proximityWindow) return true;
   }
   return false;
 }
@@ -107,10 +109,10 @@ export function buildSearchSnippets(
     if (!text || excerpts.length >= maxSnippets) break;
     const start = cutAt(text, Math.max(0, match.from - windowChars));
     const end = cutAt(text, Math.min(text.length, match.to + windowChars));
-    const lead = start > 0 ? '…' : '';
-    const excerpt = lead + text.slice(start, end) + (end < text.length ? '…' : '');
+    const ellipsis = start > 0 ? '…' : '';
+    const excerpt = ellipsis + text.slice(start, end) + (end < text.length ? '…' : '');
     if (excerpts.some((made) => made.text === excerpt)) continue;
-    const shift = lead.length - start;
+    const shift = ellipsis.length - start;
     const highlightRanges = matches
       .filter((other) => other.from < end && other.to > start)
       .map((other) => ({ from: Math.max(other.from, start) + shift, to: Math.min(other.to, end) + shift }));

@@ -85,19 +85,20 @@ export class NovelSearchIndexService {
     updatedAt = new Date().toISOString(),
   ): void {
     const { stored, add, change } = this.documents;
-    const left = new Map(stored.all({ sceneId }).map((document) => [document.scope, document]));
+    const unmatched = new Map(stored.all({ sceneId }).map((document) => [document.scope, document]));
     for (const scope of texts?.isInActiveNovel ? NovelSearchScope.options : []) {
       const text = collapseWhitespace(texts![scope]);
       if (!text) continue;
       const document = { novelId: texts!.novelId, text, contentHash: hashText(text), updatedAt };
-      const old = left.get(scope);
-      left.delete(scope);
+      const old = unmatched.get(scope);
+      unmatched.delete(scope);
       if (!old) add.run({ ...document, sceneId, scope });
       else if (old.contentHash !== document.contentHash || old.novelId !== document.novelId)
         change.run({ ...document, id: old.id });
     }
-    const gone = [...left.values()].map(({ id }) => id);
-    if (gone.length) connection.delete(documentsTable).where(inArray(documentsTable.id, gone)).run();
+    const removedIds = [...unmatched.values()].map(({ id }) => id);
+    if (removedIds.length)
+      connection.delete(documentsTable).where(inArray(documentsTable.id, removedIds)).run();
   }
 
   syncSceneDocumentsBatch(connection: Connection, sceneIds: string[]): void {
@@ -153,7 +154,7 @@ const keyOf = (contentHash: string, caseSensitive: boolean) => `${contentHash} $
 function prepareDocuments(db: Database) {
   const { id, sceneId, scope, contentHash, novelId } = documentsTable;
   const value = (name: string) => sql.placeholder(name);
-  const written = {
+  const values = {
     novelId: value('novelId'),
     text: value('text'),
     contentHash: value('contentHash'),
@@ -177,11 +178,11 @@ function prepareDocuments(db: Database) {
       .prepare(),
     add: db
       .insert(documentsTable)
-      .values({ ...written, sceneId: value('sceneId'), scope: value('scope') })
+      .values({ ...values, sceneId: value('sceneId'), scope: value('scope') })
       .prepare(),
     change: db
       .update(documentsTable)
-      .set(written as never)
+      .set(values as never)
       .where(eq(id, value('id')))
       .prepare(),
   };

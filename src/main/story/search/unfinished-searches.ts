@@ -33,15 +33,15 @@ interface Indexes {
 
 /** Completes the searches that were not finished when the program last ended. */
 export async function resumeSearches(db: Database, indexes: Indexes): Promise<void> {
-  const left = db.select().from(unfinishedSearchesTable).all();
-  if (!left.length) return;
-  for (const id of new Set(left.map((search) => search.novelId))) {
+  const unfinished = db.select().from(unfinishedSearchesTable).all();
+  if (!unfinished.length) return;
+  for (const id of new Set(unfinished.map((search) => search.novelId))) {
     await writeInSlices(db, sceneIdsOfNovel(db, id), (sceneId) =>
       indexes.novelSearchIndex.syncSceneDocuments(db, sceneId),
     );
     await indexes.mentions.rescanNovel(id);
   }
   await indexes.entitySearchIndex.rebuildAllDocuments();
-  const causes = left.map((search) => search.cause);
+  const causes = unfinished.map((search) => search.cause);
   db.delete(unfinishedSearchesTable).where(inArray(cause, causes)).run();
 }

@@ -61,7 +61,7 @@ function readLabels(
   names: typeof novelTitles | null,
   ids: (string | null)[],
 ): Map<string | null, string | null> {
-  const known = [...new Set(ids)].filter((id) => id !== null);
-  if (!names || known.length === 0) return new Map();
-  return new Map(names(db, known).map((row) => [row.id as string, row.name as string | null]));
+  const uniqueIds = [...new Set(ids)].filter((id) => id !== null);
+  if (!names || uniqueIds.length === 0) return new Map();
+  return new Map(names(db, uniqueIds).map((row) => [row.id as string, row.name as string | null]));
 }

@@ -29,11 +29,11 @@ export function indexRestored(
     sqlite.prepare(`select state from ${table} where id = ?`).pluck().get(id) as string | undefined;
 
   const scenes = idsOf(changed('scenes', 'state'));
-  const shown = scenes.filter((id) => stateOf('scenes', id) === 'active');
-  visibility.show(db, shown);
+  const visibleIds = scenes.filter((id) => stateOf('scenes', id) === 'active');
+  visibility.show(db, visibleIds);
   visibility.hideLinks(
     db,
-    scenes.filter((id) => !shown.includes(id)),
+    scenes.filter((id) => !visibleIds.includes(id)),
   );
   for (const id of idsOf(changed('scenes', 'summary', 'subtitle')))
     if (stateOf('scenes', id) === 'active') afterWriting(`scene ${id}`, () => visibility.indexTexts(db, id));

@@ -123,8 +123,8 @@ export class RowRestorer {
   }
 
   private describe(table: string): Table {
-    const known = this.tables.get(table);
-    if (known) return known;
+    const cached = this.tables.get(table);
+    if (cached) return cached;
     const { names, keys } = columnsOf(this.sqlite, table);
     const references = this.sqlite.prepare(
       `select "from" "column", "table" parent, on_delete = 'NO ACTION' blocksDelete from pragma_foreign_key_list(?)`,

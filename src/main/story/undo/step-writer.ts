@@ -115,16 +115,16 @@ export class StepWriter {
    * not be made are kept with it for the next redo.
    */
   private restore(direction: Direction, { id, novelId }: Step, converts = false): RowChange[] {
-    const known = this.rows.of(id);
-    if (direction === 'undo') this.restorer.undo(known.filter(({ isApplied }) => isApplied));
-    else this.restorer.redo(known);
+    const rows = this.rows.of(id);
+    if (direction === 'undo') this.restorer.undo(rows.filter(({ isApplied }) => isApplied));
+    else this.restorer.redo(rows);
     if (novelId && converts) keepToStructureMode(this.db, novelId);
-    if (novelId && known.some((change) => rearrangedPart(change) === 'structure'))
+    if (novelId && rows.some((change) => rearrangedPart(change) === 'structure'))
       repairStructure(this.db, novelId);
     const written = this.rows.takeWritten();
     const applied = direction === 'undo' ? invert(written) : written;
     const appliedIds = new Set(applied.map(idOf));
-    const missing = known.filter((change) => !appliedIds.has(idOf(change)));
+    const missing = rows.filter((change) => !appliedIds.has(idOf(change)));
     this.rows.set(id, [...applied, ...missing.map((change) => ({ ...change, isApplied: false }))]);
     return written;
   }

@@ -17,12 +17,12 @@ const opensSpeech = /^["“‘']$/;
 const endsSentence = /^(?:[.!]|\.{2,}|…)$/;
 
 /** The first stretch of each sentence, if one of the sought words follows its first word. */
-function* stretches({ tokens, sentences }: Passage, sought: RegExp): Iterable<Stretch> {
+function* stretches({ tokens, sentences }: Passage, pattern: RegExp): Iterable<Stretch> {
   for (const { first, end } of sentences) {
     const start = opensSpeech.test(tokens[first]!.text) ? first + 1 : first;
     const mark = tokens.findIndex(({ kind }, at) => at >= start && (at >= end || kind === 'mark'));
     const words = tokens.slice(start, mark === -1 ? end : Math.min(mark, end));
-    if (!words.slice(1).some(({ lower }) => sought.test(lower))) continue;
+    if (!words.slice(1).some(({ lower }) => pattern.test(lower))) continue;
     const isWhole = endsSentence.test(tokens[mark]?.text ?? '');
     yield { words, classes: readClasses(words.map(({ text }) => text)), isWhole };
   }

@@ -460,9 +460,9 @@ function* findArticles({ tokens }: Passage): Iterable<Hit> {
     let next = tokens[index + 1];
     if (next && /^["“‘']$/.test(next.text)) next = tokens[index + 2];
     if (!next || tokens[index + 1]!.gap !== 'space') continue;
-    const wanted = articleFor(next);
-    if (wanted && wanted !== token.lower) {
-      yield { from: token.from, to: token.to, replacements: [likeOriginal(wanted, token.text)] };
+    const article = articleFor(next);
+    if (article && article !== token.lower) {
+      yield { from: token.from, to: token.to, replacements: [likeOriginal(article, token.text)] };
     }
   }
 }

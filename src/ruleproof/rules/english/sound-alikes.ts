@@ -229,16 +229,17 @@ const soundAlikes: [phrase: string, meant: string, example: string][] = [
 ];
 
 /** A star at the end of the intended word takes the ending of the written one. */
-const keepingEnding = (meant: string): Replacement =>
-  meant.endsWith('*')
-    ? (words) => meant.slice(0, -1) + (words.map((word) => /(?:ed|ing)$/.exec(word)?.[0]).find(Boolean) ?? '')
-    : meant;
+const keepingEnding = (correction: string): Replacement =>
+  correction.endsWith('*')
+    ? (words) =>
+        correction.slice(0, -1) + (words.map((word) => /(?:ed|ing)$/.exec(word)?.[0]).find(Boolean) ?? '')
+    : correction;
 
 export const soundAlike: Rule = {
   id: 'SOUND_ALIKE',
   message: 'This word sounds or looks like the one that is meant here.',
   category: 'CONFUSED_WORDS',
-  phrases: soundAlikes.map(([phrase, meant]) => [phrase, keepingEnding(meant)]),
+  phrases: soundAlikes.map(([phrase, correction]) => [phrase, keepingEnding(correction)]),
   wrong: soundAlikes.map(([, , example]) => example),
   right: [
     'The thrown stone missed him.',

@@ -93,10 +93,10 @@ function* findRepeatedBeginnings({ sentences, tokens }: Passage): Iterable<Hit> 
   let previous: { word: string; paragraph: number } | undefined;
   for (const { first, end, paragraph } of sentences) {
     const opening = tokens[first]!;
-    const told = opening.kind === 'word' && !opening.spoken && end - first > 1 ? opening.lower : '';
-    run = told && previous?.word === told && previous.paragraph === paragraph ? run + 1 : 1;
-    previous = { word: told, paragraph };
-    if (run === (heardLate.has(told) ? 4 : 3) && !unheard.has(told))
+    const firstWord = opening.kind === 'word' && !opening.spoken && end - first > 1 ? opening.lower : '';
+    run = firstWord && previous?.word === firstWord && previous.paragraph === paragraph ? run + 1 : 1;
+    previous = { word: firstWord, paragraph };
+    if (run === (heardLate.has(firstWord) ? 4 : 3) && !unheard.has(firstWord))
       yield { from: opening.from, to: opening.to };
   }
 }

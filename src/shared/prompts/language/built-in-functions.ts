@@ -4,9 +4,9 @@ import { joinTexts, type ReadyValue, TemplateObject, type TemplateValue } from '
 type BuiltIn = (...args: ReadyValue[]) => TemplateValue;
 
 const compareNumbers =
-  (holds: (first: number, second: number) => boolean): BuiltIn =>
+  (compare: (first: number, second: number) => boolean): BuiltIn =>
   (first, second) =>
-    typeof first === 'number' && typeof second === 'number' && holds(first, second);
+    typeof first === 'number' && typeof second === 'number' && compare(first, second);
 
 const functions = {
   wordCount: (text) => (typeof text === 'string' ? countWhitespaceWords(text) : 0),

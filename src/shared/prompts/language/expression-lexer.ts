@@ -68,8 +68,8 @@ export class ExpressionLexer {
 
   private take(pattern: RegExp): string | undefined {
     pattern.lastIndex = this.position;
-    const taken = pattern.exec(this.text)?.[0];
-    this.position += taken?.length ?? 0;
-    return taken;
+    const match = pattern.exec(this.text)?.[0];
+    this.position += match?.length ?? 0;
+    return match;
   }
 }

@@ -81,9 +81,9 @@ export class ExpressionParser {
   }
 
   private advance(): ExpressionToken {
-    const passed = this.token;
+    const token = this.token;
     this.token = this.lexer.nextToken();
-    return passed;
+    return token;
   }
 
   private skip(type: ExpressionTokenType): boolean {

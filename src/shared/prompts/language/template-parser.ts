@@ -28,9 +28,9 @@ class TemplateParser {
     return this.parseBlock([]);
   }
 
-  private parseBlock(ends: readonly TemplateTokenType[]): Program {
+  private parseBlock(endTokens: readonly TemplateTokenType[]): Program {
     const body: Statement[] = [];
-    while (this.token.type !== TemplateTokenType.EOF && !ends.includes(this.token.type)) {
+    while (this.token.type !== TemplateTokenType.EOF && !endTokens.includes(this.token.type)) {
       body.push(this.parseStatement());
     }
     return { type: 'Program', body };
@@ -97,9 +97,9 @@ class TemplateParser {
   }
 
   private advance(): TemplateToken {
-    const passed = this.token;
+    const token = this.token;
     this.token = this.lexer.nextToken();
-    return passed;
+    return token;
   }
 
   private skip(type: TemplateTokenType): boolean {

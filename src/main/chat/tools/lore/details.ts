@@ -58,9 +58,9 @@ export function resolveLoreDetailField(
   return field;
 }
 
-function findByName(fields: LoreField[], wanted: string | undefined): LoreField | undefined {
-  const found = wanted === undefined ? [] : fields.filter(({ name }) => sameName(name, wanted));
-  if (found.length > 1) throw new Error(`Ambiguous field name "${wanted}".`);
+function findByName(fields: LoreField[], wantedName: string | undefined): LoreField | undefined {
+  const found = wantedName === undefined ? [] : fields.filter(({ name }) => sameName(name, wantedName));
+  if (found.length > 1) throw new Error(`Ambiguous field name "${wantedName}".`);
   return found[0];
 }
 
@@ -138,8 +138,8 @@ function chooseOption(
 
 function assertReferencedLoreEntries(call: ToolCall, ids: string[]): void {
   const entries = call.db.select().from(loreEntriesTable).where(inArray(loreEntriesTable.id, ids)).all();
-  const found = new Set(entries.map(({ id }) => id));
-  const missing = ids.filter((id) => !found.has(id));
+  const foundIds = new Set(entries.map(({ id }) => id));
+  const missing = ids.filter((id) => !foundIds.has(id));
   if (missing.length) throw new Error(`Referenced lore entry not found: ${missing.join(', ')}`);
   for (const entry of entries) {
     if (!canAccessLoreEntry(entry, call))

@@ -38,9 +38,11 @@ export const createLoreEntry = editingTool({
   }),
   run({ scope, details = [], description, ...values }, call) {
     const owner = resolveLoreScope(call, scope);
-    const known = listScopeFields(call);
-    const own = owner.seriesId ? known.filter(({ seriesId }) => seriesId === owner.seriesId) : known;
-    const fields = setLoreDetails(call, own, {}, details);
+    const scopeFields = listScopeFields(call);
+    const ownFields = owner.seriesId
+      ? scopeFields.filter(({ seriesId }) => seriesId === owner.seriesId)
+      : scopeFields;
+    const fields = setLoreDetails(call, ownFields, {}, details);
     const entry = {
       ...values,
       ...owner,

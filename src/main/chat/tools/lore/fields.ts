@@ -29,9 +29,9 @@ export const listLoreFields = readingTool({
     limit: z.int().min(1).max(500).default(200),
     collects: z.string().optional(),
   }),
-  run({ limit, collects: wanted }, call) {
+  run({ limit, collects: entryType }, call) {
     const fields = listScopeFields(call).filter(
-      ({ collects }) => wanted === undefined || !collects.length || collects.includes(wanted),
+      ({ collects }) => entryType === undefined || !collects.length || collects.includes(entryType),
     );
     return { fields: fields.slice(0, limit) };
   },

@@ -18,14 +18,14 @@ export const searchLoreEntries = readingTool({
   }),
   run({ query, includeAliases, includeTags, limit }, call) {
     const codex = readCodex(call);
-    const wanted = foldText(query.trim(), false);
+    const foldedQuery = foldText(query.trim(), false);
     const found = codex.entries.filter(({ name, description, aliases, tags }) =>
       [
         name,
         richTextToPlainText(description),
         ...(includeAliases ? aliases : []),
         ...(includeTags ? tags : []),
-      ].some((text) => text && foldText(text, false).includes(wanted)),
+      ].some((text) => text && foldText(text, false).includes(foldedQuery)),
     );
     return { matches: found.slice(0, limit).map((entry) => describeLoreEntry(call, entry, codex)) };
   },
@@ -38,8 +38,10 @@ export const listLoreEntries = readingTool({
     type: z.string().optional(),
     limit: z.int().min(1).max(MAX_ENTRIES).default(MAX_ENTRIES),
   }),
-  run({ type: wanted, limit }, call) {
-    const ofType = readCodex(call).entries.filter(({ type }) => wanted === undefined || type === wanted);
+  run({ type: wantedType, limit }, call) {
+    const ofType = readCodex(call).entries.filter(
+      ({ type }) => wantedType === undefined || type === wantedType,
+    );
     const matches = ofType.slice(0, limit).map(({ id, type, aliases, tags, description }) => {
       call.knownTexts.note(id, description);
       return { id, type, aliases, tags, description: richTextToMarkdown(description) || null };

@@ -62,13 +62,15 @@ export const deleteNotes = editingTool({
     .refine(({ id, ids }) => id !== undefined || ids?.length, 'id or ids is required.'),
   run({ id, ids = [], confirm }, call) {
     if (!confirm) requireConfirmation('Deleting notes requires confirm=true.');
-    const wanted = [...new Set([id, ...ids])].filter((each) => each !== undefined && each !== '') as string[];
-    if (wanted.length > MAX_NOTES)
+    const noteIds = [...new Set([id, ...ids])].filter(
+      (each) => each !== undefined && each !== '',
+    ) as string[];
+    if (noteIds.length > MAX_NOTES)
       throw new Error(`Too many note ids provided. Maximum allowed is ${MAX_NOTES}.`);
-    const found = new Set(findNotes(call, wanted).map((note) => note.id));
-    const missing = wanted.filter((each) => !found.has(each));
+    const foundIds = new Set(findNotes(call, noteIds).map((note) => note.id));
+    const missing = noteIds.filter((each) => !foundIds.has(each));
     if (missing.length) throw new Error(`Notes not found for the active novel: ${missing.join(', ')}`);
-    const deleted = wanted.map((each) => {
+    const deleted = noteIds.map((each) => {
       const { name = null } = call.notesModel.remove(each, call.options);
       return { id: each, name };
     });
@@ -77,6 +79,6 @@ export const deleteNotes = editingTool({
 });
 
 function findNotes({ db, novelId }: EditingCall, ids: string[]) {
-  const wanted = and(eq(notesTable.novelId, novelId), inArray(notesTable.id, ids));
-  return db.select().from(notesTable).where(wanted).all();
+  const condition = and(eq(notesTable.novelId, novelId), inArray(notesTable.id, ids));
+  return db.select().from(notesTable).where(condition).all();
 }

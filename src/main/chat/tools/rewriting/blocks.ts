@@ -79,11 +79,11 @@ export class Blocks {
     const siblings = parent.content!;
     const index = siblings.indexOf(block);
     siblings.splice(index, 1);
-    const [before, behind] = [siblings[index - 1], siblings[index]];
-    if (isSeparator(behind) && (!before || isSeparator(before))) this.remove(behind!);
-    else if (isSeparator(before) && !behind) this.remove(before!);
+    const [before, after] = [siblings[index - 1], siblings[index]];
+    if (isSeparator(after) && (!before || isSeparator(before))) this.remove(after!);
+    else if (isSeparator(before) && !after) this.remove(before!);
     else if (!siblings.length && parent !== this.document) this.remove(parent);
-    else if (parent.type === 'listItem' && !index && behind?.type !== 'paragraph') {
+    else if (parent.type === 'listItem' && !index && after?.type !== 'paragraph') {
       const blank = { type: 'paragraph' };
       siblings.unshift(blank);
       this.parents.set(blank, parent);

@@ -23,10 +23,10 @@ export function withEscapedLiterals(
   rewrite: (stored: EditorDocument, text: string) => EditorDocument,
 ): EditorDocument {
   const escaped = { ...stored, content: childNodes(stored).map(escapeSyntax) };
-  const known = richTextToMarkdown(escaped);
-  if (unescapeText(known) === known) return rewrite(stored, text);
+  const storedMarkdown = richTextToMarkdown(escaped);
+  if (unescapeText(storedMarkdown) === storedMarkdown) return rewrite(stored, text);
   const wordsOf = (markdown: string): string[] => markdown.match(WORD) ?? [];
-  const runs = diffRuns(wordsOf(known), wordsOf(text), unescapeText);
+  const runs = diffRuns(wordsOf(storedMarkdown), wordsOf(text), unescapeText);
   const escapedText = runs.flatMap((run) => (run.isSame ? run.before : run.after)).join('');
   const rewritten = rewrite(escaped, escapedText);
   return { ...rewritten, content: childNodes(rewritten).map((block) => mapTexts(block, unescapeText)) };

@@ -51,9 +51,9 @@ function rewrite(stored: EditorDocument, text: string, format: TextFormat): Edit
   const blocks = new Blocks(format.prepare(stored));
   const before = blocks.textBlocks.map((block) => ({ ...format.readBlock(block), block }));
   const normalize = quoteNormalizer(before.map(({ key }) => key).join(' '), text);
-  const known = new Set(before.map(({ key }) => normalize(key)));
+  const knownKeys = new Set(before.map(({ key }) => normalize(key)));
   const items = new Set(before.flatMap(({ key, block }) => (blocks.isItem(block) ? normalize(key) : [])));
-  const after = format.parseText(text.replace(/\r\n?/g, '\n'), known, items);
+  const after = format.parseText(text.replace(/\r\n?/g, '\n'), knownKeys, items);
 
   const removed: DocumentNode[] = [];
   let previous: DocumentNode | undefined;

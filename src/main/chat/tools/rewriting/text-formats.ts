@@ -28,7 +28,7 @@ export interface TextFormat {
   prepare(document: EditorDocument): EditorDocument;
   readBlock(block: DocumentNode): Part;
   /** Splits the model's text into blocks. `known` are the keys of the stored blocks, `items` of those in lists. */
-  parseText(text: string, known: ReadonlySet<string>, items: ReadonlySet<string>): Part[];
+  parseText(text: string, knownKeys: ReadonlySet<string>, items: ReadonlySet<string>): Part[];
   /** Corrects the marks that the new words took over from the old ones. */
   adjustMarks(words: Word[], written: Word[], before: Word[]): Word[];
 }
@@ -51,8 +51,8 @@ const ITEM = /^\s*(?:([-*•])|\d+[.)])\s+/;
 export const plainWords: TextFormat = {
   prepare: (document) => document,
   readBlock: (block) => toPart(block),
-  parseText(text, known, items) {
-    const isKnown = (part: string) => known.has(normalize(part));
+  parseText(text, knownKeys, items) {
+    const isKnown = (part: string) => knownKeys.has(normalize(part));
     const isItem = (line: string) => ITEM.test(line) && !isKnown(line);
     const withoutMarker = (line: string) => normalize(line.replace(ITEM, ''));
     /**
@@ -105,9 +105,9 @@ function readMarkdown(text: string): Part[] {
   return readBlocks(markdownTextToDoc(text), null);
 }
 
-function readBlocks(holder: DocumentNode, list: string | null): Part[] {
-  return childNodes(holder).flatMap((block, index) => {
-    if (block.type === 'listItem') return readBlocks(block, holder.type);
+function readBlocks(parent: DocumentNode, list: string | null): Part[] {
+  return childNodes(parent).flatMap((block, index) => {
+    if (block.type === 'listItem') return readBlocks(block, parent.type);
     if (block.type !== 'paragraph' && block.type !== 'heading') return readBlocks(block, null);
     if (docToPlainText(block) === '') return [];
     const level = block.type === 'heading' ? Number(block.attrs?.level) : 0;
@@ -119,8 +119,8 @@ function readBlocks(holder: DocumentNode, list: string | null): Part[] {
 }
 
 /** Turns a paragraph whose lines look like list items into a real list, because the model sees it as one. */
-function withRealLists(holder: DocumentNode): DocumentNode[] {
-  return childNodes(holder).flatMap((block) => {
+function withRealLists(parent: DocumentNode): DocumentNode[] {
+  return childNodes(parent).flatMap((block) => {
     if (block.type !== 'paragraph')
       return block.content ? { ...block, content: withRealLists(block) } : block;
     const text = nodeToMarkdown(block);

@@ -14,10 +14,10 @@ export const searchScenesByLabel = readingTool({
     .refine(({ labelId, labelName }) => labelId || labelName, 'labelId or labelName is required'),
   run({ labelId, labelName = '', limit }, call) {
     const named = () => call.db.select().from(labelsTable).where(eq(labelsTable.label, labelName)).get()?.id;
-    const wanted = labelId || named();
+    const wantedLabelId = labelId || named();
     const { scenes, describeSceneLocation } = readScenes(call);
     const labelled = scenes.filter(({ scenesLabels }) =>
-      scenesLabels.some((link) => link.labelId === wanted),
+      scenesLabels.some((link) => link.labelId === wantedLabelId),
     );
     return {
       matches: labelled.slice(0, limit).map((scene) => ({
@@ -34,11 +34,11 @@ export const searchScenesByPov = readingTool({
   input: z.object({ characterId: z.string(), povType: z.string().optional(), limit }),
   run({ characterId, povType, limit }, call) {
     const { scenes, describeSceneLocation } = readScenes(call);
-    const seen = scenes.filter(
+    const povScenes = scenes.filter(
       ({ pov }) => pov?.characterId === characterId && (!povType || pov.type === povType),
     );
     return {
-      matches: seen
+      matches: povScenes
         .slice(0, limit)
         .map((scene) => ({ ...describeSceneLocation(scene), povType: scene.pov?.type ?? null })),
     };

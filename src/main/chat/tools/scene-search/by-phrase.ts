@@ -27,10 +27,10 @@ async function findPhrase(call: ToolCall, { query, limit, excerptSize }: Search,
   const found: Found[] = [];
   await inSlices(scenes, (scene) => {
     for (const scope of parts) {
-      const missing = limit - found.length;
-      if (missing === 0) return;
+      const remaining = limit - found.length;
+      if (remaining === 0) return;
       const text = scope === 'summary' ? (scene.summary?.trim() ?? '') : readProse(call, scene.id);
-      for (const match of findTextMatches(text, query, excerptSize, missing)) {
+      for (const match of findTextMatches(text, query, excerptSize, remaining)) {
         found.push({ scope, ...describeSceneLocation(scene), ...match });
         // The excerpt of a short scene is its whole text, so that the model now knows it.
         if (match.excerpt !== text.trim()) continue;

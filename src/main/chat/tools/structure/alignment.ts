@@ -35,9 +35,9 @@ export function extractTopKeywords(text: string, count: number): string[] {
  */
 export function scoreKeywordAlignment(summary: string[], manuscript: string[]): number {
   if (!summary.length || !manuscript.length) return 0;
-  const found = summary.filter((word) => manuscript.includes(word)).length;
-  const coverage = found / summary.length;
-  const overlap = found / Math.max(summary.length, manuscript.length);
+  const sharedCount = summary.filter((word) => manuscript.includes(word)).length;
+  const coverage = sharedCount / summary.length;
+  const overlap = sharedCount / Math.max(summary.length, manuscript.length);
   return Math.round((coverage * 0.7 + overlap * 0.3) * 1000) / 1000;
 }
 

@@ -53,18 +53,18 @@ export const applyOutlineBlueprint = editingTool({
     ),
   run({ mode, structureMode, confirm, ...outline }, call) {
     const current = getActiveStructureMode(call);
-    const wanted = structureMode ?? current;
+    const newMode = structureMode ?? current;
     if (!confirm && mode === 'replace_existing') requireConfirmation('replace existing novel structure');
-    if (!confirm && wanted !== current) requireConfirmation(`switch novel structure mode to ${wanted}`);
-    if (wanted !== current) call.novelsModel.update(call.novelId, { structureMode: wanted }, call.options);
+    if (!confirm && newMode !== current) requireConfirmation(`switch novel structure mode to ${newMode}`);
+    if (newMode !== current) call.novelsModel.update(call.novelId, { structureMode: newMode }, call.options);
     if (mode === 'replace_existing') removeActs(call);
-    const created = createOutline(call, wanted, outline);
+    const created = createOutline(call, newMode, outline);
     const counts = {
       acts: created.act.length,
       chapters: created.chapter.length,
       scenes: created.scene.length,
     };
-    return { applied: true, mode: wanted, counts };
+    return { applied: true, mode: newMode, counts };
   },
 });
 
@@ -92,28 +92,28 @@ function createOutline(call: EditingCall, mode: StructureMode, outline: Outline)
     created.act.push(id);
     return id;
   };
-  const addChapters = (chapters: (Heading & { actId: string })[], how = options): string[] => {
+  const addChapters = (chapters: (Heading & { actId: string })[], createOptions = options): string[] => {
     const values = chapters.map(({ actId, title, numerate }) => ({
       actId,
       title: title ?? undefined,
       numerate,
     }));
-    const ids = call.chaptersModel.createAll(values, how).map(({ id }) => id);
+    const ids = call.chaptersModel.createAll(values, createOptions).map(({ id }) => id);
     created.chapter.push(...ids);
     return ids;
   };
-  const addScenes = (scenes: (SceneBlueprint & { chapterId: string })[], how = options) => {
+  const addScenes = (scenes: (SceneBlueprint & { chapterId: string })[], createOptions = options) => {
     const values = scenes.map((scene) => ({
       chapterId: scene.chapterId,
       ...readSceneDetails(call, scene),
       content: resolveSceneContentInput(scene),
     }));
-    const { ids, indexTexts } = call.scenesModel.createAll(values, how);
+    const { ids, indexTexts } = call.scenesModel.createAll(values, createOptions);
     created.scene.push(...ids);
     call.afterwards(indexTexts);
   };
-  const addFilledChapters = (chapters: (ChapterBlueprint & { actId: string })[], how = options) => {
-    const ids = addChapters(chapters, how);
+  const addFilledChapters = (chapters: (ChapterBlueprint & { actId: string })[], createOptions = options) => {
+    const ids = addChapters(chapters, createOptions);
     const scenes = chapters.flatMap((chapter, index) =>
       chapter.scenes.map((scene) => ({ ...scene, chapterId: ids[index]! })),
     );

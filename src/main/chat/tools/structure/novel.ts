@@ -59,8 +59,8 @@ export function findActiveScene(call: ToolCall, id: string) {
 /** Returns the chapter id of each scene. */
 export function findChaptersOfScenes(call: ToolCall, ids: string[]): Map<string, string> {
   const chapters = new Map(findActiveScenes(call, ids).map(({ scene, chapter }) => [scene.id, chapter.id]));
-  const missing = ids.find((id) => !chapters.has(id));
-  return missing === undefined ? chapters : notFound('Scene', missing);
+  const missingId = ids.find((id) => !chapters.has(id));
+  return missingId === undefined ? chapters : notFound('Scene', missingId);
 }
 
 function notFound(kind: string, id: string): never {

@@ -83,19 +83,19 @@ export function filterOutlineRows(rows: OutlineSceneRow[], filters: OutlineFilte
 
 /** Counts scenes and words, in total and for each act and chapter. */
 function summarizeOutlineRows(rows: OutlineSceneRow[]) {
-  const acts = [...groupBy(rows, ({ act }) => act.id).values()].map((own) => ({
-    id: own[0]!.act.id,
-    title: own[0]!.act.title ?? null,
-    sceneCount: own.length,
-    chapterCount: new Set(own.map(({ chapter }) => chapter.id)).size,
-    ...sumWords(own),
+  const acts = [...groupBy(rows, ({ act }) => act.id).values()].map((actRows) => ({
+    id: actRows[0]!.act.id,
+    title: actRows[0]!.act.title ?? null,
+    sceneCount: actRows.length,
+    chapterCount: new Set(actRows.map(({ chapter }) => chapter.id)).size,
+    ...sumWords(actRows),
   }));
-  const chapters = [...groupBy(rows, ({ chapter }) => chapter.id).values()].map((own) => ({
-    id: own[0]!.chapter.id,
-    actId: own[0]!.act.id,
-    title: own[0]!.chapter.title ?? null,
-    sceneCount: own.length,
-    ...sumWords(own),
+  const chapters = [...groupBy(rows, ({ chapter }) => chapter.id).values()].map((chapterRows) => ({
+    id: chapterRows[0]!.chapter.id,
+    actId: chapterRows[0]!.act.id,
+    title: chapterRows[0]!.chapter.title ?? null,
+    sceneCount: chapterRows.length,
+    ...sumWords(chapterRows),
   }));
   const { manuscriptWords: manuscript, summaryWords: summaries } = sumWords(rows);
   return {

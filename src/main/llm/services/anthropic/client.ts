@@ -97,8 +97,8 @@ async function readTurn(
     usage.input_tokens + (usage.cache_read_input_tokens ?? 0) + (usage.cache_creation_input_tokens ?? 0);
   report.usage({ promptTokens, predictedTokens: usage.output_tokens });
   if (!stopReason) throw new ServiceError(CONNECTION_LOST);
-  const words = unfinished[stopReason];
-  if (words) throw new IncompleteAnswerError(words);
+  const reason = unfinished[stopReason];
+  if (reason) throw new IncompleteAnswerError(reason);
   return message;
 }
 

@@ -39,7 +39,7 @@ type Effort = Pick<MessageStreamParams, 'max_tokens' | 'output_config'> & { thin
 function think({ reasoningEffort: effort, maxTokens }: Run['opts'], abilities: Abilities): Effort {
   const { thinking, maxTokens: limit } = abilities;
   // The service counts reasoning as part of the answer, so it gets tokens of its own.
-  const limitWith = (thoughts: number) => Math.min((maxTokens ?? limit) + thoughts, limit);
+  const limitWith = (thinkingTokens: number) => Math.min((maxTokens ?? limit) + thinkingTokens, limit);
   if (!effort || !thinking) return { max_tokens: limitWith(0) };
   if (effort === 'off') return { max_tokens: limitWith(0), thinking: { type: 'disabled' } };
   if (thinking === 'adaptive') {

@@ -77,15 +77,15 @@ async function buildRequest(service: GoogleGenAI, { messages, runtime, opts, too
   const { connection, modelId } = runtime;
   const { system, turns } = splitConversation(messages);
   const longest = await findMaxTokens(service, modelId, settingOf(connection, 'baseUrl'), opts.signal);
-  const thoughts = thinkingConfig(modelId, opts.reasoningEffort);
-  const wanted = opts.maxTokens && opts.maxTokens + (thoughts?.includeThoughts ? REASONING_TOKENS : 0);
+  const thinking = thinkingConfig(modelId, opts.reasoningEffort);
+  const wantedTokens = opts.maxTokens && opts.maxTokens + (thinking?.includeThoughts ? REASONING_TOKENS : 0);
   const config: GenerateContentConfig = {
     abortSignal: opts.signal,
-    maxOutputTokens: wanted && longest ? Math.min(wanted, longest) : (wanted ?? longest),
+    maxOutputTokens: wantedTokens && longest ? Math.min(wantedTokens, longest) : (wantedTokens ?? longest),
     temperature: opts.temperature,
     topP: opts.top_p,
     topK: opts.top_k,
-    thinkingConfig: thoughts,
+    thinkingConfig: thinking,
     ...(system && { systemInstruction: system }),
     ...(tools && {
       tools: [

@@ -97,6 +97,6 @@ async function countPart(model: LLM, text?: string | null): Promise<number | nul
 /** The context length of each loaded model. Models that are unloaded meanwhile are left out. */
 async function readLoadedContexts(models: LLM[]): Promise<Map<string, number>> {
   const read = models.map(async (model) => [model.modelKey, await model.getContextLength()] as const);
-  const known = await Promise.allSettled(read);
-  return new Map(known.flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : [])));
+  const outcomes = await Promise.allSettled(read);
+  return new Map(outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : [])));
 }

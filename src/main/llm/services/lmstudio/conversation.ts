@@ -51,13 +51,13 @@ export async function runConversation(model: LLM, run: Run, signal: AbortSignal)
 
 /** Reports the prompt's size before the model begins. The run goes on when it cannot be counted. */
 async function reportPromptSize(model: LLM, { messages, report }: Run) {
-  const [room, prompt] = await Promise.allSettled([
+  const [contextLength, prompt] = await Promise.allSettled([
     model.getContextLength(),
     model.applyPromptTemplate(messages).then((text) => model.countTokens(text)),
   ]);
   const read = (outcome: PromiseSettledResult<number>) =>
     outcome.status === 'fulfilled' ? outcome.value : undefined;
-  report.usage({ contextLength: read(room), promptTokens: read(prompt) });
+  report.usage({ contextLength: read(contextLength), promptTokens: read(prompt) });
 }
 
 function reportFragment({ content, reasoningType, isStructural }: LLMPredictionFragment, { report }: Run) {

@@ -30,7 +30,9 @@ export function toLmStudioError(error: unknown): unknown {
   if (/websocket connection closed/i.test(message)) return new ServiceError(CONNECTION_LOST);
   const [raw = message] = collectErrorProperty(error, 'lmstudioRawError');
   const [said = ''] = raw.split(/ - caused by|\n\s*(?:here are your|loaded models|run\s*$)/im);
-  const words = cleanLmStudioRawError(said);
-  if (!words) return error;
-  return new ServiceError(MODEL_MISSING.test(words) ? `Model not found: ${words}` : words, { cause: error });
+  const reason = cleanLmStudioRawError(said);
+  if (!reason) return error;
+  return new ServiceError(MODEL_MISSING.test(reason) ? `Model not found: ${reason}` : reason, {
+    cause: error,
+  });
 }

@@ -62,10 +62,10 @@ export async function readStream(answer: Response, report: RunReport): Promise<R
 }
 
 /** The text of an item. Its place differs between versions of the server. */
-function textOf(said: unknown): string {
-  if (typeof said === 'string') return said;
-  if (typeof said !== 'object' || said === null) return '';
-  const { content, text, delta } = said as Record<string, unknown>;
+function textOf(value: unknown): string {
+  if (typeof value === 'string') return value;
+  if (typeof value !== 'object' || value === null) return '';
+  const { content, text, delta } = value as Record<string, unknown>;
   return textOf([content, text].find((part) => part && typeof part === 'string') ?? delta);
 }
 
@@ -79,10 +79,10 @@ async function* eventsOf(answer: Response): AsyncGenerator<ServerEvent> {
   let data: string[] = [];
   const end = (): ServerEvent[] => {
     const text = data.join('\n');
-    const ended = text ? [{ event, data: (parseJson(text) as object | undefined) ?? text }] : [];
+    const lastEvents = text ? [{ event, data: (parseJson(text) as object | undefined) ?? text }] : [];
     event = 'message';
     data = [];
-    return ended;
+    return lastEvents;
   };
   for await (const line of readLines(answer)) {
     const [, field, value = ''] = /^(event|data):\s*(.*)$/.exec(line) ?? [];

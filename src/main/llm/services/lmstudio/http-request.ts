@@ -30,8 +30,8 @@ export async function generateOverHttp(run: Run): Promise<void> {
     signal: opts.signal,
   });
   if (!answer.ok) {
-    const words = errorTextOf(await answer.text());
-    throw new ServiceError(words ?? `LM Studio returned HTTP ${answer.status} ${answer.statusText}`.trim());
+    const message = errorTextOf(await answer.text());
+    throw new ServiceError(message ?? `LM Studio returned HTTP ${answer.status} ${answer.statusText}`.trim());
   }
   const { stats = {} } = await (isStreaming ? readStream : readWholeAnswer)(answer, report);
   report.endTurn();

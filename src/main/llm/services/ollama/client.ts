@@ -43,9 +43,9 @@ export class OllamaProvider implements ModelClient {
     const request = await buildRequest(run, this.contexts);
     let calls = 0;
     for (let turn = 0; turn < MAX_TURNS; turn++) {
-      const asked = request(conversation);
-      const said = await readAnswer(run, await requestOllama(run.runtime, '/api/chat', asked));
-      this.contexts.record(run.runtime, asked.body.options.num_ctx);
+      const chatRequest = request(conversation);
+      const said = await readAnswer(run, await requestOllama(run.runtime, '/api/chat', chatRequest));
+      this.contexts.record(run.runtime, chatRequest.body.options.num_ctx);
       run.report.endTurn();
       if (!run.tools || said.tool_calls.length === 0) return;
       conversation.push({ role: 'assistant', ...said });
@@ -108,21 +108,21 @@ interface Reply {
 }
 
 async function readAnswer({ isStreaming, report }: Run, answer: Response): Promise<TurnResult> {
-  const said: TurnResult = { content: '', thinking: '', tool_calls: [] };
+  const turn: TurnResult = { content: '', thinking: '', tool_calls: [] };
   for await (const line of isStreaming ? readLines(answer) : [await answer.text()]) {
     if (!line.trim()) continue;
     const reply = readReply(line);
     const { content = '', thinking = '', tool_calls } = reply.message ?? {};
     report.reasoning(thinking);
     report.text(content);
-    said.content += content;
-    said.thinking += thinking;
-    if (Array.isArray(tool_calls)) said.tool_calls.push(...tool_calls.filter((call) => call?.function?.name));
+    turn.content += content;
+    turn.thinking += thinking;
+    if (Array.isArray(tool_calls)) turn.tool_calls.push(...tool_calls.filter((call) => call?.function?.name));
     if (!reply.done) continue;
     const { prompt_eval_count: promptTokens, eval_count: predictedTokens, done_reason: stopReason } = reply;
     report.usage({ promptTokens, predictedTokens, stopReason });
     if (stopReason === 'length') throw new IncompleteAnswerError(ANSWER_TRUNCATED);
-    return said;
+    return turn;
   }
   throw new ServiceError(CONNECTION_LOST);
 }

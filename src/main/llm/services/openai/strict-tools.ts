@@ -73,13 +73,13 @@ export function withoutForcedNulls(value: unknown, schema?: Schema): unknown {
   }
   if (typeof value !== 'object' || value === null) return value;
   const objects = variantsOf(schema).filter(({ properties }) => properties);
-  const given = Object.entries(value).flatMap(([name, part]) => {
+  const entries = Object.entries(value).flatMap(([name, part]) => {
     const owner = objects.find(({ properties }) => properties?.[name]);
     const property = owner?.properties?.[name];
     const isForced = part === null && property && !owner.required?.includes(name) && !allowsNull(property);
     return isForced ? [] : [[name, withoutForcedNulls(part, property)]];
   });
-  return Object.fromEntries(given);
+  return Object.fromEntries(entries);
 }
 
 const variantsOf = (schema: Schema): Schema[] => schema.anyOf?.flatMap(variantsOf) ?? [schema];
