@@ -25,7 +25,7 @@ export function manageLog(sqlite: Sqlite.Database, warn: (error: unknown) => voi
   const length = () => sizeOf(logOf(sqlite.name));
   if (length() > 0) beginLog(sqlite);
   else writeNumber(sqlite, sqlite.pragma('schema_version', { simple: true }) as number);
-  const look = () => {
+  const checkLength = () => {
     if (!sqlite.open) return clearInterval(timer);
     if (sqlite.inTransaction || length() <= MAX_LOG_BYTES) return;
     try {
@@ -34,7 +34,7 @@ export function manageLog(sqlite: Sqlite.Database, warn: (error: unknown) => voi
       warn(error);
     }
   };
-  const timer = setInterval(look, CHECK_INTERVAL_MS).unref();
+  const timer = setInterval(checkLength, CHECK_INTERVAL_MS).unref();
 }
 
 /** Gives a database a new number, so that its log is never applied to older copies of the file. */

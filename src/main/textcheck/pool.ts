@@ -158,12 +158,12 @@ export class TextCheckWorkerPool {
     clearTimeout(slot.idleTimer);
     if (slot.task) return;
     const { first, others } = this.options.idleTimes ?? IDLE_TIMEOUTS_MS;
-    const leave = () => {
+    const stopWorker = () => {
       stop(slot.worker);
       this.slots.delete(slot.index);
       this.emptySlots.add(slot.index);
     };
-    slot.idleTimer = setTimeout(leave, slot.index === 0 ? first : others).unref();
+    slot.idleTimer = setTimeout(stopWorker, slot.index === 0 ? first : others).unref();
   }
 
   /** The next task for a worker: urgent ones first, then the oldest. No task overtakes a reset of this worker. */

@@ -12,7 +12,7 @@ export function ChatChangeRefresher() {
   useEffect(() => {
     const { chat } = bridge;
     const endTitling = (id: string) => client.setQueryData(chatQueries.titling(id), false);
-    const ends = [
+    const unsubscribers = [
       chat.onConversationUpdated(({ conversation }) => {
         const { id } = conversation;
         if (conversation.userRenamed || conversation.title !== DEFAULT_CHAT_TITLE) endTitling(id);
@@ -36,7 +36,7 @@ export function ChatChangeRefresher() {
     readAgain(client, { queryKey: ['chat'] });
     readAgain(client, { queryKey: [CHATS_QUERY_KEY] });
     return () => {
-      for (const end of ends) end();
+      for (const unsubscribe of unsubscribers) unsubscribe();
     };
   }, [client]);
   return null;

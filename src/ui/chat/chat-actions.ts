@@ -54,8 +54,8 @@ export function useChatActions(show: (chat: Pick<Named, 'id' | 'novelId'>) => un
       await show(copy);
     },
 
-    /** Deletes the chat after a question. `leave` is called before, where the chat is shown beside others. */
-    async remove(chat: Named, leave?: () => void) {
+    /** Deletes the chat after a question. `closeChat` is called before, where the chat is shown beside others. */
+    async remove(chat: Named, closeChat?: () => void) {
       const { id: conversationId, novelId } = chat;
       const question = {
         text: translate('chat.list.deleteConfirm', { title: shownChatTitle(chat) }),
@@ -65,13 +65,13 @@ export function useChatActions(show: (chat: Pick<Named, 'id' | 'novelId'>) => un
       if (!(await ask(question))) return;
       // The chat's window may close with it. The draft is moved first, so that it is not deleted with the chat.
       moveDraftToNovel({ conversationId, novelId });
-      leave?.();
+      closeChat?.();
       const removed = await attempt(() =>
         changeChats(without(conversationId), () => bridge.chat.deleteConversation({ conversationId })),
       );
       // A question to the deleted chat may still wait in the queue of its model.
       if (removed) cancelActiveChatReplyJob(conversationId);
-      else if (!leave) adoptDraft({ conversationId, novelId });
+      else if (!closeChat) adoptDraft({ conversationId, novelId });
     },
   };
 }

@@ -100,7 +100,9 @@ export function showConversation(client: QueryClient, conversation: ChatConversa
   client.setQueryData(chatQueries.conversation(id), conversation);
   client.setQueryData<ChatConversation[]>(
     chatQueries.conversations(novelId),
-    (known) => known && sortChatConversations([...known.filter((other) => other.id !== id), conversation]),
+    (conversations) =>
+      conversations &&
+      sortChatConversations([...conversations.filter((other) => other.id !== id), conversation]),
   );
 }
 

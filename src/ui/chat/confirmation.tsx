@@ -12,28 +12,28 @@ interface Question {
   isDestructive?: boolean;
 }
 
-interface Asked extends Question {
+interface OpenQuestion extends Question {
   answer: (isYes: boolean) => void;
 }
 
 /** Asks the writer for a confirmation: `if (await ask({ text, yes }))`. The component must render `dialog`. */
 export function useConfirmation() {
-  const [asked, setAsked] = useState<Asked | null>(null);
+  const [openQuestion, setOpenQuestion] = useState<OpenQuestion | null>(null);
   const ask = useCallback(
     (question: Question) =>
       new Promise<boolean>((resolve) => {
         const answer = (isYes: boolean) => {
-          setAsked(null);
+          setOpenQuestion(null);
           resolve(isYes);
         };
-        setAsked({ ...question, answer });
+        setOpenQuestion({ ...question, answer });
       }),
     [],
   );
-  return { ask, dialog: asked && <ConfirmationDialog {...asked} /> };
+  return { ask, dialog: openQuestion && <ConfirmationDialog {...openQuestion} /> };
 }
 
-function ConfirmationDialog({ title, text, yes, no, isDestructive, answer }: Asked) {
+function ConfirmationDialog({ title, text, yes, no, isDestructive, answer }: OpenQuestion) {
   const translate = useTranslate();
   return (
     <Dialog open onClose={() => answer(false)} maxWidth="xs" aria-label={title ?? yes}>

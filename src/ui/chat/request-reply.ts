@@ -67,23 +67,23 @@ export function requestReply(job: AiJobStartOptions<ChatSendRequest>): Promise<R
   const chat = { conversationId };
   stopReply(conversationId);
   return new Promise((resolve) => {
-    let asked = job.payload;
-    const end = (how: ReplyEnd) => {
-      completeChatStream(chat, asked);
-      resolve(how);
+    let currentRequest = job.payload;
+    const end = (replyEnd: ReplyEnd) => {
+      completeChatStream(chat, currentRequest);
+      resolve(replyEnd);
     };
     const { jobId } = startChatReplyJob({
       ...job,
       callbacks: {
         onRequest: (request) => {
-          asked = request;
+          currentRequest = request;
           startChatStream(request, buildQuestion(request));
         },
         onData: (chunk) => appendChatStreamChunk({ ...chat, ...chunk }),
         onReasoning: (chunk) => appendChatStreamChunk({ ...chat, ...chunk }, 'reasoning'),
         async onTool({ messageId }) {
           const { data: toolInvocations } = await bridge.chat.listToolInvocations({ messageId });
-          if (getChatStreamState(conversationId).request === asked)
+          if (getChatStreamState(conversationId).request === currentRequest)
             beginChatStreamMessage({ ...chat, messageId }, { toolInvocations });
         },
         onUsage: ({ messageId, usage }) => beginChatStreamMessage({ ...chat, messageId }, { usage }),
@@ -93,7 +93,8 @@ export function requestReply(job: AiJobStartOptions<ChatSendRequest>): Promise<R
       },
     });
     // The job may start only after this page has closed. So the program stores the question now.
-    if (buildQuestion(asked) && isWaiting(jobId)) bridge.chat.keepQuestion(asked).catch(() => undefined);
+    if (buildQuestion(currentRequest) && isWaiting(jobId))
+      bridge.chat.keepQuestion(currentRequest).catch(() => undefined);
   });
 }
 

@@ -71,8 +71,8 @@ export function appendChatStreamChunk(
   { messageId, text, ...chat }: OfMessage & { text: string },
   field: 'streamingContent' | 'reasoning' = 'streamingContent',
 ): void {
-  const written = getChatStreamState(chat.conversationId)[field];
-  change(chat, { streamingMessageId: messageId, [field]: written + text }, notifyInNextFrame);
+  const textSoFar = getChatStreamState(chat.conversationId)[field];
+  change(chat, { streamingMessageId: messageId, [field]: textSoFar + text }, notifyInNextFrame);
 }
 
 /**

@@ -171,7 +171,7 @@ type WordCountProps = Pick<ReactNodeViewProps, 'editor' | 'getPos' | 'updateAttr
 function WordCountOption({ editor, getPos, updateAttributes }: WordCountProps) {
   const translate = useTranslate();
   const section = editor.state.doc.nodeAt(getPos() ?? 0);
-  const words = useMemo(() => countWords(docToPlainText(section?.toJSON()), 'en'), [section]);
+  const wordCount = useMemo(() => countWords(docToPlainText(section?.toJSON()), 'en'), [section]);
   const isCounted = !section?.attrs.excludeFromWordCount;
   return (
     <>
@@ -187,7 +187,10 @@ function WordCountOption({ editor, getPos, updateAttributes }: WordCountProps) {
         }
       />
       <Typography variant="caption" component="div" color="text.secondary">
-        {translate('fancyEditor.collapsibleBlock.wordsInSection', { count: words, smart_count: words })}
+        {translate('fancyEditor.collapsibleBlock.wordsInSection', {
+          count: wordCount,
+          smart_count: wordCount,
+        })}
       </Typography>
     </>
   );

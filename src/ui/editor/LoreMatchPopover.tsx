@@ -124,8 +124,8 @@ function referenceRect(
   const obstacleRect = visibleElementRect(findObstacle());
   if (!anchorRect) return rectAt(0, 0, 0, 0);
   if (!obstacleRect) return anchorRect;
-  const shown = visibleElementRect(findCard());
-  if (shown) size.current = { width: Math.max(1, shown.width), height: Math.max(1, shown.height) };
+  const cardRect = visibleElementRect(findCard());
+  if (cardRect) size.current = { width: Math.max(1, cardRect.width), height: Math.max(1, cardRect.height) };
   const { width, height } = size.current;
   const popupRect = rectAt(anchorRect.left, anchorRect.bottom, width, height);
   const viewport = { width: window.innerWidth, height: window.innerHeight };

@@ -37,7 +37,7 @@ export function SelectionBubbleMenu({
   useEditorRerender(editor);
   const translate = useTranslate();
   const { doc, selection } = editor.state;
-  const words = countWords(doc.textBetween(selection.from, selection.to, '\n'), 'en');
+  const wordCount = countWords(doc.textBetween(selection.from, selection.to, '\n'), 'en');
   const undoActions = useOptionalUndoActions();
   const stepThroughHistory = (step: 'undo' | 'redo') => {
     editor.view.focus();
@@ -55,7 +55,8 @@ export function SelectionBubbleMenu({
     >
       <Card>
         <Typography variant="caption" sx={{ minWidth: 60, px: 1 }}>
-          {words > 0 && translate('editor.bubbleMenu.wordCount', { count: words, smart_count: words })}
+          {wordCount > 0 &&
+            translate('editor.bubbleMenu.wordCount', { count: wordCount, smart_count: wordCount })}
         </Typography>
         <Typography
           variant="caption"
@@ -131,10 +132,10 @@ const Card = ({ children }: { children: ReactNode }) => (
 
 function touchesBeat({ state: { doc, selection } }: Editor): boolean {
   const { $from, $to, from, to } = selection;
-  let touches = false;
+  let includesBeat = false;
   doc.nodesBetween(from, to, (node) => {
-    touches ||= node.type.name === 'beat';
-    return !touches && !node.isTextblock;
+    includesBeat ||= node.type.name === 'beat';
+    return !includesBeat && !node.isTextblock;
   });
-  return touches || isWithin($from, 'beat') || isWithin($to, 'beat');
+  return includesBeat || isWithin($from, 'beat') || isWithin($to, 'beat');
 }

@@ -1,10 +1,10 @@
-/** Finds the first item for which `holds` is true, by binary search. It must be true for all later items as well. */
-export function binarySearch<Thing>(things: ArrayLike<Thing>, holds: (thing: Thing) => boolean): number {
+/** Finds the first item for which `isMatch` is true, by binary search. It must be true for all later items as well. */
+export function binarySearch<Item>(items: ArrayLike<Item>, isMatch: (item: Item) => boolean): number {
   let low = 0;
-  let high = things.length;
+  let high = items.length;
   while (low < high) {
     const middle = (low + high) >> 1;
-    if (holds(things[middle]!)) high = middle;
+    if (isMatch(items[middle]!)) high = middle;
     else low = middle + 1;
   }
   return low;

@@ -56,10 +56,10 @@ export function resolveBlockIdTypes(
 
 const isText = (id: unknown): id is string => typeof id === 'string' && id.trim() !== '';
 
-function freshId(generateID: () => string, taken: Set<string>): string {
+function freshId(generateID: () => string, usedIds: Set<string>): string {
   let id = generateID();
-  while (taken.has(id)) id = generateID();
-  taken.add(id);
+  while (usedIds.has(id)) id = generateID();
+  usedIds.add(id);
   return id;
 }
 
@@ -70,14 +70,14 @@ export function assignBlockIds({
   targetTypes,
   generateID,
 }: Assignment): Transaction | undefined {
-  const taken = new Set<string>();
+  const usedIds = new Set<string>();
   const transaction = state.tr;
   state.doc.descendants((node, position) => {
     if (node.isInline) return false;
     if (!targetTypes.includes(node.type.name)) return;
     const id = node.attrs[attributeName];
-    if (typeof id === 'string' && id !== '' && !taken.has(id)) taken.add(id);
-    else transaction.setNodeAttribute(position, attributeName, freshId(generateID, taken));
+    if (typeof id === 'string' && id !== '' && !usedIds.has(id)) usedIds.add(id);
+    else transaction.setNodeAttribute(position, attributeName, freshId(generateID, usedIds));
   });
   return transaction.docChanged ? transaction.setMeta(idTransaction, true) : undefined;
 }
@@ -90,13 +90,13 @@ export function assignIdsInChangedRanges({
   targetTypes,
   generateID,
 }: Omit<Assignment, 'state'> & { oldState: EditorState; newState: EditorState }): Transaction | undefined {
-  const taken = new Set<string>();
+  const usedIds = new Set<string>();
   const transaction = newState.tr;
   for (const { from, to } of mergeRanges(changedDocumentRanges(oldState.doc, newState.doc))) {
     newState.doc.nodesBetween(from, to, (node, position) => {
       if (node.isInline) return false;
       if (targetTypes.includes(node.type.name) && !isText(node.attrs[attributeName])) {
-        transaction.setNodeAttribute(position, attributeName, freshId(generateID, taken));
+        transaction.setNodeAttribute(position, attributeName, freshId(generateID, usedIds));
       }
     });
   }

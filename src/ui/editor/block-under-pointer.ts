@@ -15,20 +15,20 @@ interface Place {
 export function useBlockUnderPointer(editor: Editor, isHeld: boolean) {
   const [place, setPlace] = useState<Place | null>(null);
   const position = useRef(-1);
-  const shown = useRef<Element | null>(null);
+  const shownBlock = useRef<Element | null>(null);
 
   const hide = useCallback(() => {
-    if (!shown.current) return;
-    shown.current = null;
+    if (!shownBlock.current) return;
+    shownBlock.current = null;
     setPlace(null);
   }, []);
 
   const show = useCallback(
     (block: Element | null | undefined) => {
-      if (!block || block === shown.current || !editor.isEditable) return;
+      if (!block || block === shownBlock.current || !editor.isEditable) return;
       const surface = surfaceOf(editor).getBoundingClientRect();
       const { top, left } = block.getBoundingClientRect();
-      shown.current = block;
+      shownBlock.current = block;
       position.current = positionOf(editor, block);
       setPlace({ top: top - surface.top, left: left - surface.left });
     },
@@ -75,8 +75,8 @@ const surfaceOf = ({ view }: Editor): HTMLElement => view.dom.parentElement!.par
 /** The top-level block at a point. In the margins, it is the block at the same height. */
 function blockAt(dom: Element, x: number, y: number): Element | undefined {
   const { left, right } = (dom.firstElementChild ?? dom).getBoundingClientRect();
-  const hit = document.elementFromPoint(Math.min(Math.max(x, left + 1), right - 1), y);
-  let block = hit;
+  const element = document.elementFromPoint(Math.min(Math.max(x, left + 1), right - 1), y);
+  let block = element;
   while (block && block.parentElement !== dom) block = block.parentElement;
   return block ?? undefined;
 }

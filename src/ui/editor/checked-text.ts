@@ -24,13 +24,13 @@ export function readFormattedText(doc: Node): CheckedText {
   // A flag, because `text.endsWith` would copy the whole text for every block.
   let endsInBreak = false;
   const pieces: Piece[] = [];
-  const add = (words: string) => {
-    text += words;
-    endsInBreak = words.endsWith('\n');
+  const add = (part: string) => {
+    text += part;
+    endsInBreak = part.endsWith('\n');
   };
-  const take = (words: string, position: number) => {
-    pieces.push({ at: text.length, end: text.length + words.length, position });
-    add(words);
+  const take = (part: string, position: number) => {
+    pieces.push({ at: text.length, end: text.length + part.length, position });
+    add(part);
   };
   const read = (parent: Node, start: number) =>
     parent.forEach((node, offset) => {

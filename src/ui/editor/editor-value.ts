@@ -137,8 +137,8 @@ export function documentJson(node: Node): EditorDocument {
 }
 
 function nodeJson(node: Node): DocumentNode {
-  const known = documents.get(node);
-  if (known) return known;
+  const cached = documents.get(node);
+  if (cached) return cached;
   const json: DocumentNode = node.isTextblock || node.isLeaf ? node.toJSON() : blockJson(node);
   documents.set(node, json);
   return json;

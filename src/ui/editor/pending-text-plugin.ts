@@ -87,19 +87,19 @@ function mapPlace(waiting: AwaitedText, { mapping }: Transaction): AwaitedText |
   return isPassage && place.from >= place.to ? [] : { ...waiting, place };
 }
 
-const flags = (callId: string, look: object) => ({
+const flags = (callId: string, attributes: object) => ({
   'data-ai-call': callId,
   'data-is-pending': 'true',
-  ...look,
+  ...attributes,
 });
 
 function decorationFor({ callId, place: { from, to }, label }: AwaitedText, doc: Node): Decoration {
   if (label === undefined) return Decoration.inline(from, to, flags(callId, { 'data-is-queued': 'true' }));
-  const look = flags(callId, { 'data-is-processing': 'true', 'data-processing-label': label });
+  const attributes = flags(callId, { 'data-is-processing': 'true', 'data-processing-label': label });
   const isWithinText = doc.resolve(from).parent.isTextblock;
   const toDom = () => {
     const span = document.createElement('span');
-    for (const [name, value] of Object.entries(look)) span.setAttribute(name, value);
+    for (const [name, value] of Object.entries(attributes)) span.setAttribute(name, value);
     if (isWithinText) return span;
     const line = document.createElement('p');
     line.append(span);
@@ -128,10 +128,9 @@ function markTypedText(transactions: readonly Transaction[], state: EditorState)
 function markAround(doc: Node, { from, to }: DocumentRange, callId: string): Mark | undefined {
   const pieces = piecesOf(doc, callId);
   const before = pieces.findLast((piece) => piece.to <= from);
-  const behind = pieces.find((piece) => piece.from >= to);
-  const isBetween =
-    before && behind && !doc.textBetween(before.to, from) && !doc.textBetween(to, behind.from);
-  return isBetween ? doc.nodeAt(behind.from)!.marks.find(isOfModel) : undefined;
+  const next = pieces.find((piece) => piece.from >= to);
+  const isBetween = before && next && !doc.textBetween(before.to, from) && !doc.textBetween(to, next.from);
+  return isBetween ? doc.nodeAt(next.from)!.marks.find(isOfModel) : undefined;
 }
 
 /**
@@ -161,10 +160,10 @@ function withMarksOf(doc: Node, texts: readonly PendingText[]): Node {
 /** Removes the marks of texts that are no longer pending. */
 function removeStrayMarks(tr: Transform, texts: readonly PendingText[]) {
   tr.doc.descendants((node, position) => {
-    const stray = node.marks.find(
+    const strayMark = node.marks.find(
       (mark) => isOfModel(mark) && !texts.some(({ callId }) => callId === mark.attrs.callId),
     );
-    if (stray) tr.removeMark(position, position + node.nodeSize, stray);
+    if (strayMark) tr.removeMark(position, position + node.nodeSize, strayMark);
   });
 }
 
@@ -174,9 +173,9 @@ const unmarked = new WeakMap<Node, Node>();
 function withoutMarks(node: Node): Node {
   if (node.isInline) return node.mark(withoutModelMarks(node.marks));
   if (!holdsModelText(node)) return node;
-  const own = unmarked.get(node) ?? node.copy(Fragment.from(node.content.content.map(withoutMarks)));
-  unmarked.set(node, own);
-  return own;
+  const copy = unmarked.get(node) ?? node.copy(Fragment.from(node.content.content.map(withoutMarks)));
+  unmarked.set(node, copy);
+  return copy;
 }
 
 /** Removes the marks from copied text: a copy belongs to the writer. */
@@ -206,11 +205,11 @@ export function showText({ view }: Editor, callId: string, blocks: DocumentNode[
   const { state } = view;
   const { waiting, texts } = pendingIn(state);
   const { tr } = state;
-  const known = texts.find((text) => text.callId === callId);
+  const existing = texts.find((text) => text.callId === callId);
   const place = waiting.find((each) => each.callId === callId)?.place;
-  if (known ? !piecesOf(state.doc, callId).length : !place) return false;
+  if (existing ? !piecesOf(state.doc, callId).length : !place) return false;
   const written = readWritten(state.schema, callId, blocks);
-  const text = known ? continueText(tr, known, written) : beginText(tr, place!, { callId, written });
+  const text = existing ? continueText(tr, existing, written) : beginText(tr, place!, { callId, written });
   const others = withoutCall(pendingIn(state), callId);
   const pending = { ...others, texts: [...others.texts, text] };
   view.dispatch(asModelChange(tr, pending).setMeta('preventUpdate', !isSaved));
@@ -287,8 +286,8 @@ export function acceptText(editor: Editor, callId: string, { isOwnStep = false, 
     parts: isPart ? [...parts, ...texts.filter((text) => text.callId === callId)] : [],
   };
   removeStrayMarks(tr, [...pending.texts, ...pending.parts]);
-  const taken = state.schema.marks.aiInteraction!.create({ callId });
-  if (isPart) for (const { from, to } of piecesOf(state.doc, callId)) tr.addMark(from, to, taken);
+  const mark = state.schema.marks.aiInteraction!.create({ callId });
+  if (isPart) for (const { from, to } of piecesOf(state.doc, callId)) tr.addMark(from, to, mark);
   if (!isOwnStep) {
     view.dispatch(tr.setMeta(pendingTexts, pending).setMeta('addToHistory', false));
     return before;
@@ -328,9 +327,9 @@ const documents = new WeakMap<Node, Node>();
 export function writersDocument(state: EditorState): Node {
   const { texts, parts } = pendingIn(state);
   if (!texts.length && !parts.length) return state.doc;
-  const known = documents.get(state.doc) ?? withoutMarks(withoutPending(state.doc, texts));
-  documents.set(state.doc, known);
-  return known;
+  const cached = documents.get(state.doc) ?? withoutMarks(withoutPending(state.doc, texts));
+  documents.set(state.doc, cached);
+  return cached;
 }
 
 /**

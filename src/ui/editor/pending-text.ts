@@ -44,12 +44,12 @@ const isOf = (callId: string) => (node: Node) =>
 const modelTextCache = new WeakMap<Node, boolean>();
 
 export function holdsModelText(block: Node): boolean {
-  const known = modelTextCache.get(block);
-  if (known !== undefined) return known;
+  const cached = modelTextCache.get(block);
+  if (cached !== undefined) return cached;
   const mark = block.type.schema.marks.aiInteraction;
-  const holds = Boolean(mark && block.rangeHasMark(0, block.content.size, mark));
-  modelTextCache.set(block, holds);
-  return holds;
+  const isPending = Boolean(mark && block.rangeHasMark(0, block.content.size, mark));
+  modelTextCache.set(block, isPending);
+  return isPending;
 }
 
 /** The ranges that the text of a call covers now. */
@@ -71,8 +71,8 @@ export const isRewriting = ({ original: { content } }: PendingText): boolean =>
 
 /** Whether the writer has changed the text. */
 export function isChanged(doc: Node, { callId, written }: PendingText): boolean {
-  const [present, asWritten] = [doc, written].map((holder) =>
-    piecesOf(holder, callId).map(({ from, to }) => holder.slice(from, to).content),
+  const [present, asWritten] = [doc, written].map((node) =>
+    piecesOf(node, callId).map(({ from, to }) => node.slice(from, to).content),
   );
   return (
     present!.length !== asWritten!.length || present!.some((piece, index) => !piece.eq(asWritten![index]!))

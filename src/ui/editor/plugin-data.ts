@@ -29,8 +29,8 @@ export function usePluginData<Item extends object>(
 const keys = new WeakMap<object, string>();
 
 function keyOf<Item extends object>(list: readonly Item[], fields: readonly (keyof Item)[]): string {
-  const known = keys.get(list);
-  if (known) return known;
+  const cached = keys.get(list);
+  if (cached) return cached;
   const key = JSON.stringify(list.map((item) => fields.map((field) => item[field] ?? null)));
   keys.set(list, key);
   return key;

@@ -32,8 +32,8 @@ function wrap({ state, view }: Editor, section: NodeType) {
   // The section is drawn in a microtask, which comes before any key.
   queueMicrotask(() => {
     flushSync(() => {});
-    const drawn = view.nodeDOM(range.start);
-    const name = drawn instanceof HTMLElement ? drawn.querySelector('input') : null;
+    const element = view.nodeDOM(range.start);
+    const name = element instanceof HTMLElement ? element.querySelector('input') : null;
     name?.focus();
     name?.select();
   });

@@ -74,12 +74,12 @@ export function offeredCommands(
   query: string,
   translate: (key: string) => string,
 ): SlashCommandGroup[] {
-  const sought = plain(query);
+  const plainQuery = plain(query);
   const isOffered = ({ name, label, aliases, shouldBeHidden }: SlashCommandItem) =>
-    (plain(translate(label)).includes(sought) ||
+    (plain(translate(label)).includes(plainQuery) ||
       // The English names and the aliases work in every language.
-      plain(name).startsWith(sought) ||
-      aliases?.some((alias) => plain(alias) === sought)) &&
+      plain(name).startsWith(plainQuery) ||
+      aliases?.some((alias) => plain(alias) === plainQuery)) &&
     !shouldBeHidden?.(editor);
   return slashCommandGroups
     .map((group) => ({ ...group, commands: group.commands.filter(isOffered) }))

@@ -54,9 +54,9 @@ function findMisspelt(doc: Node, words: MisspeltWords, range: DocumentRange): Sp
       const start = position + 1 + index;
       const end = start + word.length;
       if (end < range.from || start > range.to || word.length < 2) continue;
-      const known = word.toLowerCase();
+      const key = word.toLowerCase();
       // `hasOwn`, because "constructor" is a member of every object.
-      const entry = Object.hasOwn(words, known) ? words[known] : undefined;
+      const entry = Object.hasOwn(words, key) ? words[key] : undefined;
       if (entry && !entry.suggestions.includes(word)) found.push({ from: start, to: end, word, entry });
     }
     return false;

@@ -231,8 +231,8 @@ export function useTextSync({
       const before = previousText.current;
       const now = ownText(editor);
       previousText.current = now;
-      const taken = takeStep();
-      const step = before && now?.eq(before) ? stepInPending(text, now) : taken;
+      const editorStep = takeStep();
+      const step = before && now?.eq(before) ? stepInPending(text, now) : editorStep;
       if (!step && before && now && before.content.size - now.content.size > LARGE_CUT) beforeCut(autosaver);
       autosaver.change(text, step);
       return step;

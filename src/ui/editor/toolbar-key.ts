@@ -7,8 +7,8 @@ export const isToolbarKey = ({ key, altKey }: Pick<KeyboardEvent, 'key' | 'altKe
   key === 'F10' && altKey;
 
 /** Focuses the first button of the toolbar within an element. */
-export const enterToolbar = (within: HTMLElement | null) =>
-  within?.querySelector<HTMLElement>('[role=toolbar] button:not(:disabled)')?.focus();
+export const enterToolbar = (container: HTMLElement | null) =>
+  container?.querySelector<HTMLElement>('[role=toolbar] button:not(:disabled)')?.focus();
 
 /** Leads to a toolbar that floats over the text of an editor. */
 export const useToolbarKey = (editor: Editor, toolbar: RefObject<HTMLElement | null>) =>

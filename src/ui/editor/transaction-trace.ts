@@ -27,8 +27,8 @@ function readStorage(): string | null {
  * The cached switch, since it is read for every transaction. It is cleared when the switch changes, here or in another
  * window.
  */
-let known: TraceState | undefined;
-const readTraceState = (): TraceState => (known ??= readSwitches());
+let cachedState: TraceState | undefined;
+const readTraceState = (): TraceState => (cachedState ??= readSwitches());
 
 function readSwitches(): TraceState {
   const { search } = window.location;
@@ -47,7 +47,7 @@ function store(value: '0' | '1' | null) {
   } catch {
     // Without storage the switch in the address still works.
   }
-  known = undefined;
+  cachedState = undefined;
 }
 
 const consoleSwitch = {
@@ -85,7 +85,7 @@ export const TransactionTrace = Extension.create({
     if (globalThis.tamberlynEditorTrace) return;
     globalThis.tamberlynEditorTrace = consoleSwitch;
     window.addEventListener('storage', () => {
-      known = undefined;
+      cachedState = undefined;
     });
   },
 

@@ -105,9 +105,9 @@ export function useHistorySteps(editor: Editor | null): () => 'undo' | 'redo' | 
     if (transaction.docChanged) step.current = historyStep(transaction);
   });
   return () => {
-    const taken = step.current;
+    const takenStep = step.current;
     step.current = undefined;
-    return taken;
+    return takenStep;
   };
 }
 

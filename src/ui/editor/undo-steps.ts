@@ -28,10 +28,10 @@ export const UndoSteps = pluginExtension<Typing>('undoSteps', () => ({
       const { docChanged, selectionSet, doc, before, time } = change;
       if (!docChanged) return selectionSet ? { ...last, length: 0 } : last;
       if (change.getMeta('addToHistory') === false) return last;
-      const grown = doc.content.size - before.content.size;
+      const growth = doc.content.size - before.content.size;
       return {
-        isDeleting: grown < 0,
-        length: time - last.time < PAUSE_MS ? last.length + grown : grown,
+        isDeleting: growth < 0,
+        length: time - last.time < PAUSE_MS ? last.length + growth : growth,
         time,
       };
     },

@@ -107,13 +107,13 @@ function watchViewport(view: EditorView): PluginView {
 function refresh({ view }: WatchedEditor) {
   if (!view.dom.offsetHeight) return;
   const needed = blocksWithin(view, window.innerHeight / 4);
-  const near = blocksWithin(view, window.innerHeight);
+  const nearRange = blocksWithin(view, window.innerHeight);
   const { from, to } = viewportTextRange(view.state);
   // A book that was pasted into the range has made it far too long.
-  const isFarTooMuch = to - from > 4 * (near.to - near.from);
+  const isFarTooMuch = to - from > 4 * (nearRange.to - nearRange.from);
   if (needed.from >= from && needed.to <= to && !isFarTooMuch) return;
   readCaret(view);
-  view.dispatch(markPassiveUiSync(view.state.tr.setMeta(viewportTextKey, near)));
+  view.dispatch(markPassiveUiSync(view.state.tr.setMeta(viewportTextKey, nearRange)));
 }
 
 function blocksWithin({ dom, state: { doc } }: EditorView, margin: number): DocumentRange {

@@ -67,8 +67,8 @@ function Detail({ field, content }: { field: LoreField; content: DetailContent }
 }
 
 function TextSection({ title, text }: { title: string; text: string | null | undefined }) {
-  const words = richTextToPlainText(text).trim();
-  return words && <Section title={title}>{words}</Section>;
+  const plainText = richTextToPlainText(text).trim();
+  return plainText && <Section title={title}>{plainText}</Section>;
 }
 
 const Section = ({ title, children }: { title: string; children: ReactNode }) => (

@@ -64,8 +64,8 @@ export function findFreeFloaterSpot(floaters: readonly Position[], bounds: Float
   const start = { x: clamp(maxX - SPAWN_INSET, minX, maxX), y: clamp(SPAWN_INSET, minY, maxY) };
   for (let left = 0; left <= maxX + SPACING; left += SPACING) {
     for (let down = 0; down <= maxY + SPACING; down += SPACING) {
-      const spot = clampToBounds({ x: start.x - left, y: start.y + down }, bounds);
-      if (!floaters.some((floater) => bubblesOverlap(floater, spot))) return spot;
+      const position = clampToBounds({ x: start.x - left, y: start.y + down }, bounds);
+      if (!floaters.some((floater) => bubblesOverlap(floater, position))) return position;
     }
   }
   return start;
@@ -87,13 +87,14 @@ export function separateFloaters<Floater extends Position & { id: string }>(
     const distance = Math.hypot(other.x - one.x, other.y - one.y);
     if (distance >= SPACING) return false;
     // Two bubbles at the same position are pushed apart diagonally, each pair in its own direction.
-    const way =
+    const direction =
       distance < 0.001 ? { x: j - i, y: i % 2 ? -1 : 1 } : { x: other.x - one.x, y: other.y - one.y };
     const push =
-      (SPACING - (distance < 0.001 ? Math.hypot(way.x, way.y) : distance) + 0.5) / Math.hypot(way.x, way.y);
+      (SPACING - (distance < 0.001 ? Math.hypot(direction.x, direction.y) : distance) + 0.5) /
+      Math.hypot(direction.x, direction.y);
     const [back, forth] = sharePush(lockedIds.includes(one.id), lockedIds.includes(other.id));
-    if (back) move(i, -way.x * push * back, -way.y * push * back);
-    if (forth) move(j, way.x * push * forth, way.y * push * forth);
+    if (back) move(i, -direction.x * push * back, -direction.y * push * back);
+    if (forth) move(j, direction.x * push * forth, direction.y * push * forth);
     return back + forth > 0;
   });
   return placed;

@@ -238,10 +238,10 @@ export class FloaterOverlay {
 
   private reportHitTargets() {
     const { enabled, suspended, safeTop, floaters } = this.view;
-    const shown = enabled && !suspended ? floaters : [];
+    const shownFloaters = enabled && !suspended ? floaters : [];
     bridge.floaterOverlay.updateHitTargets({
       safeTop,
-      floaters: shown.map((floater) => toHitTarget(floater, layoutFloater(floater, this.area))),
+      floaters: shownFloaters.map((floater) => toHitTarget(floater, layoutFloater(floater, this.area))),
     });
   }
 
@@ -301,8 +301,8 @@ export class FloaterOverlay {
         floaters.map((floater) => (floater.sourceId === sourceId ? { ...floater, ...named } : floater)),
       );
     else {
-      const spot = findFreeFloaterSpot(floaters, this.area.bounds);
-      this.moveApart([...floaters, { ...createFloater({ sourceId, ...spot }), ...named }]);
+      const position = findFreeFloaterSpot(floaters, this.area.bounds);
+      this.moveApart([...floaters, { ...createFloater({ sourceId, ...position }), ...named }]);
     }
     if (sourceId) await this.reloadEntries([sourceId], { removesMissing: false });
   }
@@ -323,9 +323,11 @@ export class FloaterOverlay {
   }
 
   private async reloadEntries(ids: readonly string[], { removesMissing }: { removesMissing: boolean }) {
-    const shown = ids.filter((id) => this.view.floaters.some(({ sourceId }) => sourceId === id));
-    const read = new Map(await Promise.all(shown.map(async (id) => [id, await fetchLoreEntry(id)] as const)));
-    if (!shown.length) return;
+    const shownIds = ids.filter((id) => this.view.floaters.some(({ sourceId }) => sourceId === id));
+    const read = new Map(
+      await Promise.all(shownIds.map(async (id) => [id, await fetchLoreEntry(id)] as const)),
+    );
+    if (!shownIds.length) return;
     const refreshed = this.view.floaters.flatMap((floater) => {
       const entry = read.get(floater.sourceId ?? '');
       if (entry) return hydrateFloater(entry, floater) ?? floater;

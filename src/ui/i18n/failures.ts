@@ -14,8 +14,8 @@ const sentences = Object.entries(enMessages.app.failures as Words).map(([name, s
 
 /** Matches a sentence with any names in its placeholders, and with more text after it. */
 function formOf(sentence: string): RegExp {
-  const words = sentence.replace(/[.*+?^$()|[\]\\]/g, '\\$&');
-  return new RegExp(`^${words.replace(/{{(\w+)}}/g, '(?<$1>.+?)')}(?:\\s+(?<rest>.+))?$`, 's');
+  const escaped = sentence.replace(/[.*+?^$()|[\]\\]/g, '\\$&');
+  return new RegExp(`^${escaped.replace(/{{(\w+)}}/g, '(?<$1>.+?)')}(?:\\s+(?<rest>.+))?$`, 's');
 }
 
 /**

@@ -17,8 +17,10 @@ const families = import.meta.glob<Texts>('./locales/*/*.json', { eager: true, im
 
 function textsOf(language: Language): Texts {
   const folder = `./locales/${language}/`;
-  const own = Object.entries(families).filter(([file]) => file.startsWith(folder));
-  return Object.fromEntries(own.map(([file, texts]) => [file.slice(folder.length, -'.json'.length), texts]));
+  const ownFiles = Object.entries(families).filter(([file]) => file.startsWith(folder));
+  return Object.fromEntries(
+    ownFiles.map(([file, texts]) => [file.slice(folder.length, -'.json'.length), texts]),
+  );
 }
 
 export const enMessages = { app: textsOf('en') };
@@ -57,18 +59,18 @@ export function createTexts(language: string): I18nProvider {
     return String(i18next.t(key, { defaultValue, count, smart_count: count, ...values }));
   };
   /** A cache, because a screen asks for the same texts hundreds of times. */
-  const words = new Map<string, string>();
+  const cache = new Map<string, string>();
   return {
     translate: (key, options) => {
       // Texts with values in them are seldom the same again.
       if (options && Object.keys(options).join() !== 'context') return lookUp(key, options);
       const name = `${key} ${options?.context}`;
-      const known = words.get(name) ?? lookUp(key, options);
-      words.set(name, known);
-      return known;
+      const text = cache.get(name) ?? lookUp(key, options);
+      cache.set(name, text);
+      return text;
     },
     changeLocale: async (locale) => {
-      words.clear();
+      cache.clear();
       await i18next.changeLanguage(locale);
     },
     getLocale: () => i18next.language,

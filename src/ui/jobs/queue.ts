@@ -18,7 +18,7 @@ import {
  * The queue of this page's AI requests. Each connection has a lane that runs one job at a time. Lanes run in parallel.
  */
 const jobs = new Map<string, AiJob>();
-const shown = new Store<{ jobs: AiJobView[] }>({ jobs: [] });
+const shownJobs = new Store<{ jobs: AiJobView[] }>({ jobs: [] });
 
 /** The lane for jobs whose connection is not known yet. */
 export const DEFAULT_AI_JOB_LANE = '__default__';
@@ -157,8 +157,8 @@ function compareJobs(one: AiJobView, other: AiJobView): number {
 }
 
 function notifyListeners() {
-  shown.set({ jobs: [...jobs.values()].map(toAiJobView).sort(compareJobs) });
+  shownJobs.set({ jobs: [...jobs.values()].map(toAiJobView).sort(compareJobs) });
 }
 
-export const listAiJobs = shown.read;
-export const useAiJobs = () => useStore(shown);
+export const listAiJobs = shownJobs.read;
+export const useAiJobs = () => useStore(shownJobs);

@@ -185,20 +185,20 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
   const { conversationId } = payload;
   const { callbacks, detach } = detachable(options.callbacks);
   const start = (request: ChatSendRequest): string => {
-    let ended: AnswerPieces['complete'];
+    let result: AnswerPieces['complete'];
     callbacks.onRequest?.(request);
     return enqueueAiJob({
       ...labelsOf(options),
       type: 'chat_reply_generation',
       async run(context) {
-        ended = await runStream(
+        result = await runStream(
           context,
           callbacks,
           (streamCallbacks: PageCallbacks<AnswerPieces>) => bridge.chat.sendMessage(request, streamCallbacks),
           () => bridge.chat.abort({ conversationId }),
         );
       },
-      onEnd: toEndHandler({ ...callbacks, onComplete: () => callbacks.onComplete(ended) }),
+      onEnd: toEndHandler({ ...callbacks, onComplete: () => callbacks.onComplete(result) }),
       async retry() {
         const again = await buildRetryRequest(payload);
         return again && start(again);

@@ -23,7 +23,7 @@ export function LoreCustomDetails() {
   const [managed, setManaged] = useState<string | null>(null);
   const contents = detailsOf(entry);
   const { compare } = new Intl.Collator(locale);
-  const shown = details
+  const shownDetails = details
     .filter(({ id }) => contents.has(id))
     .sort((one, other) => compare(one.name, other.name));
   const change = (change: Parameters<typeof save>[0]) =>
@@ -35,8 +35,8 @@ export function LoreCustomDetails() {
       loreField: details.find(({ id }) => id === loreFieldId)!,
       content,
     }));
-    const { loreEntriesToLoreFields: known = [] } = entry;
-    const show = withFields<LoreEntry>(entry.id, { loreEntriesToLoreFields: [...known, ...added] });
+    const { loreEntriesToLoreFields: values = [] } = entry;
+    const show = withFields<LoreEntry>(entry.id, { loreEntriesToLoreFields: [...values, ...added] });
     const send = () => changeEntries(show, () => change({ changedFields }));
     // A single empty detail gets the focus, because the writer will fill it in next.
     if (added.length === 1 && !added[0]!.content) drawAndFocus(fieldOf(added[0]!.loreFieldId), send);
@@ -44,7 +44,7 @@ export function LoreCustomDetails() {
   };
   return (
     <>
-      {shown.map((detail) => (
+      {shownDetails.map((detail) => (
         <div key={`${detail.id} ${detail.type}`} data-lore-detail={detail.id}>
           <CustomDetailRow
             detail={detail}

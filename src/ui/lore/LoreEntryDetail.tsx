@@ -76,8 +76,8 @@ const EntryFields = memo(function EntryFields({ id, onClose }: { id: string; onC
 function TypeField() {
   const { entry } = useOpenEntry();
   const type = useEntryField('type');
-  const choose = (chosen: LoreEntryType) => {
-    type.change(chosen);
+  const choose = (newType: LoreEntryType) => {
+    type.change(newType);
     // An unnamed entry needs its name next.
     const name = document.querySelector<HTMLInputElement>(nameFieldOf(entry.id));
     if (!name?.value) name?.focus();
@@ -121,14 +121,14 @@ const tabs: { label: string; content: ComponentType }[] = [
 
 function EntryTabs({ menu }: { menu: React.ReactNode }) {
   const translate = useTranslate();
-  const [chosen, setChosen] = useState(0);
-  const Content = tabs[chosen]!.content;
+  const [tabIndex, setTabIndex] = useState(0);
+  const Content = tabs[tabIndex]!.content;
   return (
     <>
       <Box
         sx={{ display: 'flex', alignItems: 'center', px: 2, pt: 1, borderBottom: 1, borderColor: 'divider' }}
       >
-        <Tabs value={chosen} onChange={(_, next) => setChosen(next)} sx={{ border: 0, flexGrow: 1 }}>
+        <Tabs value={tabIndex} onChange={(_, next) => setTabIndex(next)} sx={{ border: 0, flexGrow: 1 }}>
           {tabs.map(({ label }, index) => (
             <Tab
               key={label}
@@ -143,8 +143,8 @@ function EntryTabs({ menu }: { menu: React.ReactNode }) {
       </Box>
       <Box
         role="tabpanel"
-        id={`lore-entry-tabpanel-${chosen}`}
-        aria-labelledby={`lore-entry-tab-${chosen}`}
+        id={`lore-entry-tabpanel-${tabIndex}`}
+        aria-labelledby={`lore-entry-tab-${tabIndex}`}
         sx={{ p: 2 }}
       >
         <Content />

@@ -42,18 +42,18 @@ export function LoreEntryGroupedList({ entries, activeEntryId, onSelectEntry }: 
   const ids = useMemo(() => grouped.flatMap(({ members }) => members.map(({ id }) => id)), [grouped]);
   const { list, stopOf } = useArrowKeyList(ids, activeEntryId);
   // The cards in view are drawn at once. The others follow when the page has appeared, also if it was prerendered.
-  const [drawn, setDrawn] = useState(() => Math.ceil(window.innerHeight / LEAST_CARD_HEIGHT));
+  const [drawnCount, setDrawnCount] = useState(() => Math.ceil(window.innerHeight / LEAST_CARD_HEIGHT));
   useEffect(() => {
-    if (drawn >= ids.length) return;
-    const drawMore = () => setDrawn(drawn + CARDS_PER_STEP);
+    if (drawnCount >= ids.length) return;
+    const drawMore = () => setDrawnCount(drawnCount + CARDS_PER_STEP);
     const next = requestIdleCallback(drawMore, { timeout: LONGEST_WAIT });
     return () => cancelIdleCallback(next);
-  }, [drawn, ids.length]);
-  const isDrawn = useMemo(() => new Set(ids.slice(0, drawn)), [ids, drawn]);
+  }, [drawnCount, ids.length]);
+  const isDrawn = useMemo(() => new Set(ids.slice(0, drawnCount)), [ids, drawnCount]);
   const select = useEventCallback(onSelectEntry);
   const pin = useEventCallback(onPinEntry);
   return (
-    <Box {...list} data-hidden={hidden.join(' ')} sx={look}>
+    <Box {...list} data-hidden={hidden.join(' ')} sx={style}>
       {grouped.map(({ group, members }) => (
         <section key={group} aria-label={translate(`lore.sidebar.groups.${group}`)}>
           <h2>
@@ -98,7 +98,7 @@ const stripesOf = (theme: Theme): Record<string, { borderLeftColor: string }> =>
   );
 
 /** The styles for all cards. One sheet is faster than styles on each of hundreds of cards. */
-const look: SxProps<Theme> = (theme) => ({
+const style: SxProps<Theme> = (theme) => ({
   h2: {
     display: 'flex',
     alignItems: 'baseline',

@@ -33,16 +33,21 @@ export function LoreMentionsTab() {
     queryFn: async () => (await bridge.loreMatches.getPassages(entry.id)).data,
     enabled: !isDraft,
   });
-  const [chosen, setChosen] = useState(0);
+  const [sourceIndex, setSourceIndex] = useState(0);
   if (error) return <Alert severity="error">{text('loadError', { message: messageOf(error) })}</Alert>;
   if (!data && !isDraft) return <LoadingIndicator />;
   const passagesIn = (type: LoreMatchSourceType) =>
     data?.filter(({ sourceType }) => sourceType === type) ?? [];
-  const source = sources[chosen]!;
+  const source = sources[sourceIndex]!;
   const passages = passagesIn(source.type);
   return (
     <>
-      <Tabs value={chosen} onChange={(_, next) => setChosen(next)} variant="scrollable" sx={{ mb: 2 }}>
+      <Tabs
+        value={sourceIndex}
+        onChange={(_, next) => setSourceIndex(next)}
+        variant="scrollable"
+        sx={{ mb: 2 }}
+      >
         {sources.map(({ type, label }, index) => (
           <Tab
             key={type}
@@ -53,7 +58,11 @@ export function LoreMentionsTab() {
           />
         ))}
       </Tabs>
-      <Box role="tabpanel" id={`mentions-tabpanel-${chosen}`} aria-labelledby={`mentions-tab-${chosen}`}>
+      <Box
+        role="tabpanel"
+        id={`mentions-tabpanel-${sourceIndex}`}
+        aria-labelledby={`mentions-tab-${sourceIndex}`}
+      >
         {passages.length ? (
           <Passages key={source.type} passages={passages} />
         ) : (

@@ -12,7 +12,7 @@ export function LorePage() {
   const translate = useTranslate();
   const [entryId, setEntryId] = useState<string | null>(null);
   const list = useRef<HTMLDivElement>(null);
-  const leave = () => {
+  const close = () => {
     setEntryId(null);
     focusList(list.current);
   };
@@ -33,7 +33,7 @@ export function LorePage() {
           <LoreSidebarList activeEntryId={entryId} onSelectEntry={setEntryId} />
         </Box>
         <Box sx={{ ...scrolled, flex: '2 1 67%', minWidth: 0 }}>
-          {entryId ? <LoreEntryDetail activeEntryId={entryId} onClose={leave} /> : <NothingChosen />}
+          {entryId ? <LoreEntryDetail activeEntryId={entryId} onClose={close} /> : <NothingChosen />}
         </Box>
       </Box>
     </Box>

@@ -25,17 +25,18 @@ export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarLis
   const [search, setSearch] = useState('');
   const { isLoading } = useLoreOfNovel(novelId);
   const entries = useLoreByName(novelId);
-  const sought = useDeferredValue(search);
+  const deferredSearch = useDeferredValue(search);
   const found = useMemo(
-    () => entries?.filter(({ name, aliases, tags }) => isSearchMatch(sought, name, ...aliases, ...tags)),
-    [entries, sought],
+    () =>
+      entries?.filter(({ name, aliases, tags }) => isSearchMatch(deferredSearch, name, ...aliases, ...tags)),
+    [entries, deferredSearch],
   );
   return (
     <>
       <CodexBar search={search} onSearch={setSearch} onCreate={useEventCallback(onSelectEntry)} />
       {isLoading && <LoadingIndicator />}
       {!isLoading && !entries?.length && <EmptyState />}
-      {Boolean(entries?.length) && <NothingFound search={sought} found={found} />}
+      {Boolean(entries?.length) && <NothingFound search={deferredSearch} found={found} />}
       {found && (
         <LoreEntryGroupedList entries={found} activeEntryId={activeEntryId} onSelectEntry={onSelectEntry} />
       )}

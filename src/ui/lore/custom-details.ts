@@ -23,9 +23,9 @@ export const detailsOf = ({ loreEntriesToLoreFields = [] }: LoreEntry): Map<stri
 
 /** The details that an entry of this type can have and does not have yet. */
 export function missingDetails(details: readonly LoreField[], entry: LoreEntry): LoreField[] {
-  const known = detailsOf(entry);
+  const filledIds = detailsOf(entry);
   return details.filter(
-    ({ id, collects }) => !known.has(id) && (!collects.length || collects.includes(typeOf(entry))),
+    ({ id, collects }) => !filledIds.has(id) && (!collects.length || collects.includes(typeOf(entry))),
   );
 }
 

@@ -24,7 +24,7 @@ function setPinned(novelId: string, pin: Pin) {
 export function sendWaitingPins(novelId: string | null) {
   shownNovelId = novelId;
   if (!novelId) return;
-  const pins = waiting.filter((wanted) => wanted.novelId === novelId);
+  const pins = waiting.filter((pin) => pin.novelId === novelId);
   waiting = [];
   for (const { pin } of pins) setPinned(novelId, pin);
 }

@@ -53,12 +53,12 @@ function keepInSight({ view }: Editor) {
       const caret = view.coordsAtPos(view.state.selection.head);
       const top = barsEnd + (isByMouse ? 0 : clearOfBars);
       const bottom = window.innerHeight - (isByMouse ? 0 : clearOfBottom);
-      const covered = Math.max(
+      const coveredHeight = Math.max(
         caret.bottom - bottom,
         isByMouse ? 0 : bottomOfBeat(view) - window.innerHeight,
       );
       if (caret.top < top) window.scrollBy(0, caret.top - top);
-      else if (covered > 0) window.scrollBy(0, Math.min(covered, caret.top - top));
+      else if (coveredHeight > 0) window.scrollBy(0, Math.min(coveredHeight, caret.top - top));
       return true;
     },
   });

@@ -29,14 +29,14 @@ export function findTopViewPosition({ withHeadings = true } = {}): ViewPosition 
   const scenes = '[data-scene-id]';
   const headings = '[data-top-entry-type][data-entry-id]';
   const parts = document.querySelectorAll<HTMLElement>(withHeadings ? `${headings}, ${scenes}` : scenes);
-  const passed = new Map<Element, boolean>();
+  const cache = new Map<Element, boolean>();
   const isPassed = (element: Element): boolean => {
-    const known = passed.get(element);
-    if (known !== undefined) return known;
+    const cached = cache.get(element);
+    if (cached !== undefined) return cached;
     // Measuring the surrounding part first avoids a layout of scenes that the browser skips.
     const around = element.parentElement?.closest('.chunk, .act');
     const answer = (around ? isPassed(around) : false) || element.getBoundingClientRect().bottom <= line;
-    passed.set(element, answer);
+    cache.set(element, answer);
     return answer;
   };
   for (const part of parts) {
@@ -77,17 +77,17 @@ function letterAtTop(block: Element): number | undefined {
 /** The top of a position's line in the window. */
 function topOf(position: ViewPosition): number | undefined {
   const element = elementOf(position);
-  let left = position.letter ?? 0;
-  const texts = left && element ? document.createTreeWalker(element, NodeFilter.SHOW_TEXT) : null;
+  let lettersLeft = position.letter ?? 0;
+  const texts = lettersLeft && element ? document.createTreeWalker(element, NodeFilter.SHOW_TEXT) : null;
   while (texts?.nextNode()) {
     const text = texts.currentNode as Text;
-    if (left < text.length) {
+    if (lettersLeft < text.length) {
       const letter = new Range();
-      letter.setStart(text, left);
-      letter.setEnd(text, left + 1);
+      letter.setStart(text, lettersLeft);
+      letter.setEnd(text, lettersLeft + 1);
       return letter.getBoundingClientRect().top;
     }
-    left -= text.length;
+    lettersLeft -= text.length;
   }
   return element?.getBoundingClientRect().top;
 }
@@ -131,23 +131,23 @@ export function scrollToViewPosition(
   return true;
 }
 
-let held: { position: ViewPosition | null; end: number } | null = null;
+let heldTop: { position: ViewPosition | null; end: number } | null = null;
 
-export const isTopHeld = () => held !== null;
+export const isTopHeld = () => heldTop !== null;
 
 /** Keeps a position at the top of the window while the layout of the text changes. */
 export function holdTop(top = findTopViewPosition()) {
   const isHeld = isTopHeld();
   // During a change, the top line is not exact. A second change therefore keeps the position of the first.
-  held = { position: held?.position ?? top, end: performance.now() + longestChange };
+  heldTop = { position: heldTop?.position ?? top, end: performance.now() + longestChange };
   if (!isHeld) hold();
 }
 
 function hold() {
-  if (!held) return;
-  scrollToViewPosition(held.position);
+  if (!heldTop) return;
+  scrollToViewPosition(heldTop.position);
   // On a busy machine, the transitions may start late.
   const isChanging = document.getAnimations().some((animation) => animation instanceof CSSTransition);
-  if (isChanging || performance.now() < held.end) requestAnimationFrame(hold);
-  else held = null;
+  if (isChanging || performance.now() < heldTop.end) requestAnimationFrame(hold);
+  else heldTop = null;
 }

@@ -24,7 +24,7 @@ export function AiStatusButton({ jobs, onClick }: { jobs: IndicatedJob[]; onClic
       sx={pill}
     >
       <Box sx={{ ...dot, ...dotLooks[state.name] }} />
-      <Box component="span" sx={words}>
+      <Box component="span" sx={textStyle}>
         {label}
       </Box>
       {state.name === 'blocked' && <Box sx={badge}>{state.blockedJobs.length}</Box>}
@@ -49,7 +49,7 @@ const pill = {
   '&:hover': { borderColor: 'text.secondary', backgroundColor: 'action.hover' },
 } as const;
 
-const words = {
+const textStyle = {
   display: 'none',
   overflow: 'hidden',
   textOverflow: 'ellipsis',

@@ -76,9 +76,9 @@ export function buildModelOptions({ connections, availabilityMap, overrideMap = 
     const defaultId = connectionDefaultModelId(connection);
     const isOffered = ({ id }: ProviderModel) =>
       id === defaultId || availabilityMap[modelOptionKey({ connectionId: connection.id, modelId: id })];
-    const offered = cached.filter(isOffered);
-    const uncached = defaultId && !offered.some(({ id }) => id.trim() === defaultId);
-    for (const model of uncached ? [...offered, { id: defaultId, name: defaultId }] : offered) {
+    const offeredModels = cached.filter(isOffered);
+    const uncached = defaultId && !offeredModels.some(({ id }) => id.trim() === defaultId);
+    for (const model of uncached ? [...offeredModels, { id: defaultId, name: defaultId }] : offeredModels) {
       const option = toOption(connection, model, overrideMap);
       if (option.modelId && !options.has(option.key)) options.set(option.key, option);
     }
@@ -247,13 +247,13 @@ type Named = ModelConfig & { name?: string };
 /** Finds a model among the offered ones. For others, such as those of a disabled connection, it builds an option. */
 function findOrBuildOption(
   { connectionId, modelId, name }: Named,
-  offered: ModelOption[],
+  options: ModelOption[],
   connections: ProviderConnection[],
 ): ModelOption {
   const connection = connections.find(({ id }) => id === connectionId);
-  const known = findModelOption(offered, { connectionId, modelId });
+  const existing = findModelOption(options, { connectionId, modelId });
   return (
-    known ?? {
+    existing ?? {
       key: modelOptionKey({ connectionId, modelId }),
       connectionId,
       modelId,
@@ -270,11 +270,11 @@ function findOrBuildOption(
 
 export function modelsOfPrompt(
   { models = [] }: Pick<Prompt, 'models'>,
-  offered: ModelOption[],
+  options: ModelOption[],
   connections: ProviderConnection[],
 ): ModelOption[] {
   return models.flatMap(({ modelId, ...model }) =>
-    modelId ? [findOrBuildOption({ ...model, modelId }, offered, connections)] : [],
+    modelId ? [findOrBuildOption({ ...model, modelId }, options, connections)] : [],
   );
 }
 
@@ -282,7 +282,7 @@ export function modelsOfPrompt(
 export function defaultModelOption(
   connections: ProviderConnection[],
   availabilityMap: ByModel<boolean>,
-  offered: ModelOption[],
+  options: ModelOption[],
 ): ModelOption | null {
   for (const connection of connections.filter((one) => one.enabled && !missingSettingOf(one))) {
     const prefix = modelOptionKey({ connectionId: connection.id, modelId: '' });
@@ -290,7 +290,7 @@ export function defaultModelOption(
       .filter((key) => availabilityMap[key] && key.startsWith(prefix))
       .map((key) => key.slice(prefix.length));
     const modelId = defaultModelOf(connection, switchedOn);
-    if (modelId) return findOrBuildOption({ connectionId: connection.id, modelId }, offered, connections);
+    if (modelId) return findOrBuildOption({ connectionId: connection.id, modelId }, options, connections);
   }
   return null;
 }

@@ -45,9 +45,9 @@ const noModels: LoadedModels = { connections: [], availabilityMap: {}, overrideM
 /** Options by loaded data. They are shared, because a page has many controls that need them. */
 const optionsCache = new WeakMap<LoadedModels, ReturnType<typeof buildModelOptions>>();
 
-function optionsFor(known: LoadedModels) {
-  const built = optionsCache.get(known) ?? buildModelOptions(known);
-  optionsCache.set(known, built);
+function optionsFor(models: LoadedModels) {
+  const built = optionsCache.get(models) ?? buildModelOptions(models);
+  optionsCache.set(models, built);
   return built;
 }
 

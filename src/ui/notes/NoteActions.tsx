@@ -37,13 +37,13 @@ export function NoteActions({ note, onLeave }: { note: Note; onLeave: () => void
   );
 }
 
-function useNoteDeletion({ id, novelId }: Note, leave: () => void) {
+function useNoteDeletion({ id, novelId }: Note, closeNote: () => void) {
   const deleteNote = useDeletion<Note[]>('notes', novelId);
   const notify = useNotify();
   const translate = useTranslate();
   return async () => {
     // The note closes before it disappears from the list, so that the focus moves to the next one there.
-    leave();
+    closeNote();
     try {
       await deleteNote(without(id), () => bridge.notes.delete(id));
       notify('notes.detail.deleteSuccess', { type: 'info', autoHideDuration: 2000 });

@@ -51,7 +51,7 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
     [],
   );
   const { isResizing } = useNovelEditorLayout();
-  const leave = (event: KeyboardEvent) => {
+  const closeCard = (event: KeyboardEvent) => {
     // Escape must not close anything else.
     event.stopPropagation();
     event.preventDefault();
@@ -65,9 +65,9 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
       role="dialog"
       aria-label={label}
       elevation={8}
-      onKeyDown={(event) => closes(event) && leave(event)}
+      onKeyDown={(event) => closes(event) && closeCard(event)}
       // An editor in the card would swallow the key, so it is handled before.
-      onKeyDownCapture={(event) => closesFromText(event) && leave(event)}
+      onKeyDownCapture={(event) => closesFromText(event) && closeCard(event)}
       sx={{
         position: 'fixed',
         top: 80,

@@ -36,13 +36,13 @@ export function useOpenRecord<Name extends keyof Records>(
   });
   const saved = useCallback(
     async (save: Promise<Row>) => {
-      const { current: known } = saves;
-      known.sent += 1;
-      const { sent } = known;
+      const { current: counts } = saves;
+      counts.sent += 1;
+      const { sent } = counts;
       const row = await save;
       // Each field saves separately, and an older answer may arrive after a newer one.
-      if (sent < known.answered) return;
-      known.answered = sent;
+      if (sent < counts.answered) return;
+      counts.answered = sent;
       client.setQueryData([name, 'getOne', { id: row.id }], row);
     },
     [client, name],

@@ -97,24 +97,24 @@ export function useQueuedRender(
 /** Like `useDeferredValue`, but the parts of the page get a new value one after another, the nearest to the screen first. */
 export function useQueuedValue<Value>(container: RefObject<Element | null>, value: Value): Value {
   const queue = useContext(RenderQueueContext);
-  const [taken, setTaken] = useState(value);
+  const [rendered, setRendered] = useState(value);
   useEffect(() => {
-    if (taken !== value && container.current)
-      return queue.request(container.current, () => setTaken(() => value));
-  }, [queue, container, taken, value]);
-  return taken;
+    if (rendered !== value && container.current)
+      return queue.request(container.current, () => setRendered(() => value));
+  }, [queue, container, rendered, value]);
+  return rendered;
 }
 
 /** Like `useQueuedValue`, for a value that is the same in all parts of the page. */
 export function useQueuedSource<Value>(container: RefObject<Element | null>, source: Store<Value>): Value {
   const queue = useContext(RenderQueueContext);
-  const [taken, setTaken] = useState(source.read);
+  const [rendered, setRendered] = useState(source.read);
   useEffect(() => {
     let cancel = () => {};
     const request = () => {
       cancel();
-      if (source.read() !== taken && container.current)
-        cancel = queue.request(container.current, () => setTaken(source.read));
+      if (source.read() !== rendered && container.current)
+        cancel = queue.request(container.current, () => setRendered(source.read));
     };
     // The value may have changed between the render and this effect.
     request();
@@ -123,6 +123,6 @@ export function useQueuedSource<Value>(container: RefObject<Element | null>, sou
       unsubscribe();
       cancel();
     };
-  }, [queue, container, source, taken]);
-  return taken;
+  }, [queue, container, source, rendered]);
+  return rendered;
 }

@@ -200,9 +200,9 @@ export function textsOf(novelId: string): SceneTexts {
 const wordsByPart = new WeakMap<object, number>();
 
 function remembered(part: object, count: () => number): number {
-  const words = wordsByPart.get(part) ?? count();
-  wordsByPart.set(part, words);
-  return words;
+  const wordCount = wordsByPart.get(part) ?? count();
+  wordsByPart.set(part, wordCount);
+  return wordCount;
 }
 
 const wordsIn = (content: SceneContent | undefined): number =>

@@ -46,8 +46,8 @@ export const arranged =
       return own;
     })(acts);
     return inLists(kind, <Row extends Part>(own: Row[], parentId: string) => {
-      const placed = (orders[parentId] ?? []).flatMap((id) => (rows.get(id) as Row | undefined) ?? []);
-      return withPositions([...placed, ...own.filter(({ id }) => !moved.has(id))]);
+      const ordered = (orders[parentId] ?? []).flatMap((id) => (rows.get(id) as Row | undefined) ?? []);
+      return withPositions([...ordered, ...own.filter(({ id }) => !moved.has(id))]);
     })(acts);
   };
 

@@ -17,4 +17,4 @@ export function fetchCovers(novels: Pick<Novel, 'id'>[]) {
 }
 
 export const defaultCoverIndex = (novelId: string): number =>
-  [...novelId].reduce((sum, sign) => sum + sign.charCodeAt(0), 0) % defaultNovelCovers.length;
+  [...novelId].reduce((sum, character) => sum + character.charCodeAt(0), 0) % defaultNovelCovers.length;

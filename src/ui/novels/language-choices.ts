@@ -14,8 +14,8 @@ export function localizeLanguageChoice<Choice extends Pick<Language, 'id' | 'nam
   language: Choice,
   translate: Translate,
 ): Choice {
-  const known = findSpellcheckLocaleOption(language.id);
-  return known ? { ...language, name: translate(known.labelKey) } : language;
+  const localeOption = findSpellcheckLocaleOption(language.id);
+  return localeOption ? { ...language, name: translate(localeOption.labelKey) } : language;
 }
 
 /** The languages that a novel can have. The current one of the novel is included even if it was deleted. */

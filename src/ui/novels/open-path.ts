@@ -70,8 +70,8 @@ async function prepare(opening: NovelOpening): Promise<string> {
   const { novelId } = opening;
   const { readAhead, unchangedPath } = await import('../novel/read-ahead');
   const writes = await bridge.story.countWrites();
-  const known = unchangedPath(novelId, writes);
-  if (known) return known;
+  const cachedPath = unchangedPath(novelId, writes);
+  if (cachedPath) return cachedPath;
   const path = resolveNovelOpenPath(opening);
   // After a failure, the page of the novel reads the data itself and shows the error.
   await readAhead(novelId, path, writes).catch(() => dropPrerenderedPage(novelId));

@@ -16,8 +16,8 @@ export function collectPromptInputs(
   const visited = new Set<PromptWithInputs>(prompt ? [prompt] : []);
   const inputs = new Map<string, PromptInput>();
   // The loop also visits the components that it adds to the set.
-  for (const { inputs: own = [], messages = [] } of visited) {
-    for (const input of own) if (!inputs.has(input.id)) inputs.set(input.id, input);
+  for (const { inputs: ownInputs = [], messages = [] } of visited) {
+    for (const input of ownInputs) if (!inputs.has(input.id)) inputs.set(input.id, input);
     for (const name of messages.flatMap(({ content }) => extractIncludeReferences(content))) {
       const component = find(name);
       if (component && component.id !== prompt?.id) visited.add(component);

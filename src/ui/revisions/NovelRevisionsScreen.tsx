@@ -95,7 +95,7 @@ const ROWS_PER_FRAME = 12;
 
 function Rows({ novel, history }: { novel: NovelStructure; history: RevisionEntry[] }) {
   const text = useTexts('novels.revisions');
-  const shown = useGrowingList(history, ROWS_PER_FRAME);
+  const shownEntries = useGrowingList(history, ROWS_PER_FRAME);
   const [statistics] = useState(() => new RevisionStatistics(new ComparedTexts()));
   return (
     <Paper variant="outlined" sx={{ containerType: 'inline-size', overflow: 'hidden' }}>
@@ -108,7 +108,7 @@ function Rows({ novel, history }: { novel: NovelStructure; history: RevisionEntr
           </tr>
         </thead>
         <tbody>
-          {shown.map((entry, index) => (
+          {shownEntries.map((entry, index) => (
             <RevisionRow
               key={entry.id}
               entry={entry}

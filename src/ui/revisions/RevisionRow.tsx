@@ -84,22 +84,22 @@ function Statistics({ entry, novel, statistics }: Omit<RevisionRowProps, 'isLate
   const text = useTexts('novels.revisions');
   const [locale] = useLocaleState();
   const { data, error } = useStatistics(entry.id, novel, statistics);
-  const counted = (name: string, count: number) =>
+  const formatCount = (name: string, count: number) =>
     text(name, { count, formattedCount: count.toLocaleString(locale) });
   const describe = {
-    words: ({ stats }: Counted) => counted('stats.words', stats.wordCount),
+    words: ({ stats }: Counted) => formatCount('stats.words', stats.wordCount),
     changes: ({ stats: { hasChanges, wordsAdded, wordsRemoved, sectionsEdited } }: Counted) =>
       hasChanges
         ? text('summary.changes', {
             added: wordsAdded.toLocaleString(locale),
             removed: wordsRemoved.toLocaleString(locale),
-            sections: counted('summary.sections', sectionsEdited),
+            sections: formatCount('summary.sections', sectionsEdited),
           })
         : text('summary.noChanges'),
     coverage: ({ structure }: Counted) =>
       Object.entries(countRevisionStructure(structure))
         .slice(-shownParts[structure.structureMode].length)
-        .map(([kind, count]) => counted(`stats.${kind}`, count))
+        .map(([kind, count]) => formatCount(`stats.${kind}`, count))
         .join(' | '),
   };
   const waiting = error ? messageOf(error) : text('summary.loading');

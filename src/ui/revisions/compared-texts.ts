@@ -21,8 +21,8 @@ export class ComparedTexts {
   constructor(private readonly request = bridgeRequests) {}
 
   async readRevisions(ids: readonly string[]): Promise<void> {
-    const missing = [...new Set(ids)].filter((id) => !this.revisions.has(id));
-    for (const piece of splitIntoRequests(missing)) {
+    const missingIds = [...new Set(ids)].filter((id) => !this.revisions.has(id));
+    for (const piece of splitIntoRequests(missingIds)) {
       const { data } = await this.request.revisions(piece);
       // Revisions of deleted scenes are missing in the answer. They count as empty.
       for (const id of piece) this.revisions.set(id, '');

@@ -103,12 +103,12 @@ export function diffParagraphs(
   const compareGathered = () => {
     for (let index = 0; index < Math.max(deleted.length, inserted.length); index += 1) {
       const [before, after] = [deleted[index], inserted[index]];
-      const words = diffWords(before ?? '', after ?? '', before && after ? maxTokens : 0);
-      if (before) add(left, words.leftParts, true);
-      if (after) add(right, words.rightParts, true);
+      const wordDiff = diffWords(before ?? '', after ?? '', before && after ? maxTokens : 0);
+      if (before) add(left, wordDiff.leftParts, true);
+      if (after) add(right, wordDiff.rightParts, true);
       stats.sectionsEdited += 1;
-      stats.addedText.push(...words.addedText);
-      stats.removedText.push(...words.removedText);
+      stats.addedText.push(...wordDiff.addedText);
+      stats.removedText.push(...wordDiff.removedText);
     }
     deleted = [];
     inserted = [];

@@ -19,15 +19,15 @@ export function useRevisionHistory(novelId: string, wantedIds: readonly string[]
   });
   const listed = pages.data?.pages;
   const missingIds = wantedIds.filter((id) => listed && !listed.flat().some((entry) => entry.id === id));
-  const wanted = useQuery({
+  const requestedRevision = useQuery({
     queryKey: [...queryKey(novelId), missingIds],
     queryFn: async () => (await bridge.novelRevisions.getHistory(novelId, { ids: missingIds })).data,
     enabled: missingIds.length > 0,
   });
-  const isComplete = listed && !wanted.isLoading;
+  const isComplete = listed && !requestedRevision.isLoading;
   const history = useMemo(
-    () => (isComplete ? sortUnique([...listed, wanted.data ?? []].flat()) : undefined),
-    [isComplete, listed, wanted.data],
+    () => (isComplete ? sortUnique([...listed, requestedRevision.data ?? []].flat()) : undefined),
+    [isComplete, listed, requestedRevision.data],
   );
   const { error, hasNextPage, fetchNextPage } = pages;
   return { history, error, showOlder: hasNextPage ? () => void fetchNextPage() : null };

@@ -3,8 +3,8 @@ let lastId = 0;
 
 /** Returns a number that identifies an object, for use in query keys. */
 export function objectId(object: object): number {
-  const known = ids.get(object);
-  if (known) return known;
+  const existingId = ids.get(object);
+  if (existingId) return existingId;
   lastId += 1;
   ids.set(object, lastId);
   return lastId;

@@ -44,14 +44,14 @@ function useStartUpStatus() {
     // The answer to `getStatus` may be older than a status event that arrived before it.
     const take = (next: SearchIndexStatus) => {
       if (!isListening) return;
-      setStatus((held) => (isNewer(next, held) ? next : held));
+      setStatus((current) => (isNewer(next, current) ? next : current));
       if (next.phase !== 'failed') setIsRetrying(false);
     };
     const unsubscribe = searchIndex.onStatus(take);
     searchIndex.getStatus().then(take, (reason) => {
       if (!isListening) return;
       const failed = { ...booting, phase: 'failed' as const, error: messageOf(reason) };
-      setStatus((held) => (held === booting ? failed : held));
+      setStatus((current) => (current === booting ? failed : current));
     });
     return () => {
       isListening = false;
@@ -66,9 +66,9 @@ function useStartUpStatus() {
   return { status, isRetrying, retry };
 }
 
-function isNewer(next: SearchIndexStatus, held: SearchIndexStatus) {
-  if (held === booting) return true;
-  return held.phase !== 'ready' && next.count >= held.count;
+function isNewer(next: SearchIndexStatus, current: SearchIndexStatus) {
+  if (current === booting) return true;
+  return current.phase !== 'ready' && next.count >= current.count;
 }
 
 /** Lets the window close at once before the program is ready, since nothing can be unsaved yet. */

@@ -26,18 +26,18 @@ interface Place {
 export function TextMenu() {
   const translate = useTranslate();
   const [place, setPlace] = useState<Place | null>(null);
-  const chosen = useRef<EditCommand | null>(null);
+  const chosenCommand = useRef<EditCommand | null>(null);
   useWindowListeners({
     // The right click has moved the caret. The editor needs two frames to notice, before the menu takes the focus.
     contextmenu: (event) =>
       requestAnimationFrame(() => requestAnimationFrame(() => setPlace(placeOf(event)))),
   });
   const choose = (command: EditCommand | null) => {
-    chosen.current = command;
+    chosenCommand.current = command;
     setPlace(null);
   };
   // Runs after the menu has closed, when the text has the focus again.
-  const run = () => chosen.current && bridge.windowControls.edit(chosen.current);
+  const run = () => chosenCommand.current && bridge.windowControls.edit(chosenCommand.current);
   const isOffered = ({ command }: (typeof items)[number]) => {
     if (command === 'pasteAndMatchStyle') return place?.isRich;
     return place?.isField || command === 'copy';

@@ -34,7 +34,7 @@ export interface CheckedThing {
 /** The pause in typing after which a text is checked. */
 const CHECK_DELAY_MS = 220;
 
-const none = { words: {}, grammarFindings: [] };
+const noFindings = { words: {}, grammarFindings: [] };
 type Found = Pick<SceneTextCheckResult, 'words' | 'grammarFindings'>;
 
 /** The checkers of all texts on the page. */
@@ -132,8 +132,8 @@ export class TextChecker {
 
   /** Uses one timer for a stretch of typing, instead of a new one for every key. */
   private readonly checkAfterPause = () => {
-    const left = this.changedAt + CHECK_DELAY_MS - performance.now();
-    this.timer = left > 0 ? setTimeout(this.checkAfterPause, left) : undefined;
+    const timeLeft = this.changedAt + CHECK_DELAY_MS - performance.now();
+    this.timer = timeLeft > 0 ? setTimeout(this.checkAfterPause, timeLeft) : undefined;
     if (!this.timer) void this.check();
   };
 
@@ -151,12 +151,12 @@ export class TextChecker {
 
   private async ask(text: string): Promise<Found> {
     const { novelId, surface, targetRef } = this.thing;
-    if (!text.trim() || !this.editor.isEditable) return none;
+    if (!text.trim() || !this.editor.isEditable) return noFindings;
     try {
       return (await bridge.textCheck.checkDraft({ text, novelId, surface, targetRef })).data;
     } catch (error) {
       console.warn('Text check request failed; findings are unavailable.', error);
-      return none;
+      return noFindings;
     }
   }
 
@@ -165,7 +165,9 @@ export class TextChecker {
     const { doc } = this.editor.state;
     const checked = this.thing.isPlain ? readLines(doc) : readFormattedText(doc);
     const changes = new Mapping();
-    const gone = new Set(this.known.findings.filter(({ isCurrent }) => !isCurrent).map(({ key }) => key));
+    const outdatedKeys = new Set(
+      this.known.findings.filter(({ isCurrent }) => !isCurrent).map(({ key }) => key),
+    );
     this.readings.add(changes);
     const end = (found: Found | undefined) => {
       this.readings.delete(changes);
@@ -179,7 +181,7 @@ export class TextChecker {
       const unseen = Object.entries(words).filter(([word]) => !text.includes(word));
       this.mark({ ...Object.fromEntries(unseen), ...found.words }, [
         ...findings,
-        ...known.filter(({ key, isCurrent }) => isCurrent && gone.has(key)),
+        ...known.filter(({ key, isCurrent }) => isCurrent && outdatedKeys.has(key)),
       ]);
     };
     return { text: checked.text, end };
@@ -190,12 +192,12 @@ export class TextChecker {
     // New marks would interrupt an input method that is composing text.
     if (view.composing) return this.checkSoon();
     readCaret(view);
-    const shown = withoutIgnored(
+    const shownFindings = withoutIgnored(
       findings,
       this.ignored.map(({ text: matchedText, ...place }) => ({ ...place, matchedText })),
     );
     const misspelt = Object.entries(words).filter(([word]) => !this.learnedWords.has(word));
-    showMarks(view, Object.fromEntries(misspelt), shown);
+    showMarks(view, Object.fromEntries(misspelt), shownFindings);
   }
 }
 

@@ -7,7 +7,7 @@ import { textCheckers } from './text-checker';
 /** Adds a word to the vocabulary of a novel. Its marks disappear from every text on the page at once. */
 export async function learnWord(client: QueryClient, novelId: string, text: string) {
   const word = text.trim();
-  const isWord = (known: string) => known.toLowerCase() === word.toLowerCase();
+  const isWord = (other: string) => other.toLowerCase() === word.toLowerCase();
   const forms = formsOf(word);
   const ofNovel = [...textCheckers].filter(({ thing }) => thing.novelId === novelId);
   for (const checker of ofNovel) checker.forget({ words: forms });

@@ -60,7 +60,7 @@ interface TextRunOptions {
   read: (text: string) => DocumentNode[];
   /** Sends the request. Returns a function that stops the model. */
   ask: (callId: string, callbacks: TextRunCallbacks) => () => void;
-  onAccepted?: (taken: AcceptedText) => void;
+  onAccepted?: (accepted: AcceptedText) => void;
   onFailed?: (error: Error) => void;
   /** Keeps partial text for the writer's decision when the model fails, and accepts it when its place is deleted. */
   keepsPartialText?: boolean;

@@ -236,9 +236,9 @@ export class FloaterOverlay {
 
 /** Whether the floaters must be loaded again. Not after the overlay was only resized or suspended. */
 function haveFloatersChanged(now: FloaterOverlayState, before: FloaterOverlayState): boolean {
-  const shown = ({ enabled, novelId, floaterSettings }: FloaterOverlayState) =>
+  const keyOf = ({ enabled, novelId, floaterSettings }: FloaterOverlayState) =>
     JSON.stringify([enabled, novelId, floaterSettings]);
-  return shown(now) !== shown(before);
+  return keyOf(now) !== keyOf(before);
 }
 
 function pinnedSourcesOf({ floaterSettings }: FloaterOverlayState): string[] {

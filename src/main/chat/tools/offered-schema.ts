@@ -60,13 +60,13 @@ export function normalizeToolSchema(schema: ToolSchema): ToolSchema {
 const MAX_WORDS = 8;
 
 function compressFunctionDescription(name: string): string {
-  const words = name
+  const description = name
     .split('_')
     .map((word) => word.trim())
     .filter((word) => word !== '')
     .slice(0, MAX_WORDS)
     .join(' ');
-  return words ? words[0]!.toUpperCase() + words.slice(1) : name;
+  return description ? description[0]!.toUpperCase() + description.slice(1) : name;
 }
 
 function stripParameterDescriptions(schema: JsonSchema): JsonSchema {

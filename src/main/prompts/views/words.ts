@@ -20,16 +20,16 @@ export function removeAll(text: string, part: string): string {
   };
   for (let at = 1; at < part.length; at++) fallback[at + 1] = extendMatch(fallback[at]!, part.charCodeAt(at));
 
-  let remaining = '';
+  let result = '';
   let start = 0;
   for (let at = 0, matched = 0; at < text.length; at++) {
     matched = extendMatch(matched, text.charCodeAt(at));
     if (matched < part.length) continue;
-    remaining += text.slice(start, at + 1 - matched);
+    result += text.slice(start, at + 1 - matched);
     start = at + 1;
     matched = 0;
   }
-  return remaining + text.slice(start);
+  return result + text.slice(start);
 }
 
 export const firstWords = (text: string, count: unknown) => someWords(text, count, 'first');

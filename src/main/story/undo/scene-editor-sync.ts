@@ -31,19 +31,19 @@ export class SceneEditorSync {
     if (!this.isMoving(sceneId)) this.revisions.keepCurrent(sceneId);
     const { done, undone } = this.undoLog.getAdjacent(textScope(sceneId));
     if (!done && !undone) log.debug('syncSceneRevision: no entry', { sceneId });
-    const back = done && this.compare(done, content as EditorDocument | null);
-    if (done && back?.isBefore) {
+    const lastDone = done && this.compare(done, content as EditorDocument | null);
+    if (done && lastDone?.isBefore) {
       this.undoLog.markUndone(done.id);
       log.debug('syncSceneRevision: marked undone', { entryId: done.id });
       return this.reached(sceneId, done.id);
     }
-    const forth = undone && this.compare(undone, content as EditorDocument | null);
-    if (undone && forth?.isAfter) {
+    const nextUndone = undone && this.compare(undone, content as EditorDocument | null);
+    if (undone && nextUndone?.isAfter) {
       this.undoLog.markRedone(undone.id);
       log.debug('syncSceneRevision: marked redone', { entryId: undone.id });
       return this.reached(sceneId, undone.id);
     }
-    const isAtRevision = back?.isAfter || forth?.isBefore;
+    const isAtRevision = lastDone?.isAfter || nextUndone?.isBefore;
     this.directions.set(sceneId, isAtRevision ? null : (this.directions.get(sceneId) ?? direction));
     return undone ?? done;
   }

@@ -5,7 +5,7 @@ import type { Hit, Rule } from '../rule';
 import { matches } from '../rule';
 
 /** Words without a comma or another mark between them. */
-interface Stretch {
+interface Segment {
   words: Token[];
   /** The classes of the words, in the letters of `readClasses`. */
   classes: string;
@@ -16,8 +16,8 @@ interface Stretch {
 const opensSpeech = /^["“‘']$/;
 const endsSentence = /^(?:[.!]|\.{2,}|…)$/;
 
-/** The first stretch of each sentence, if one of the sought words follows its first word. */
-function* stretches({ tokens, sentences }: Passage, pattern: RegExp): Iterable<Stretch> {
+/** The first segment of each sentence, if a word after its first one matches the pattern. */
+function* firstSegments({ tokens, sentences }: Passage, pattern: RegExp): Iterable<Segment> {
   for (const { first, end } of sentences) {
     const start = opensSpeech.test(tokens[first]!.text) ? first + 1 : first;
     const mark = tokens.findIndex(({ kind }, at) => at >= start && (at >= end || kind === 'mark'));
@@ -39,7 +39,7 @@ const introducesClause =
 
 /** "When the rain stopped we went outside." */
 function* findOpeningClauses(passage: Passage): Iterable<Hit> {
-  for (const { words, classes, isWhole } of stretches(passage, person)) {
+  for (const { words, classes, isWhole } of firstSegments(passage, person)) {
     if (!isWhole || !opensClause.test(words[0]!.lower) || /^.[xv]/.test(classes)) continue;
     const subjects = [...words.keys()].filter(
       (at) =>
@@ -68,7 +68,7 @@ const nextClause = /^da{0,2}n{1,2}(?<verb>r?[vx])/;
 
 /** "She smiled and her mother laughed", but not "she washed the plates and the cups stacked beside them". */
 function* findClausesJoinedByAnd(passage: Passage): Iterable<Hit> {
-  for (const { words, classes } of stretches(passage, /^and$/)) {
+  for (const { words, classes } of firstSegments(passage, /^and$/)) {
     const and = words.findIndex(({ lower }) => lower === 'and');
     const before = clause.exec(classes.slice(0, and));
     const after = nextClause.exec(classes.slice(and + 1));
@@ -88,7 +88,7 @@ const precedesExcept = /^(?:nobody|none|nothing|nowhere|one|all|every\w+|any\w+|
 
 /** "I called her name but nobody answered." */
 function* findClausesJoinedByBut(passage: Passage): Iterable<Hit> {
-  for (const { words, classes } of stretches(passage, /^(?:but|so)$/)) {
+  for (const { words, classes } of firstSegments(passage, /^(?:but|so)$/)) {
     const turn = words.findIndex(({ lower }, at) => at > 0 && /^(?:but|so)$/.test(lower));
     const [last, next, verb] = [words[turn - 1]!, words[turn + 1], words[turn + 2]];
     if (!next || !verb || opensClause.test(words[0]!.lower) || precedesExcept.test(last.lower)) continue;

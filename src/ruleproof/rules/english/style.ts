@@ -43,7 +43,7 @@ export const style: Rule[] = [
     message: 'This sentence is long. Two shorter ones may read better.',
     category: 'STYLE',
     picky: true,
-    find: findLongStretches,
+    find: findLongSentences,
     wrong: [
       `[${'The rain fell and fell on the old roof, '.repeat(4)}and it fell on the garden too, and nobody in the house slept.]`,
     ],
@@ -70,15 +70,15 @@ export const style: Rule[] = [
 ];
 
 /** Finds long sentences. A semicolon and a colon count as an end as well. */
-function* findLongStretches({ sentences, tokens }: Passage, { option }: Facts): Iterable<Hit> {
+function* findLongSentences({ sentences, tokens }: Passage, { option }: Facts): Iterable<Hit> {
   const limit = typeof option === 'number' ? option : 40;
   for (const { first, end } of sentences) {
     let start = first;
     for (let index = first; index <= end; index++) {
       if (index < end && !/^[;:]$/.test(tokens[index]!.text)) continue;
-      const stretch = tokens.slice(start, index);
-      if (stretch.filter(({ kind }) => kind !== 'mark').length > limit)
-        yield { from: stretch[0]!.from, to: stretch.at(-1)!.to };
+      const sentence = tokens.slice(start, index);
+      if (sentence.filter(({ kind }) => kind !== 'mark').length > limit)
+        yield { from: sentence[0]!.from, to: sentence.at(-1)!.to };
       start = index + 1;
     }
   }

@@ -21,11 +21,11 @@ export function useChatChoices(conversation: ChatConversation | null, isEnabled:
   const { selection, select } = useSessionSelection();
   const prompts = useChatPrompt(conversation, selection.promptId);
   const isCharacter = conversation?.kind === 'character';
-  const own = conversation && {
+  const conversationModel = conversation && {
     connectionId: conversation.providerConnectionId ?? undefined,
     modelId: conversation.modelId ?? undefined,
   };
-  const model = chooseChatModel(models, prompts.prompt, [own, selection.modelConfig]);
+  const model = chooseChatModel(models, prompts.prompt, [conversationModel, selection.modelConfig]);
   const effort = selection.reasoningEffort ?? 'medium';
 
   const choose = (choice: Partial<ChatSessionSelection>, ofChat?: ChatConversationPatch) =>

@@ -24,16 +24,16 @@ export function AttachmentChips({ pinned, attached, options, onToggle, onToggleP
       sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.5, maxHeight: 104, overflowY: 'auto' }}
     >
       {chips.map(({ attachment, isPinned }) => {
-        const known = options.find((option) => isSameAttachment(option, attachment));
-        const name = known?.label ?? translate('chat.composer.missingAttachment');
+        const knownOption = options.find((option) => isSameAttachment(option, attachment));
+        const name = knownOption?.label ?? translate('chat.composer.missingAttachment');
         return (
           <Box key={attachment.type + attachment.entityId} sx={{ display: 'flex', minWidth: 0 }}>
             <Chip
               size="small"
-              label={known?.isHiddenFromAi ? `${name}: ${translate('lore.notSent')}` : name}
-              title={known?.isHiddenFromAi ? translate('lore.keptFromAi') : undefined}
-              color={known?.isHiddenFromAi ? 'warning' : 'default'}
-              variant={isPinned || known?.isHiddenFromAi ? 'outlined' : 'filled'}
+              label={knownOption?.isHiddenFromAi ? `${name}: ${translate('lore.notSent')}` : name}
+              title={knownOption?.isHiddenFromAi ? translate('lore.keptFromAi') : undefined}
+              color={knownOption?.isHiddenFromAi ? 'warning' : 'default'}
+              variant={isPinned || knownOption?.isHiddenFromAi ? 'outlined' : 'filled'}
               onDelete={isPinned ? undefined : () => remove(attachment)}
             />
             {onTogglePin && (

@@ -38,9 +38,9 @@ export function ChatAttachmentPicker(props: ChatAttachmentPickerProps) {
   const translate = useTranslate();
   const [tab, setTab] = useState<ChatAttachmentType>('loreEntry');
   const [search, setSearch] = useState('');
-  const shown = options.filter(({ type, label }) => type === tab && isSearchMatch(search, label));
+  const shownOptions = options.filter(({ type, label }) => type === tab && isSearchMatch(search, label));
   const { list, stopOf } = useArrowKeyList(
-    shown.map(({ entityId }) => entityId),
+    shownOptions.map(({ entityId }) => entityId),
     null,
   );
   return (
@@ -64,14 +64,14 @@ export function ChatAttachmentPicker(props: ChatAttachmentPickerProps) {
           onChange={setSearch}
           label={translate('chat.attachments.search')}
         />
-        {shown.length === 0 && (
+        {shownOptions.length === 0 && (
           <Typography color="text.secondary" sx={{ m: 'auto' }}>
             {translate('chat.attachments.empty')}
           </Typography>
         )}
         <Box {...list} sx={{ overflowY: 'auto' }}>
           <List dense disablePadding>
-            {shown.map((option) => (
+            {shownOptions.map((option) => (
               <Choice key={option.entityId} option={option} stop={stopOf(option.entityId)} {...props} />
             ))}
           </List>

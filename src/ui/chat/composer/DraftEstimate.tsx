@@ -51,7 +51,7 @@ function useSummary(estimate: TokenEstimate) {
   const locale = useLocale();
   const { promptTokens, contextLength, messageTokens, attachmentTokens } = estimate;
   const label = translate(`chat.contextUsage.${labels[estimate.contextLengthSource ?? 'unknown']}`);
-  const counted = (name: string, count?: number | null) =>
+  const formatCount = (name: string, count?: number | null) =>
     count
       ? translate(`chat.contextUsage.${name}`, { label, count, formattedCount: count.toLocaleString(locale) })
       : null;
@@ -63,10 +63,10 @@ function useSummary(estimate: TokenEstimate) {
         total: contextLength?.toLocaleString(locale),
         percent: oneDecimal(percent, locale),
       })
-    : counted('draftTokensOnly', promptTokens || null);
+    : formatCount('draftTokensOnly', promptTokens || null);
   const parts = [
-    counted('draftMessageTokens', messageTokens),
-    counted('draftAttachmentTokens', attachmentTokens),
+    formatCount('draftMessageTokens', messageTokens),
+    formatCount('draftAttachmentTokens', attachmentTokens),
   ];
   return { summary, percent, parts: parts.filter((part) => part !== null) };
 }

@@ -12,7 +12,7 @@ import {
   moveDraftToNovel,
 } from './drafts';
 
-const nothing: ChatDraft = { text: '', attachments: [] };
+const emptyDraft: ChatDraft = { text: '', attachments: [] };
 
 /** The draft of a chat. Every change is stored at once. */
 export function useChatDraft(owner: DraftOwner) {
@@ -20,11 +20,11 @@ export function useChatDraft(owner: DraftOwner) {
   const latest = useRef(key);
   latest.current = key;
   const change = (next: Partial<ChatDraft> | ((draft: ChatDraft) => Partial<ChatDraft>)) => {
-    const before = chatDrafts.read(latest.current) ?? nothing;
+    const before = chatDrafts.read(latest.current) ?? emptyDraft;
     const draft = { ...before, ...(next instanceof Function ? next(before) : next) };
     chatDrafts.write(latest.current, draft.text || draft.attachments.length > 0 ? draft : null);
   };
-  return { draft: useStoredDraft(chatDrafts, key, (kept) => kept ?? nothing), change };
+  return { draft: useStoredDraft(chatDrafts, key, (kept) => kept ?? emptyDraft), change };
 }
 
 /** The last chat that the sidebar has shown. */
@@ -54,7 +54,7 @@ export function useDraftHandover({ conversationId, novelId }: DraftOwner, isCove
 /** Restores a message that could not be sent. It is inserted before everything that was typed since. */
 export function restoreDraft(owner: DraftOwner, { text, attachments }: ChatDraft): void {
   const key = draftKey(owner);
-  const since = chatDrafts.read(key) ?? nothing;
+  const since = chatDrafts.read(key) ?? emptyDraft;
   chatDrafts.write(key, {
     text: [text, since.text].filter(Boolean).join('\n'),
     attachments: [

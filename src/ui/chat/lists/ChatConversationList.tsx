@@ -133,13 +133,13 @@ function ChatRow({ chat, stop, isDetached, ...list }: ChatRowProps) {
 
 function Time({ label, time }: { label: string; time: string | null }) {
   const locale = useLocale();
-  const shown = time && new Date(time).toLocaleDateString(locale, { dateStyle: 'medium' });
+  const date = time && new Date(time).toLocaleDateString(locale, { dateStyle: 'medium' });
   return (
     <Box sx={{ display: { xs: 'none', md: 'block' }, minWidth: 110 }}>
       <Typography variant="caption" color="text.secondary" component="p">
         {label}
       </Typography>
-      <Typography variant="body2">{shown || '—'}</Typography>
+      <Typography variant="body2">{date || '—'}</Typography>
     </Box>
   );
 }

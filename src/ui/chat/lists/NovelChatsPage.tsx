@@ -78,13 +78,13 @@ function NovelChats({ novelId }: { novelId: string }) {
 
 /** Opens the chat that is named in the address of this page. */
 function useChatInAddress(chats: readonly ChatConversationSummary[], show: (id: string) => void) {
-  const [asked, setAsked] = useSearchParams();
-  const askedId = asked.get('conversationId');
+  const [searchParams, setSearchParams] = useSearchParams();
+  const askedId = searchParams.get('conversationId');
   const isListed = chats.some(({ id }) => id === askedId);
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each link
   useEffect(() => {
     if (!askedId || !isListed) return;
     show(askedId);
-    setAsked({}, { replace: true });
+    setSearchParams({}, { replace: true });
   }, [askedId, isListed]);
 }

@@ -95,14 +95,14 @@ function Content(props: ChatMessageRowProps) {
   const { message, isReply, toolInvocations } = props;
   const translate = useTranslate();
   const chat = isReply ? message.conversationId : null;
-  const written = useChatStream(chat, ({ streamingContent }) => streamingContent);
-  const thought = useChatStream(chat, ({ reasoning }) => reasoning);
+  const streamedContent = useChatStream(chat, ({ streamingContent }) => streamingContent);
+  const streamedReasoning = useChatStream(chat, ({ reasoning }) => reasoning);
   const calls = useChatStream(chat, (stream) => stream.toolInvocations);
   const marks = useSearchMarks(message.id);
   const isGrowing = useChatStream(chat, ({ isStreaming }) => isStreaming);
 
-  const content = written ?? message.content;
-  const reasoning = thought ?? reasoningOf(message);
+  const content = streamedContent ?? message.content;
+  const reasoning = streamedReasoning ?? reasoningOf(message);
   const invocations = calls ?? toolInvocations;
   const isAssistant = message.role !== 'user';
   return (

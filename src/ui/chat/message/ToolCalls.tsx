@@ -27,15 +27,15 @@ function ToolCall({ invocation }: { invocation: ChatToolInvocation }) {
   const translate = useTranslate();
   const outcome = outcomeOf(invocation);
   const status = translate(`chat.tools.status.${outcome}`);
-  const given = describeArguments(invocation.argsJson);
+  const argumentsText = describeArguments(invocation.argsJson);
   return (
     <Box sx={card}>
       <Build sx={{ fontSize: 16, color: 'text.secondary' }} titleAccess={translate('chat.tools.label')} />
-      <Typography variant="caption" noWrap title={given} sx={{ flexGrow: 1, minWidth: 0 }}>
+      <Typography variant="caption" noWrap title={argumentsText} sx={{ flexGrow: 1, minWidth: 0 }}>
         <Box component="span" sx={{ fontWeight: 600 }}>
           {invocation.toolName}
         </Box>
-        {given && ` ${given}`}
+        {argumentsText && ` ${argumentsText}`}
       </Typography>
       <Tooltip title={[status, invocation.error].filter(Boolean).join(': ')}>
         <Box role="img" aria-label={status} sx={{ display: 'flex', '& svg': { fontSize: 16 } }}>

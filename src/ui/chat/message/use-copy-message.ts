@@ -16,11 +16,13 @@ export function useCopyMessage({ id, content }: ChatMessage) {
   return {
     copyRich: () =>
       copy(async () => {
-        const shown = document.querySelector<HTMLElement>(`[data-chat-message-content="${CSS.escape(id)}"]`);
+        const element = document.querySelector<HTMLElement>(
+          `[data-chat-message-content="${CSS.escape(id)}"]`,
+        );
         const asBlob = (type: string, text: string) => ({ [type]: new Blob([text], { type }) });
         // biome-ignore lint/performance/useDomNodeTextContent: innerText keeps the line breaks that the writer sees
-        const text = asBlob('text/plain', shown?.innerText || content);
-        const html = asBlob('text/html', shown?.innerHTML ?? '');
+        const text = asBlob('text/plain', element?.innerText || content);
+        const html = asBlob('text/html', element?.innerHTML ?? '');
         await navigator.clipboard.write([new ClipboardItem({ ...text, ...html })]);
       }),
     copyMarkdown: () => copy(() => navigator.clipboard.writeText(content)),

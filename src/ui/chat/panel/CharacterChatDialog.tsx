@@ -39,7 +39,7 @@ export function CharacterChatDialog({ novelId, onClose, onCreate }: CharacterCha
   const characters = (useLoreByName(novelId) ?? []).filter(isEligible);
   const [search, setSearch] = useState('');
   const [selectedId, setSelectedId] = useState<string | null>(null);
-  const shown = characters.filter(({ name, aliases, tags }) =>
+  const shownCharacters = characters.filter(({ name, aliases, tags }) =>
     isSearchMatch(search, name, ...aliases, ...tags),
   );
   // Searched in all characters, because the search field may hide the selected one.
@@ -66,12 +66,12 @@ export function CharacterChatDialog({ novelId, onClose, onCreate }: CharacterCha
         />
         {isLoading && <LoadingIndicator />}
         {error && <Alert severity="error">{messageOf(error)}</Alert>}
-        {!isLoading && !error && shown.length === 0 && (
+        {!isLoading && !error && shownCharacters.length === 0 && (
           <Alert severity="info">
             {translate(`chat.characterDialog.${characters.length > 0 ? 'noResults' : 'empty'}`)}
           </Alert>
         )}
-        <Characters characters={shown} selectedId={selectedId} onSelect={setSelectedId} />
+        <Characters characters={shownCharacters} selectedId={selectedId} onSelect={setSelectedId} />
       </DialogContent>
       <DialogActions>
         <Button disabled={isSubmitting} onClick={close}>

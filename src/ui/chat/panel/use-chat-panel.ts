@@ -25,15 +25,17 @@ export function useChatPanel(props: ChatSidebarProps) {
   /** Whether a new chat is shown. It is created with its first message. */
   const [isNew, setNew] = useState(false);
   const available = conversations?.filter(({ id }) => !detachedIds.includes(id));
-  const shown = available?.find(({ id }) => id === activeConversationId) ?? null;
+  const conversation = available?.find(({ id }) => id === activeConversationId) ?? null;
 
-  const branchId = shown?.activeBranchId ?? null;
+  const branchId = conversation?.activeBranchId ?? null;
   const isEdited = useOpenEdit(branchId).messageId !== null;
-  useDraftHandover({ conversationId: shown?.id ?? null, novelId }, isEdited);
+  useDraftHandover({ conversationId: conversation?.id ?? null, novelId }, isEdited);
 
   const areAllDetached = available?.length === 0;
   // When all chats are open in their own windows, the first one that is closed there is shown here at once.
-  useReportShownChats((areAllDetached ? conversations! : shown ? [shown] : []).map(({ id }) => id));
+  useReportShownChats(
+    (areAllDetached ? conversations! : conversation ? [conversation] : []).map(({ id }) => id),
+  );
 
   const isElsewhere = activeConversationId !== null && detachedIds.includes(activeConversationId);
   const needsChoice = available && !isNew && (!activeConversationId || isElsewhere);
@@ -63,7 +65,7 @@ export function useChatPanel(props: ChatSidebarProps) {
    * Returns the shown chat, or creates one for the first message. A chat that cannot be loaded is not created again.
    */
   const ensure: EnsureConversation = async () => {
-    const { id: conversationId, activeBranchId } = shown ?? (await create())?.conversation ?? {};
+    const { id: conversationId, activeBranchId } = conversation ?? (await create())?.conversation ?? {};
     if (!conversationId) return null;
     const branches = activeBranchId
       ? null
@@ -76,12 +78,12 @@ export function useChatPanel(props: ChatSidebarProps) {
     novelId,
     conversations: conversations ?? [],
     isLoading,
-    shown,
+    shown: conversation,
     areAllDetached: areAllDetached && conversations!.length > 0,
     dialog,
     ensure,
     begin,
-    openWindow: () => openWindow(shown!),
+    openWindow: () => openWindow(conversation!),
     choose: leavingChat((id: string) => show({ id })),
     /** Shows a new chat. Keys that are pressed before its text field exists are inserted there. */
     beginNew: leavingChat(() => {
@@ -89,11 +91,11 @@ export function useChatPanel(props: ChatSidebarProps) {
       focusFieldWhenReady('aside [data-chat=new] [data-disabled=false] .ProseMirror');
     }),
     rename: async (title: string) => {
-      const chat = shown ?? (await create(title))?.conversation;
+      const chat = conversation ?? (await create(title))?.conversation;
       if (chat) await rename(chat, title);
     },
-    clone: leavingChat(() => clone(shown!)),
-    remove: leavingChat(() => remove(shown!, () => show({ id: null }))),
+    clone: leavingChat(() => clone(conversation!)),
+    remove: leavingChat(() => remove(conversation!, () => show({ id: null }))),
   };
 }
 

@@ -164,18 +164,18 @@ export class ChatSearch {
   /** Builds the marks by message. Messages with unchanged marks keep the same object, so they do not render again. */
   private buildMarks(): Map<string, Marks> {
     const { matches, activeId } = this.state;
-    const near = this.scrollAnchor?.nearMessages() ?? new Set();
+    const nearMessages = this.scrollAnchor?.nearMessages() ?? new Set();
     const drawn = new Map<string, SearchMark[][]>();
     for (const { messageId, blockIndex, id, from, to } of matches) {
-      if (!near.has(messageId)) continue;
+      if (!nearMessages.has(messageId)) continue;
       const blocks = drawn.get(messageId) ?? [];
       blocks[blockIndex] = [...(blocks[blockIndex] ?? []), { id, from, to, isActive: id === activeId }];
       drawn.set(messageId, blocks);
     }
     return new Map(
       [...drawn].map(([id, marks]) => {
-        const known = this.marks.get(id);
-        return [id, known && JSON.stringify(known) === JSON.stringify(marks) ? known : marks];
+        const previous = this.marks.get(id);
+        return [id, previous && JSON.stringify(previous) === JSON.stringify(marks) ? previous : marks];
       }),
     );
   }

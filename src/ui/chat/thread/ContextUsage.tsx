@@ -28,20 +28,20 @@ function Ring({ promptTokens, contextLength, predictedTokens, totalTokens }: Kno
   const translate = useTranslate();
   const locale = useLocale();
   const used = Math.min(Math.round((promptTokens / contextLength) * 1000) / 10, 100);
-  const counted = (name: string, count: number | undefined) =>
+  const formatCount = (name: string, count: number | undefined) =>
     count === undefined
       ? null
       : translate(`chat.contextUsage.${name}`, { count, formattedCount: count.toLocaleString(locale) });
   const lines = [
     translate('chat.contextUsage.sourceActual'),
-    counted('currentTokens', promptTokens),
-    counted('totalContext', contextLength),
+    formatCount('currentTokens', promptTokens),
+    formatCount('totalContext', contextLength),
     translate('chat.contextUsage.percentUsed', {
       percent: oneDecimal(used, locale),
       remaining: oneDecimal(100 - used, locale),
     }),
-    counted('outputTokens', predictedTokens),
-    counted('totalTokens', totalTokens),
+    formatCount('outputTokens', predictedTokens),
+    formatCount('totalTokens', totalTokens),
   ].filter((line) => line !== null);
   return (
     <Tooltip title={lines.map((line) => <div key={line}>{line}</div>)}>

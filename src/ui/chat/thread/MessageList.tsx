@@ -77,12 +77,12 @@ function useScrollAnchor(thread: Thread, conversationId: string, from: number, i
   const [first] = useState(from);
   const search = useChatSearcher();
   useLayoutEffect(() => {
-    const own = new ScrollAnchor(conversationId, scroller.current!);
-    own.from = first;
-    scrollAnchor.current = own;
-    const ends = [own.watch(), search.attach(scroller.current!, own)];
+    const anchor = new ScrollAnchor(conversationId, scroller.current!);
+    anchor.from = first;
+    scrollAnchor.current = anchor;
+    const unsubscribers = [anchor.watch(), search.attach(scroller.current!, anchor)];
     return () => {
-      for (const end of ends) end();
+      for (const unsubscribe of unsubscribers) unsubscribe();
       scrollAnchor.current = null;
     };
   }, [conversationId, scrollAnchor, first, search]);

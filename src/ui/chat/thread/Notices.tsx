@@ -46,11 +46,11 @@ export function ReplyMissing({ thread }: { thread: Thread }) {
     choices,
     sendMessage,
   } = thread;
-  const asked = messages.findLast(({ role }) => role === 'user');
+  const lastQuestion = messages.findLast(({ role }) => role === 'user');
   const latest = useAiJobs()
     .jobs.filter(({ source }) => source.kind === 'chat_reply' && source.conversationId === conversation?.id)
     .toSorted((one, other) => other.createdAt - one.createdAt)[0];
-  if (latest?.status === 'failed' && isReplyTo(asked, latest)) return <ReplyFailed job={latest} />;
+  if (latest?.status === 'failed' && isReplyTo(lastQuestion, latest)) return <ReplyFailed job={latest} />;
   const last = messages.at(-1);
   const isIdle = !isStreaming && !replyId && !editing.editSession && !choices.isPromptMissing;
   if (!last || branchContent?.branchId !== branchId || !isIdle) return null;

@@ -29,8 +29,8 @@ export async function togglePin(
   conversation: Pick<ChatConversation, 'id' | 'novelId' | 'permanentAttachments'>,
   attachment: ChatAttachmentRef,
 ): Promise<void> {
-  const { id: conversationId, permanentAttachments: shown = [] } = conversation;
-  const isPinned = includesAttachment(shown, attachment);
+  const { id: conversationId, permanentAttachments: pinned = [] } = conversation;
+  const isPinned = includesAttachment(pinned, attachment);
   if (!isPinned) await offerNovelLink(context, conversation, attachment);
   const change = async () => {
     const { data } = await bridge.chat.getConversation({ conversationId });

@@ -102,8 +102,8 @@ export class ScrollAnchor {
     if (!held || askedAt < held.since) return;
     this.restore();
     this.held = null;
-    const seen = held.scrollsIntoView && held.at.length > 0 && scroller.querySelector(held.at.join());
-    if (seen) this.reveal(seen);
+    const element = held.scrollsIntoView && held.at.length > 0 && scroller.querySelector(held.at.join());
+    if (element) this.reveal(element);
     this.savePosition();
   }
 
@@ -144,11 +144,11 @@ export class ScrollAnchor {
    */
   nearMessages(): Set<string | null> {
     const { clientHeight } = this.scroller;
-    const near = this.rows.filter((row) => {
+    const nearRows = this.rows.filter((row) => {
       const top = this.topOf(row);
       return top + row.getBoundingClientRect().height > -clientHeight && top < 2 * clientHeight;
     });
-    return new Set(near.map((row) => row.getAttribute('data-chat-message-id')));
+    return new Set(nearRows.map((row) => row.getAttribute('data-chat-message-id')));
   }
 
   private get rows(): Element[] {
@@ -162,8 +162,8 @@ export class ScrollAnchor {
     this.isAtEnd = this.isEndRendered && distance < FOLLOW_DISTANCE;
     const index = rows.findIndex((row) => this.isInSight(row));
     const id = rows[index]?.getAttribute('data-chat-message-id');
-    const seen = [...(this.held?.at ?? []), ...(id ? [messageSelector(id)] : [])];
-    this.anchors = seen.flatMap((selector) => {
+    const selectors = [...(this.held?.at ?? []), ...(id ? [messageSelector(id)] : [])];
+    this.anchors = selectors.flatMap((selector) => {
       const find = () => scroller.querySelector(selector);
       const element = find();
       return element ? [{ find, top: this.topOf(element) }] : [];

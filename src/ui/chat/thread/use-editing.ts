@@ -67,16 +67,16 @@ async function askInNewBranch({ sendMessage }: ThreadData, message: ChatMessage,
   sendMessage({ conversationId, branchId: branch.id, text, attachments, sourceUserMessageId });
 }
 
-/** Calls `leave` before another chat is shown, and when Escape is pressed. */
-function useGuard(leave: () => Promise<boolean>, isEditing: boolean) {
-  const latest = useRef(leave);
-  latest.current = leave;
+/** Calls `cancelEdit` before another chat is shown, and when Escape is pressed. */
+function useGuard(cancelEdit: () => Promise<boolean>, isEditing: boolean) {
+  const latest = useRef(cancelEdit);
+  latest.current = cancelEdit;
   useEffect(() => registerChatNavigationGuard(() => latest.current()), []);
   const leaveByKey = ({ key, target, defaultPrevented }: KeyboardEvent) => {
     // Text editors call `preventDefault` for Escape without handling it.
     const isTaken = defaultPrevented && !(target as Element).closest('.ProseMirror');
     if (key !== 'Escape' || isTaken) return false;
-    leave();
+    cancelEdit();
     return true;
   };
   useWindowListeners({ keydown: leaveByKey }, { isOn: isEditing });

@@ -25,11 +25,11 @@ export function ChatMergeRequestListener() {
 /** Shows the chat that is named in the address. A new main window is opened with such an address. */
 function useChatInAddress() {
   const novelId = useOpenNovelId();
-  const [asked, setAsked] = useSearchParams();
-  const conversationId = asked.get('chat');
+  const [searchParams, setSearchParams] = useSearchParams();
+  const conversationId = searchParams.get('chat');
   useEffect(() => {
     if (!conversationId || !novelId) return;
     showInSidebar({ conversationId, novelId });
-    setAsked({}, { replace: true });
-  }, [conversationId, novelId, setAsked]);
+    setSearchParams({}, { replace: true });
+  }, [conversationId, novelId, setSearchParams]);
 }

@@ -53,12 +53,12 @@ export function useChatWindow() {
 
 /** Shows the branch that is named in the address of the window. */
 function useBranchInAddress(conversation: ChatConversation | null) {
-  const [asked, setAsked] = useSearchParams();
-  const branchId = asked.get('branchId');
+  const [searchParams, setSearchParams] = useSearchParams();
+  const branchId = searchParams.get('branchId');
   const [shownBranchId, selectBranch] = useShownBranch(conversation);
   useEffect(() => {
     if (!branchId || !shownBranchId) return;
     if (branchId !== shownBranchId) selectBranch(branchId);
-    setAsked({}, { replace: true });
-  }, [branchId, shownBranchId, selectBranch, setAsked]);
+    setSearchParams({}, { replace: true });
+  }, [branchId, shownBranchId, selectBranch, setSearchParams]);
 }

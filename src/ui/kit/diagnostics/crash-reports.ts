@@ -3,8 +3,8 @@ import { bridge } from '../bridge';
 
 let origin: CrashOrigin | undefined;
 
-export function startCrashReports(given: CrashOrigin) {
-  origin = given;
+export function startCrashReports(newOrigin: CrashOrigin) {
+  origin = newOrigin;
 }
 
 /** Gives a crash report to the program, which sends it if the writer allows that. Pages have no network access. */

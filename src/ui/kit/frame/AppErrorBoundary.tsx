@@ -56,7 +56,7 @@ function Failure({ error, translate, onTryAgain }: FailureProps) {
     if (pathname !== shownPath.current) onTryAgain();
   }, [pathname, onTryAgain]);
   return (
-    <div role="alert" style={look}>
+    <div role="alert" style={style}>
       <h1 style={{ margin: 0, fontSize: 16 }}>{translate('system.errorBoundary.title')}</h1>
       <p style={{ margin: '8px 0 12px', overflowWrap: 'anywhere' }}>{error.message}</p>
       <button type="button" onClick={onTryAgain} style={button}>
@@ -72,7 +72,7 @@ function Failure({ error, translate, onTryAgain }: FailureProps) {
 }
 
 /** The colours are fixed, because the theme may not be loaded. They are readable on light and dark pages. */
-const look = {
+const style = {
   padding: 16,
   font: '14px/1.5 system-ui, sans-serif',
   color: '#171717',

@@ -5,19 +5,19 @@ import { useOpenNovelId } from '../open-novel-id';
 import { createRequiredContext } from '../required-context';
 import { Store, useStore } from '../store';
 
-const nothing = {
+const emptySidebar = {
   activeLoreEntryId: null,
   activeNoteId: null,
   activeChatConversationId: null,
   activeChatBranchId: null,
 };
-type OpenItems = Record<keyof typeof nothing, string | null>;
+type OpenItems = Record<keyof typeof emptySidebar, string | null>;
 
 /** The entry or note to open after a navigation to another novel, in the state of that navigation. */
 export type SidebarRequest = Partial<Pick<OpenItems, 'activeLoreEntryId' | 'activeNoteId'>>;
 
 /** The ids of the lore entry, note and chat that are open in the sidebar of a novel, with functions that change them. */
-function createSidebar(asked: SidebarRequest | null) {
+function createSidebar(request: SidebarRequest | null) {
   const setter = (name: keyof OpenItems) => (id: string | null) =>
     sidebar.set({ ...sidebar.read(), [name]: id });
   /** Opens a card after earlier keys, which may still be typed in the one that is open. */
@@ -28,7 +28,7 @@ function createSidebar(asked: SidebarRequest | null) {
     setActiveChatConversationId: setter('activeChatConversationId'),
     setActiveChatBranchId: setter('activeChatBranchId'),
   };
-  const sidebar = new Store<OpenItems & typeof setters>({ ...nothing, ...asked, ...setters });
+  const sidebar = new Store<OpenItems & typeof setters>({ ...emptySidebar, ...request, ...setters });
   return sidebar;
 }
 
@@ -40,10 +40,10 @@ const [SidebarContext, useSidebar] = createRequiredContext<ReturnType<typeof cre
 export function NovelSidebarProvider({ children }: { children: ReactNode }) {
   const { state } = useLocation();
   // The browser keeps the state of each address. Without this, a reload would open a card that the writer has closed.
-  const asked = useNavigationType() === 'POP' ? null : state;
+  const request = useNavigationType() === 'POP' ? null : state;
   const novelId = useOpenNovelId();
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a navigation to another novel may ask for an item
-  const sidebar = useMemo(() => createSidebar(asked), [novelId]);
+  const sidebar = useMemo(() => createSidebar(request), [novelId]);
   return <SidebarContext value={sidebar}>{children}</SidebarContext>;
 }
 

@@ -15,8 +15,8 @@ export const prerenderedPage = new Store<Place | null>(null);
 export const isAt = (place: Place, path: string) => createPath(place.location) === path;
 
 export function prerenderPage(path: string) {
-  const known = prerenderedPage.read();
-  if (known && isAt(known, path)) return;
+  const current = prerenderedPage.read();
+  if (current && isAt(current, path)) return;
   const place = { pathname: '/', search: '', hash: '', ...parsePath(path) };
   const location = { ...place, state: null, key: `ahead-${crypto.randomUUID()}` };
   prerenderedPage.set({ location, navigationType: NavigationType.Pop });

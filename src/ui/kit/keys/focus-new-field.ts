@@ -53,16 +53,17 @@ const waitCost = () => (isAnswerDue() ? 0.2 : 1);
 
 /** Focuses a field as soon as it appears. Until then the writer's keys wait for it, even if they click elsewhere. */
 export function focusFieldWhenReady(selector: string) {
-  const arrival = holdKeys('field', () => Boolean(document.activeElement?.matches(selector)));
-  const lookSoon = (left: number) =>
+  const fieldWait = holdKeys('field', () => Boolean(document.activeElement?.matches(selector)));
+  const lookSoon = (timeLeft: number) =>
     requestAnimationFrame(() => {
-      if (!arrival.isOver && !enterWhenThere(selector, arrival, left <= 0)) lookSoon(left - waitCost());
+      if (!fieldWait.isOver && !enterWhenThere(selector, fieldWait, timeLeft <= 0))
+        lookSoon(timeLeft - waitCost());
     });
   lookSoon(longestWait);
 }
 
 /** Focuses the field if it can be used. Returns true when the wait is over. */
-function enterWhenThere(selector: string, arrival: Wait, isLastLook: boolean): boolean {
+function enterWhenThere(selector: string, fieldWait: Wait, isLastLook: boolean): boolean {
   const field = document.querySelector<HTMLElement>(selector);
   // A menu or dialog is open above the field. The writer cannot type there yet.
   if (field?.closest('[aria-hidden="true"]')) return false;
@@ -72,13 +73,14 @@ function enterWhenThere(selector: string, arrival: Wait, isLastLook: boolean): b
     return false;
   }
   if (!field && !isLastLook) return false;
-  if (!field) dropKeysFor(arrival);
-  else if (arrival.isAbandoned && isWriting()) typeKeysIn({ field, enter: () => enterField(field) }, arrival);
+  if (!field) dropKeysFor(fieldWait);
+  else if (fieldWait.isAbandoned && isWriting())
+    typeKeysIn({ field, enter: () => enterField(field) }, fieldWait);
   else {
     enterField(field);
     field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
   }
-  arrival.end();
+  fieldWait.end();
   return true;
 }
 
@@ -97,10 +99,10 @@ export function returnToWriting(
   const from = document.activeElement;
   const isWritingThere = () =>
     document.activeElement !== from && Boolean(document.activeElement?.matches('.scene-text .ProseMirror'));
-  const arrival = holdKeys('field', isWritingThere);
-  const look = (left: number) => {
-    if (!returnMode || left < 0) arrival.end();
-    else if (!arrival.isOver) requestAnimationFrame(() => look(left - waitCost()));
+  const fieldWait = holdKeys('field', isWritingThere);
+  const look = (timeLeft: number) => {
+    if (!returnMode || timeLeft < 0) fieldWait.end();
+    else if (!fieldWait.isOver) requestAnimationFrame(() => look(timeLeft - waitCost()));
   };
   look(longestWait);
 }

@@ -15,15 +15,15 @@ let change: PageChange | undefined;
 export function beginPageChange(): Promise<void> {
   clearTimeout(giveUp);
   if (change) return change.earlierKeys;
-  const begun: PageChange = { earlierKeys: Promise.resolve() };
-  change = begun;
-  begun.earlierKeys = new Promise((resolve) =>
+  const newChange: PageChange = { earlierKeys: Promise.resolve() };
+  change = newChange;
+  newChange.earlierKeys = new Promise((resolve) =>
     afterKeys(() => {
-      if (change === begun) begun.laterKeys = holdKeys('page');
+      if (change === newChange) newChange.laterKeys = holdKeys('page');
       resolve();
     }),
   );
-  return begun.earlierKeys;
+  return newChange.earlierKeys;
 }
 
 /** Ends the wait for a page: the new one is shown, or the old one stays. */

@@ -5,7 +5,7 @@ interface Chunk<Item> {
 }
 
 /** Whether an item is the last of its chunk. Only its id decides that, so that adding an item moves few others. */
-const closes = (id: string) => [...id].reduce((sum, sign) => sum + sign.charCodeAt(0), 0) % 8 === 0;
+const closes = (id: string) => [...id].reduce((sum, character) => sum + character.charCodeAt(0), 0) % 8 === 0;
 
 /**
  * Splits a long list into chunks of about eight items. With an element around each chunk, the browser can skip the chunk

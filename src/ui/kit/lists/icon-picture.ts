@@ -22,8 +22,8 @@ function shapesOf(Icon: typeof SvgIcon): ReactNode {
 function writeShape(shape: ReactNode): string {
   if (!isValidElement<Record<string, string>>(shape)) return '';
   const attributes = Object.entries(shape.props).map(([name, value]) => {
-    const written = name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);
-    return ` ${written}="${value}"`;
+    const attribute = name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);
+    return ` ${attribute}="${value}"`;
   });
   return `<${shape.type}${attributes.join('')}/>`;
 }

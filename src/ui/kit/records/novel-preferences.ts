@@ -23,8 +23,8 @@ export async function saveNovelPreferences(
   wanted: Change,
 ): Promise<void> {
   const { queryKey, queryFn } = preferencesQuery(novelId);
-  const known = client.getQueryData(queryKey);
-  const read = known === undefined ? await client.fetchQuery({ queryKey, queryFn }) : known;
+  const cached = client.getQueryData(queryKey);
+  const read = cached === undefined ? await client.fetchQuery({ queryKey, queryFn }) : cached;
   const fields = wanted instanceof Function ? wanted(shownOf(client, [name, novelId], read)) : wanted;
   const show = (preferences: NovelPreferences | null) =>
     ({ rememberViewPosition: true, ...preferences, ...fields, novelId }) as NovelPreferences;

@@ -167,10 +167,10 @@ function sendUntilStored(
       }
     };
     const saver = new EditSaver<boolean>(register, { statusKey, stored: false, save, onFailure });
-    const leave = saver.attach();
+    const detach = saver.attach();
     saver.change(true);
     // No open field holds this change. The saver sends it until it is saved, as it does after a field has closed.
-    leave();
+    detach();
   });
 }
 
@@ -221,9 +221,9 @@ export const withFields =
     rows.map((row) => (row.id === id ? { ...row, ...fields } : row));
 
 export const without =
-  <Kind extends Row>(gone: string): Change<Kind[]> =>
+  <Kind extends Row>(removedId: string): Change<Kind[]> =>
   (rows) =>
-    rows.filter(({ id }) => id !== gone);
+    rows.filter(({ id }) => id !== removedId);
 
 export const ordered =
   <Kind extends Row>(order: string[]): Change<Kind[]> =>

@@ -5,9 +5,9 @@ import { useOpenNovelId } from '../open-novel-id';
 
 /** Reads queries again after a change: those on the page at once, all others when they are next needed. */
 export async function readAgain(client: QueryClient, filters: QueryFilters): Promise<void> {
-  const begun = client.getQueryCache().findAll({ ...filters, fetchStatus: 'fetching' });
+  const runningQueries = client.getQueryCache().findAll({ ...filters, fetchStatus: 'fetching' });
   // Invalidating does not restart these queries. They may have begun before the change, so they are read once more.
-  const unstopped = begun.filter((query) => query.state.data === undefined || !query.isActive());
+  const unstopped = runningQueries.filter((query) => query.state.data === undefined || !query.isActive());
   await Promise.allSettled([
     client.invalidateQueries({ ...filters, refetchType: 'active' }),
     ...unstopped.map(async (query) => {
@@ -56,10 +56,10 @@ const story = ['acts', 'loreEntries', 'loreFields', 'notes', 'labels', 'prompts'
 
 /** Reads everything on the page again. Resolves when the page shows the current story. */
 export async function readStoryAgain(client: QueryClient): Promise<void> {
-  const known = [...endWaits];
+  const waits = [...endWaits];
   client.invalidateQueries();
   await client.refetchQueries({ type: 'active', ...queriesOf(story) }, { cancelRefetch: false });
-  for (const endWait of known) endWait();
+  for (const endWait of waits) endWait();
   // The page renders the new data in the next task.
   await new Promise((resolve) => setTimeout(resolve));
 }

@@ -57,11 +57,11 @@ let lastTarget: string | undefined;
  */
 export function useIsStaying(): () => boolean {
   const address = createPath(useLocation());
-  const here = useRef(address);
+  const currentAddress = useRef(address);
   useLayoutEffect(() => {
-    here.current = address;
+    currentAddress.current = address;
   });
-  return useCallback(() => !lastTarget || lastTarget === here.current, []);
+  return useCallback(() => !lastTarget || lastTarget === currentAddress.current, []);
 }
 
 /** Counts the navigations, so that a late one can tell whether it is still the latest. */

@@ -101,8 +101,8 @@ const savers = new Map<string, EditSaver<unknown>>();
  * Returns the saver of a thing. If a former component of the same thing has unsaved edits, the new one continues them.
  */
 export function saverFor<Value>(register: SavingRegister, options: AutosaveOptions<Value>): EditSaver<Value> {
-  const known = savers.get(options.statusKey) as EditSaver<Value> | undefined;
-  return known?.isUnsaved ? known : new EditSaver(register, options);
+  const existing = savers.get(options.statusKey) as EditSaver<Value> | undefined;
+  return existing?.isUnsaved ? existing : new EditSaver(register, options);
 }
 
 export class EditSaver<Value> {
@@ -147,8 +147,8 @@ export class EditSaver<Value> {
   readonly change = (next: Value | ((current: Value) => Value), stepped?: HistoryStep) => {
     const value = next instanceof Function ? next(this.value) : next;
     // The writer may undo and then go on typing. The text between is saved, or both would look like one change.
-    const turns = Boolean(stepped) !== Boolean(this.stepped);
-    if (turns || removesMuch(this.value, value)) this.saveAsStep();
+    const changesDirection = Boolean(stepped) !== Boolean(this.stepped);
+    if (changesDirection || removesMuch(this.value, value)) this.saveAsStep();
     this.stepped = stepped;
     this.show(value);
     this.noteEdit();
@@ -270,10 +270,10 @@ export class EditSaver<Value> {
     const { delay = 500 } = this.options;
     const now = performance.now();
     this.waitingSince ??= now;
-    const left = this.waitingSince + longestDelay - now;
+    const timeLeft = this.waitingSince + longestDelay - now;
     // The save cannot be delayed any further, so the timer stays. A new timer for every key would slow down typing.
-    if (left <= delay && this.timer) return;
-    this.saveAfter(Math.min(delay, left));
+    if (timeLeft <= delay && this.timer) return;
+    this.saveAfter(Math.min(delay, timeLeft));
   }
 
   private saveAfter(milliseconds: number) {

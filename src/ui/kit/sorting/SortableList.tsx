@@ -54,7 +54,7 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
     const element = container.current!;
     let endEscape = () => {};
     const sortable = Sortable.create(element, {
-      ...look,
+      ...options,
       group,
       handle: `.${handle}`,
       ...(swapThreshold !== undefined && { swapThreshold }),
@@ -96,7 +96,7 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
  * The options of the sorting library. With `forceFallback`, the page draws the dragged card itself. It then looks the
  * same on every system and follows the pointer without delay.
  */
-const look: Options = {
+const options: Options = {
   animation: 150,
   forceFallback: true,
   fallbackTolerance: 3,
@@ -140,12 +140,12 @@ function dropItem(item: HTMLElement, drop: Drop) {
   const source = contents.get(from);
   const target = contents.get(to);
   if (!source || !target || (from === to && oldIndex === newIndex)) return;
-  const carried = source.list[oldIndex];
-  const left = source.list.toSpliced(oldIndex, 1);
+  const movedItem = source.list[oldIndex];
+  const remaining = source.list.toSpliced(oldIndex, 1);
   drawAtOnce(() => {
     source.onDrop?.(drop);
-    if (from !== to) source.setList?.(left);
-    target.setList?.((from === to ? left : target.list).toSpliced(newIndex, 0, carried));
+    if (from !== to) source.setList?.(remaining);
+    target.setList?.((from === to ? remaining : target.list).toSpliced(newIndex, 0, movedItem));
   });
   // The moved item keeps the focus, so that the next key, such as an undo, applies to it.
   to.children[newIndex]?.querySelector<HTMLElement>(`.${source.handle}`)?.focus({ preventScroll: true });

@@ -126,7 +126,7 @@ function itemAround(element: HTMLElement | null, list: Element): HTMLElement | n
 
 /** Finds the nearest item or empty list in the direction of an arrow key. */
 function nearestPlace(item: Element, arrow: Arrow, lists: Element[]): Element | undefined {
-  const here = placeOf(item);
+  const itemRect = placeOf(item);
   const places = lists.flatMap((list) => {
     const others = [...list.children].filter((child) => child !== item);
     return others.length > 0 || list === item.parentElement ? others : [list];
@@ -134,7 +134,7 @@ function nearestPlace(item: Element, arrow: Arrow, lists: Element[]): Element | 
   let nearest: Element | undefined;
   let shortest = Number.POSITIVE_INFINITY;
   for (const place of places) {
-    const distance = distanceTo(arrow, here, placeOf(place));
+    const distance = distanceTo(arrow, itemRect, placeOf(place));
     if (distance < shortest) [nearest, shortest] = [place, distance];
   }
   return nearest;
@@ -148,19 +148,19 @@ function placeOf(element: Element): DOMRect {
 }
 
 /** The distance in the direction of an arrow key; infinite for places in other directions. */
-function distanceTo(arrow: Arrow, here: DOMRect, there: DOMRect): number {
+function distanceTo(arrow: Arrow, from: DOMRect, to: DOMRect): number {
   const ahead = {
-    ArrowUp: here.top - there.bottom,
-    ArrowDown: there.top - here.bottom,
-    ArrowLeft: here.left - there.right,
-    ArrowRight: there.left - here.right,
+    ArrowUp: from.top - to.bottom,
+    ArrowDown: to.top - from.bottom,
+    ArrowLeft: from.left - to.right,
+    ArrowRight: to.left - from.right,
   }[arrow];
   if (ahead < -1) return Number.POSITIVE_INFINITY;
   const isVertical = arrow === 'ArrowUp' || arrow === 'ArrowDown';
   const aside = isVertical
-    ? Math.max(0, there.left - here.right, here.left - there.right)
-    : Math.max(0, there.top - here.bottom, here.top - there.bottom);
-  const offset = isVertical ? there.left - here.left : there.top - here.top;
+    ? Math.max(0, to.left - from.right, from.left - to.right)
+    : Math.max(0, to.top - from.bottom, from.top - to.bottom);
+  const offset = isVertical ? to.left - from.left : to.top - from.top;
   return ahead + 2 * aside + Math.abs(offset) / 100;
 }
 

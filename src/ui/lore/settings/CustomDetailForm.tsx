@@ -53,21 +53,21 @@ export function CustomDetailForm({ detail, isNew = false, onDeleteSuccess }: Cus
   const [tab, setTab] = useState('general');
   const form = useDetailSettings(detail);
   const tabs = ['general', 'ai', ...(form.value.type === 'dropdown' ? ['options'] : [])];
-  const shown = tabs.includes(tab) ? tab : 'general';
+  const shownTab = tabs.includes(tab) ? tab : 'general';
   return (
     <>
       <Box sx={{ display: 'flex', alignItems: 'flex-end', gap: 1, mb: 2 }}>
         <NameField detail={detail} isNew={isNew} />
         <DetailMenu detail={detail} onDeleted={onDeleteSuccess} />
       </Box>
-      <Tabs value={shown} onChange={(_, next) => setTab(next)} sx={{ mb: 3 }}>
+      <Tabs value={shownTab} onChange={(_, next) => setTab(next)} sx={{ mb: 3 }}>
         {tabs.map((name) => (
           <Tab key={name} value={name} label={text(`tabs.${name}`)} />
         ))}
       </Tabs>
-      {shown === 'general' && <GeneralSettings {...form} />}
-      {shown === 'ai' && <AiSettings {...form} name={detail.name} />}
-      {shown === 'options' && (
+      {shownTab === 'general' && <GeneralSettings {...form} />}
+      {shownTab === 'ai' && <AiSettings {...form} name={detail.name} />}
+      {shownTab === 'options' && (
         <LabeledField
           source="lore-options"
           staticLabel={text('dropdownOptions')}
@@ -99,7 +99,7 @@ function useDetailSettings({ id, type, aiContext, showInList, collects }: LoreFi
     },
     onFailure: reportFailure,
   });
-  const set = (some: Partial<Settings>) => saving.change((all) => ({ ...all, ...some }));
+  const set = (changed: Partial<Settings>) => saving.change((all) => ({ ...all, ...changed }));
   return { value: saving.value, set };
 }
 type Form = ReturnType<typeof useDetailSettings>;

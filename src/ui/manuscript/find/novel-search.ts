@@ -222,11 +222,11 @@ export class NovelSearch {
 
   private firstAhead(matches: NovelSearchMatch[]): NovelSearchMatch | undefined {
     const line = headerBottom();
-    const passed = new Map<string, boolean>();
+    const passedScenes = new Map<string, boolean>();
     return matches.find(({ text, from }) => {
       // Only the scene at the top of the screen can have matches both above and below that line.
-      const isPassed = passed.get(text.sceneId) ?? bottomOfScene(text.sceneId) <= line;
-      passed.set(text.sceneId, isPassed);
+      const isPassed = passedScenes.get(text.sceneId) ?? bottomOfScene(text.sceneId) <= line;
+      passedScenes.set(text.sceneId, isPassed);
       return !isPassed && text.rectAt(from).bottom > line;
     });
   }
@@ -258,18 +258,18 @@ export class NovelSearch {
 
   /** Updates the highlights. Scenes without a change keep their list, so that their editors need no update. */
   private show(matches: readonly NovelSearchMatch[], activeMatch: NovelSearchMatch | null) {
-    const found = new Map<string, SearchMatch[]>();
+    const matchesByText = new Map<string, SearchMatch[]>();
     for (const { id, text, from, to } of matches) {
       const key = `${text.sceneId}:${text.kind}`;
-      const own = found.get(key) ?? [];
-      own.push({ id, from, to, isActive: id === activeMatch?.id });
-      found.set(key, own);
+      const textMatches = matchesByText.get(key) ?? [];
+      textMatches.push({ id, from, to, isActive: id === activeMatch?.id });
+      matchesByText.set(key, textMatches);
     }
     const before = this.highlights;
     this.highlights = new Map();
-    for (const [key, own] of found) {
-      const known = before.get(key);
-      this.highlights.set(key, known && isSameValue(known, own) ? known : own);
+    for (const [key, textMatches] of matchesByText) {
+      const previous = before.get(key);
+      this.highlights.set(key, previous && isSameValue(previous, textMatches) ? previous : textMatches);
     }
     this.set({ matches, activeMatch, indexedTotal: 0 });
   }

@@ -153,12 +153,12 @@ function modelSelectOptions(
     value: model.id,
     label: formatModelOptionLabel(model),
   }));
-  const chosen = value.trim();
-  const isMissing = chosen && !models.some((model) => model.value === chosen);
-  const missing = translate('ai.providers.dialog.models.missingOptionLabel', { modelId: chosen });
+  const modelId = value.trim();
+  const isMissing = modelId && !models.some((model) => model.value === modelId);
+  const missingLabel = translate('ai.providers.dialog.models.missingOptionLabel', { modelId });
   return [
     ...(required ? [] : [{ value: '', label: translate('ai.providers.dialog.models.noDefault') }]),
-    ...(isMissing ? [{ value: chosen, label: missing }] : []),
+    ...(isMissing ? [{ value: modelId, label: missingLabel }] : []),
     ...models,
   ];
 }

@@ -43,7 +43,7 @@ export function ConnectionModels({ connection, all, isOutdated, filter, onFilter
   const [locale] = useLocaleState();
   const [editedId, setEditedId] = useState<string | null>(null);
   const rows = buildProviderModelRows(connection, all);
-  const shown = filterProviderModels(rows, filter);
+  const shownRows = filterProviderModels(rows, filter);
   const edited = rows.find(({ modelId }) => modelId === editedId);
   const timestamp = formatTimestamp(locale, connection.modelsCache?.fetchedAt);
   return (
@@ -71,14 +71,14 @@ export function ConnectionModels({ connection, all, isOutdated, filter, onFilter
         </Alert>
       )}
       {timestamp && <MissingNotice rows={rows} />}
-      {rows.length > 0 && <Filter {...{ filter, onFilter }} shown={shown.length} total={rows.length} />}
-      {shown.length === 0 ? (
+      {rows.length > 0 && <Filter {...{ filter, onFilter }} shown={shownRows.length} total={rows.length} />}
+      {shownRows.length === 0 ? (
         <Typography variant="body2" color="text.secondary" sx={{ py: 2 }}>
           {text(rows.length > 0 ? 'filteredEmptyState' : 'emptyState')}
         </Typography>
       ) : (
         <List dense disablePadding sx={{ maxHeight: 420, overflow: 'auto' }}>
-          {shown.map((row) => (
+          {shownRows.map((row) => (
             <ModelRow
               key={row.modelId}
               row={row}
@@ -103,16 +103,16 @@ export function ConnectionModels({ connection, all, isOutdated, filter, onFilter
 
 function MissingNotice({ rows }: { rows: ProviderModelRow[] }) {
   const text = useTexts('ai.providers.dialog.models');
-  const missing = rows.filter(({ isMissing }) => isMissing);
-  const enabled = missing.filter(({ isEnabled }) => isEnabled).length;
-  if (missing.length === 0) return null;
+  const missingRows = rows.filter(({ isMissing }) => isMissing);
+  const enabled = missingRows.filter(({ isEnabled }) => isEnabled).length;
+  if (missingRows.length === 0) return null;
   return enabled > 0 ? (
     <Alert severity="warning" role="status">
       {text('missingEnabledNotice', { smart_count: enabled })}
     </Alert>
   ) : (
     <Alert severity="info" role="status">
-      {text('missingNotice', { smart_count: missing.length })}
+      {text('missingNotice', { smart_count: missingRows.length })}
     </Alert>
   );
 }
@@ -221,12 +221,12 @@ function ContextLengths({ runtimeContextLength, maxContextLength }: ProviderMode
   const text = useTexts('ai.providers.dialog.models');
   const [locale] = useLocaleState();
   const lengths = { contextLengthRuntime: runtimeContextLength, contextLengthMax: maxContextLength };
-  const known = Object.entries(lengths).flatMap(([name, count]) =>
+  const knownLengths = Object.entries(lengths).flatMap(([name, count]) =>
     count === undefined
       ? []
       : text(name, { smart_count: count, formattedCount: new Intl.NumberFormat(locale).format(count) }),
   );
-  return known.length > 0 && <Detail text={known.join(' • ')} />;
+  return knownLengths.length > 0 && <Detail text={knownLengths.join(' • ')} />;
 }
 
 function ModelChips({ row: { capabilities, hasOverride } }: { row: ProviderModelRow }) {

@@ -25,14 +25,14 @@ export function connectionToForm(connection: ProviderConnection): ConnectionForm
   };
   const address = !known.host && !known.port ? splitEndpoint(known.endpoint) : {};
   const rows = providerConnectionFields[providerKey] ?? [];
-  const shown = ({ key, type }: ProviderConnectionField) =>
+  const shownValue = ({ key, type }: ProviderConnectionField) =>
     type === 'password' ? undefined : ({ ...known, ...address }[key] ?? '');
   return {
     name,
     enabled,
     enableStreaming,
     moderated,
-    values: Object.fromEntries(rows.map((row) => [row.key, shown(row)])),
+    values: Object.fromEntries(rows.map((row) => [row.key, shownValue(row)])),
   };
 }
 
@@ -46,13 +46,15 @@ export function formToPatch(connection: ProviderConnection, form: ConnectionForm
   const { values, ...fields } = form;
   const { host, port, url, ...settings } = values;
   const endpoint = endpointOf(connection.providerKey, form) ?? values.endpoint;
-  const entered = Object.entries({ ...settings, endpoint }).filter(([, value]) => value !== undefined);
+  const enteredSettings = Object.entries({ ...settings, endpoint }).filter(
+    ([, value]) => value !== undefined,
+  );
   return {
     ...fields,
     host,
     port,
     url,
-    settings: { ...connection.settings, ...(Object.fromEntries(entered) as Record<string, string>) },
+    settings: { ...connection.settings, ...(Object.fromEntries(enteredSettings) as Record<string, string>) },
   };
 }
 

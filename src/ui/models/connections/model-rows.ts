@@ -38,8 +38,8 @@ export function buildProviderModelRows(
   const decided = Object.keys({ ...availabilityMap, ...overrideMap })
     .filter((key) => key.startsWith(prefix))
     .map((key) => key.slice(prefix.length));
-  const missing = decided.filter((id) => !fetched.some(({ modelId }) => modelId === id));
-  return [...fetched, ...missing.sort((a, b) => a.localeCompare(b)).map(rowOf)];
+  const missingIds = decided.filter((id) => !fetched.some(({ modelId }) => modelId === id));
+  return [...fetched, ...missingIds.sort((a, b) => a.localeCompare(b)).map(rowOf)];
 }
 
 export interface ModelFilter {
@@ -49,12 +49,12 @@ export interface ModelFilter {
 }
 
 export function filterProviderModels(rows: ProviderModelRow[], filter: ModelFilter): ProviderModelRow[] {
-  const wanted = tokenizeModelSearch(filter.searchText);
+  const searchedParts = tokenizeModelSearch(filter.searchText);
   return rows.filter(({ displayName, modelId, capabilities }) => {
     if (filter.reasoningOnly && !capabilities?.reasoning) return false;
     if (filter.toolsOnly && !capabilities?.tools) return false;
     const tokens = tokenizeModelSearch(`${displayName} ${modelId}`);
-    return wanted.every((part) => tokens.some((token) => token.includes(part)));
+    return searchedParts.every((part) => tokens.some((token) => token.includes(part)));
   });
 }
 

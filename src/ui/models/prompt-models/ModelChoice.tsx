@@ -61,7 +61,7 @@ export function ModelChoice({ modelId: id, draft, onType, focusHandlers, onChoos
         size="small"
         label={text('name')}
         placeholder={text('namePlaceholder')}
-        slotProps={shrunk}
+        slotProps={shrunkLabel}
       />
       <TextField
         select
@@ -71,7 +71,7 @@ export function ModelChoice({ modelId: id, draft, onType, focusHandlers, onChoos
         value={connection?.id ?? ''}
         disabled={isModelLoading || Boolean(modelError)}
         onChange={({ target }) => chooseConnection(target.value)}
-        slotProps={shrunk}
+        slotProps={shrunkLabel}
       >
         {enabledConnections.map((one) => (
           <MenuItem key={one.id} value={one.id}>
@@ -88,7 +88,7 @@ export function ModelChoice({ modelId: id, draft, onType, focusHandlers, onChoos
         disabled={!hasChoice}
         helperText={text(hasChoice ? 'modelHint' : 'noModelsHint')}
         onChange={({ target }) => chooseModel(target.value)}
-        slotProps={{ ...shrunk, select: { displayEmpty: true } }}
+        slotProps={{ ...shrunkLabel, select: { displayEmpty: true } }}
       >
         {option('', text('useProviderDefault_action_command'), text('connectionDefaultModel'))}
         {isMissing && option(draft.modelId!, missingModelLabel(translate, draft.modelId!))}
@@ -98,7 +98,7 @@ export function ModelChoice({ modelId: id, draft, onType, focusHandlers, onChoos
   );
 }
 
-const shrunk = { inputLabel: { shrink: true } };
+const shrunkLabel = { inputLabel: { shrink: true } };
 
 const option = (value: string, name: string, detail?: string): ReactNode => (
   <MenuItem key={value} value={value}>

@@ -30,11 +30,11 @@ export const samplingParameterFields: SamplingParameterField[] = [
 
 /** Parses the entered number and moves it into range. Null for an empty text, undefined for an invalid one. */
 export function parseSetting(field: SamplingParameterField, text: string): number | null | undefined {
-  const typed = text.trim();
-  if (!typed) return null;
-  const number = Number(typed);
+  const trimmed = text.trim();
+  if (!trimmed) return null;
+  const number = Number(trimmed);
   if (!Number.isFinite(number)) return undefined;
   const { min = -Infinity, max = Infinity, isInteger } = field;
-  const within = Math.min(Math.max(number, min), max);
-  return isInteger ? Math.round(within) : within;
+  const clamped = Math.min(Math.max(number, min), max);
+  return isInteger ? Math.round(clamped) : clamped;
 }

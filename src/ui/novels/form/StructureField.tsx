@@ -18,9 +18,9 @@ export function StructureField() {
   const [pendingMode, setPendingMode] = useState<StructureMode | null>(null);
   const mode: StructureMode = field.value || novel?.structureMode || defaultMode;
 
-  const select = (chosen: StructureMode) => {
-    if (novel?.id && chosen !== mode) setPendingMode(chosen);
-    else field.onChange(chosen);
+  const select = (newMode: StructureMode) => {
+    if (novel?.id && newMode !== mode) setPendingMode(newMode);
+    else field.onChange(newMode);
   };
   return (
     <LabeledField

@@ -69,7 +69,7 @@ export function StructureModeCard({ mode, isSelected, onSelect, disabled = false
       disabled={isInert}
       onClick={() => onSelect?.(mode)}
       sx={(theme) => {
-        const chosen =
+        const selectedColor =
           theme.palette.mode === 'dark' ? theme.palette.primary.light : theme.palette.primary.main;
         return {
           display: 'flex',
@@ -80,9 +80,9 @@ export function StructureModeCard({ mode, isSelected, onSelect, disabled = false
           gap: 1.5,
           p: 2,
           borderRadius: 2,
-          border: `1px solid ${isSelected ? chosen : theme.palette.divider}`,
-          boxShadow: isSelected ? `0 0 0 1px ${chosen}` : 'none',
-          backgroundColor: isSelected ? alpha(chosen, 0.07) : 'transparent',
+          border: `1px solid ${isSelected ? selectedColor : theme.palette.divider}`,
+          boxShadow: isSelected ? `0 0 0 1px ${selectedColor}` : 'none',
+          backgroundColor: isSelected ? alpha(selectedColor, 0.07) : 'transparent',
           transition: theme.transitions.create(['border-color', 'background-color'], { duration: 150 }),
           '&:hover': isSelected ? undefined : { backgroundColor: theme.palette.action.hover },
         };

@@ -26,16 +26,16 @@ export function LanguageRow(props: LanguageRowProps) {
   const { language, others, onUpdate, onDelete } = props;
   const text = useTexts('system.settings.languages');
   const name = language.name || text('untitled');
-  const isTaken = (typed: string) => others.some((other) => plain(other.name) === plain(typed));
-  const isValidName = (typed: string) => typed.trim() !== '' && !isTaken(typed);
+  const isTaken = (newName: string) => others.some((other) => plain(other.name) === plain(newName));
+  const isValidName = (newName: string) => newName.trim() !== '' && !isTaken(newName);
   const typedName = useAutosave({
     statusKey: `language-${language.id}`,
     stored: language.name,
     delay: 800,
-    isSame: (typed, stored) => !isValidName(typed) || typed.trim() === stored,
-    save: (typed) => onUpdate(language.id, typed.trim()),
-    asRequest: (typed) =>
-      isValidName(typed) ? requestOf(languages.update, language.id, { name: typed.trim() }) : undefined,
+    isSame: (newName, stored) => !isValidName(newName) || newName.trim() === stored,
+    save: (newName) => onUpdate(language.id, newName.trim()),
+    asRequest: (newName) =>
+      isValidName(newName) ? requestOf(languages.update, language.id, { name: newName.trim() }) : undefined,
   });
   const remove = () => {
     typedName.saveNow();
@@ -86,14 +86,14 @@ function NameField({ name, isNew, isValidName, onCancel }: NameFieldProps) {
   const [isOpen, setOpen] = useState(false);
 
   /** Sets the name to which Escape returns. */
-  const settle = (settled: string) => {
+  const settle = (newName: string) => {
     isFirstVisit.current = false;
-    nameBefore.current = settled;
+    nameBefore.current = newName;
   };
-  const choose = (chosen: string) => {
-    settle(chosen);
-    if (!isValidName(chosen)) return name.discard();
-    name.change(chosen.trim());
+  const choose = (newName: string) => {
+    settle(newName);
+    if (!isValidName(newName)) return name.discard();
+    name.change(newName.trim());
     name.saveNow();
   };
   return (

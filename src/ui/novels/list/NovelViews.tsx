@@ -151,15 +151,15 @@ function formatLastChange(updatedAt: string, locale: string): string {
 function useNovelOpening(novel: Novel | undefined) {
   const navigate = useLateNavigate();
   const opening = () => ({ novelId: novel!.id, fallbackViewPosition: novel!.viewPosition });
-  const look = () => prerenderNovel(opening());
-  const leave = () => cancelPrerender(novel!.id);
+  const prerender = () => prerenderNovel(opening());
+  const cancel = () => cancelPrerender(novel!.id);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a card that goes away has shown one novel
-  useEffect(() => leave, []);
+  useEffect(() => cancel, []);
   return {
-    onPointerEnter: look,
-    onPointerLeave: leave,
-    onFocus: look,
-    onBlur: leave,
+    onPointerEnter: prerender,
+    onPointerLeave: cancel,
+    onFocus: prerender,
+    onBlur: cancel,
     onClick: () => {
       returnToWriting();
       navigate(prepareNovel(opening()));

@@ -58,9 +58,9 @@ function useFormSaving({ statusKey, save, asRequest, debounce = 3000 }: AutoSave
   /** Marks values as stored. Fields that the writer has changed again since stay marked as changed. */
   const noteStored = (values: FieldValues) => {
     for (const [name, stored] of Object.entries(values)) {
-      const shown = getValues(name);
+      const shownValue = getValues(name);
       resetField(name, { defaultValue: stored, keepTouched: true, keepError: true });
-      if (!isSameValue(shown, stored)) setValue(name, shown, { shouldDirty: true });
+      if (!isSameValue(shownValue, stored)) setValue(name, shownValue, { shouldDirty: true });
     }
   };
   const store = async (changes: FieldValues) => {

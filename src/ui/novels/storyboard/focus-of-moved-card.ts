@@ -3,10 +3,10 @@ import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 
 /** Returns the focus to a card that an undo has moved to another list, where it gets a new element. */
 export function useFocusOfMovedCard(cards: unknown) {
-  const held = useRef<PlaceInCard | null>(null);
+  const focusedPlace = useRef<PlaceInCard | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: cards are drawn anew when these change
   useLayoutEffect(() => {
-    const { element, card, part } = held.current ?? {};
+    const { element, card, part } = focusedPlace.current ?? {};
     // Leaving a summary saves it, which renders the cards while the focus is still on its way to the next element.
     if (!card || element?.isConnected || document.activeElement !== document.body) return;
     // The card may have been deleted. Keys must not wait for it then.
@@ -14,11 +14,11 @@ export function useFocusOfMovedCard(cards: unknown) {
   }, [cards]);
   return {
     onFocus({ target }: FocusEvent) {
-      held.current = placeInCardAround(target);
+      focusedPlace.current = placeInCardAround(target);
     },
     // React sends no blur event when it removes the focused element, so the card of a moved element is still known.
     onBlur() {
-      held.current = null;
+      focusedPlace.current = null;
     },
   };
 }

@@ -14,9 +14,9 @@ interface ContentSelectionChipProps {
 export function ContentSelectionChip({ item, story, onDelete }: ContentSelectionChipProps) {
   const translate = useTranslate();
   const content = findContent(story, item);
-  const missing = story.isLoading ? '…' : translate('prompts.contentSelectionMenu.missing');
+  const placeholder = story.isLoading ? '…' : translate('prompts.contentSelectionMenu.missing');
   const amount = content?.isHiddenFromAi ? translate('lore.notSent') : content?.amount;
-  const label = content ? [content.name, amount].filter(Boolean).join(': ') : missing;
+  const label = content ? [content.name, amount].filter(Boolean).join(': ') : placeholder;
   const Icon = content?.icon;
   return (
     <Tooltip title={content?.isHiddenFromAi ? translate('lore.keptFromAi') : (content?.place ?? '')}>

@@ -32,7 +32,7 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
   const { groups, isLoading } = useStoryContent({ enabled: Boolean(place) });
 
   const choose = ({ item }: Content) => {
-    const others = value.filter((chosen) => !isSameItem(chosen, item));
+    const others = value.filter((other) => !isSameItem(other, item));
     onChange(others.length < value.length ? others : [...value, item]);
   };
   const choicesOf = (contents: Content[]) =>
@@ -40,7 +40,7 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
       <Choice
         key={content.item.type + content.item.id}
         content={content}
-        isChosen={value.some((chosen) => isSameItem(chosen, content.item))}
+        isChosen={value.some((other) => isSameItem(other, content.item))}
         onChoose={() => choose(content)}
       />
     ));

@@ -29,12 +29,12 @@ export interface InputFieldProps {
 export function OptionButtons({ input, value, onChange }: InputFieldProps) {
   const translate = useTranslate();
   const isMultiple = input.allowMultiple && !settingsOf('custom_content', input).allowCustom;
-  const chosen = isMultiple ? [value ?? []].flat() : (value ?? '');
+  const selectValue = isMultiple ? [value ?? []].flat() : (value ?? '');
   return (
     <ToggleButtonGroup
       size="small"
       exclusive={!isMultiple}
-      value={chosen}
+      value={selectValue}
       onChange={(_, next) => onChange(next)}
       aria-label={input.name}
       sx={{ flexWrap: 'wrap' }}

@@ -39,11 +39,11 @@ export function PromptInputsInline({
   onValueChange,
   onOpenTweaker,
 }: PromptInputsInlineProps) {
-  const shown = sortByPosition(inputs).filter((input) => !(onOpenTweaker && input.showInTweakerOnly));
-  if (shown.length === 0) return null;
+  const shownInputs = sortByPosition(inputs).filter((input) => !(onOpenTweaker && input.showInTweakerOnly));
+  if (shownInputs.length === 0) return null;
   return (
     <Box sx={{ ...wrappingRowSx, gap: 1.5, alignItems: onOpenTweaker ? 'center' : 'flex-end' }}>
-      {shown.map((input) => (
+      {shownInputs.map((input) => (
         <InlineInput
           key={input.id}
           input={input}

@@ -29,12 +29,12 @@ const isEmpty = (value: unknown) =>
 
 /** Returns the entered value, or else the default of the input. */
 export function resolvePromptInputValue(input: ValuedInput, values: PromptInputValues): unknown {
-  const entered = values[input.id];
-  if (!isEmpty(entered)) return entered;
+  const value = values[input.id];
+  if (!isEmpty(value)) return value;
   if (input.type === 'checkbox') return settingsOf('checkbox', input).defaultValue === true;
-  if (input.type !== 'custom_content') return entered;
+  if (input.type !== 'custom_content') return value;
   const { defaultValue } = settingsOf('custom_content', input);
-  return isEmpty(defaultValue) ? entered : defaultValue;
+  return isEmpty(defaultValue) ? value : defaultValue;
 }
 
 /** Summarizes a value in one line. Undefined when it is empty. */

@@ -25,11 +25,11 @@ export interface ModelChoices {
 }
 
 /** Wraps `onSelectModel` so that it also closes the menu. */
-export const closeOnSelect = (offered: ModelChoices, close: () => void): ModelChoices => ({
-  ...offered,
+export const closeOnSelect = (choices: ModelChoices, close: () => void): ModelChoices => ({
+  ...choices,
   onSelectModel(key) {
     close();
-    offered.onSelectModel(key);
+    choices.onSelectModel(key);
   },
 });
 
@@ -42,24 +42,24 @@ export function connectionCaption({ connectionName, providerName, connectionId }
 const fullNameOf = (option: ModelOption) => `${option.modelName} (${connectionCaption(option)})`;
 
 /** Menu entries for all models. */
-export function modelItems(translate: Translate, offered: ModelChoices): ReactElement[] {
-  return [defaultItem(translate, offered), ...listItems(translate, offered)];
+export function modelItems(translate: Translate, choices: ModelChoices): ReactElement[] {
+  return [defaultItem(translate, choices), ...listItems(translate, choices)];
 }
 
 /** Menu entries for the models that a prompt recommends. */
-export function promptModelItems(translate: Translate, offered: ModelChoices): ReactElement[] {
-  const { modelOptions } = offered;
+export function promptModelItems(translate: Translate, choices: ModelChoices): ReactElement[] {
+  const { modelOptions } = choices;
   return [
     ...(modelOptions.length > 0
-      ? modelOptions.map((option) => modelItem(translate, offered, option, fullNameOf(option)))
+      ? modelOptions.map((option) => modelItem(translate, choices, option, fullNameOf(option)))
       : [messageItem('none', translate('prompts.selector.promptModelsHint'))]),
     <Divider key="after the models" />,
-    defaultItem(translate, offered),
+    defaultItem(translate, choices),
   ];
 }
 
-function listItems(translate: Translate, offered: ModelChoices): ReactElement[] {
-  const { isModelLoading, modelError, modelOptions } = offered;
+function listItems(translate: Translate, choices: ModelChoices): ReactElement[] {
+  const { isModelLoading, modelError, modelOptions } = choices;
   if (isModelLoading) {
     return [
       <MenuItem key="loading" disabled>
@@ -82,7 +82,7 @@ function listItems(translate: Translate, offered: ModelChoices): ReactElement[] 
     <ListSubheader key={name} sx={{ lineHeight: 2.5 }}>
       {translate(`prompts.selector.modelGroups.${name}`)}
     </ListSubheader>,
-    ...options.map((option) => modelItem(translate, offered, option)),
+    ...options.map((option) => modelItem(translate, choices, option)),
   ]);
 }
 
@@ -92,7 +92,7 @@ const messageItem = (key: string, text: string, color?: string) => (
   </MenuItem>
 );
 
-function modelItem(translate: Translate, offered: ModelChoices, option: ModelOption, fullName?: string) {
+function modelItem(translate: Translate, choices: ModelChoices, option: ModelOption, fullName?: string) {
   const warning = option.providerHasError ? translate('prompts.selector.providerErrorWarning') : null;
   return choiceItem({
     key: option.key,
@@ -104,8 +104,8 @@ function modelItem(translate: Translate, offered: ModelChoices, option: ModelOpt
       </Tooltip>
     ) : null,
     label: warning ? `${fullNameOf(option)}. ${warning}` : undefined,
-    isChosen: option.key === offered.selectedModelKey,
-    onChoose: () => offered.onSelectModel(option.key),
+    isChosen: option.key === choices.selectedModelKey,
+    onChoose: () => choices.onSelectModel(option.key),
   });
 }
 

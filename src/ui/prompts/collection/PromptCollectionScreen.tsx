@@ -16,7 +16,7 @@ interface PromptCollectionScreenProps {
 }
 
 type CollectionTab = 'my' | 'library';
-const nothing = { my: '', library: '' };
+const emptySearches = { my: '', library: '' };
 
 /** The writer's prompts and the library, each as a list with the selected prompt beside it. */
 export function PromptCollectionScreen({
@@ -25,8 +25,8 @@ export function PromptCollectionScreen({
 }: PromptCollectionScreenProps) {
   const translate = useTranslate();
   const [tab, setTab] = useState<CollectionTab>('my');
-  const [selected, setSelected] = useState(nothing);
-  const [searched, setSearched] = useState(nothing);
+  const [selected, setSelected] = useState(emptySearches);
+  const [searched, setSearched] = useState(emptySearches);
   const show = (next: CollectionTab, id: string) => {
     setTab(next);
     setSelected((ids) => ({ ...ids, [next]: id }));

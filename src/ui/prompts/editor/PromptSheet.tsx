@@ -47,7 +47,7 @@ export function PromptSheet({
   const tabs = tabsOf(prompt.type, isReadOnly);
   const [chosen, setTab] = useState<TabName>('general');
   const tab = tabs.includes(chosen) ? chosen : 'instructions';
-  const change = (some: Partial<PromptFields>) => fields.change((all) => ({ ...all, ...some }));
+  const change = (changed: Partial<PromptFields>) => fields.change((all) => ({ ...all, ...changed }));
   const sheets: Record<TabName, () => ReactNode> = {
     general: () => (
       <PromptGeneralTab

@@ -9,7 +9,7 @@ export function textChange(text: string, state: EditorState) {
   const shorter = Math.min(before.length, after.length);
   let from = 0;
   while (from < shorter && before[from] === after[from]) from += 1;
-  let rest = 0;
-  while (rest < shorter - from && before.at(-1 - rest) === after.at(-1 - rest)) rest += 1;
-  return { from, to: before.length - rest, insert: after.slice(from, after.length - rest) };
+  let sameEnd = 0;
+  while (sameEnd < shorter - from && before.at(-1 - sameEnd) === after.at(-1 - sameEnd)) sameEnd += 1;
+  return { from, to: before.length - sameEnd, insert: after.slice(from, after.length - sameEnd) };
 }

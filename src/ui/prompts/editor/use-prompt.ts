@@ -98,14 +98,14 @@ export function usePromptChanges(promptId: string) {
           );
         },
         create(part, notice = 'Created') {
-          const made = { id: newId(), promptId, ...part } as unknown as Part;
+          const newPart = { id: newId(), promptId, ...part } as unknown as Part;
           createPart({
-            show: inPrompt(withNew(made)),
-            request: () => area.create(made as never),
+            show: inPrompt(withNew(newPart)),
+            request: () => area.create(newPart as never),
             onStored: () => notifySuccess(`${name}${notice}`),
             onFailure: (message) => notifyFailure(`${name}${notice}`, message),
           });
-          return made.id;
+          return newPart.id;
         },
         remove(id) {
           const removing = changePrompts(inPrompt(without(id)), () => area.delete(id));

@@ -81,6 +81,6 @@ export function findProblems(
 const after = (node: SyntaxNode) => skipSpace(node.nextSibling, 'nextSibling');
 const before = (node: SyntaxNode) => skipSpace(node.prevSibling, 'prevSibling');
 
-function skipSpace(node: SyntaxNode | null, way: 'nextSibling' | 'prevSibling') {
-  return node?.name === 'Space' ? node[way] : node;
+function skipSpace(node: SyntaxNode | null, direction: 'nextSibling' | 'prevSibling') {
+  return node?.name === 'Space' ? node[direction] : node;
 }

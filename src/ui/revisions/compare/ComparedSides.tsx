@@ -82,8 +82,8 @@ const tintSx = (tone: ChangeTone | undefined) => (theme: Theme) =>
 function ChapterGroup({ group, showsAll }: { group: DiffChapterGroup; showsAll: boolean }) {
   const translate = useTranslate();
   const { title, tone, blocks } = group;
-  const shown = blocks.filter((block) => showsAll || badgeOf(block) !== 'unchanged');
-  if (!shown.length) return null;
+  const shownBlocks = blocks.filter((block) => showsAll || badgeOf(block) !== 'unchanged');
+  if (!shownBlocks.length) return null;
   return (
     <section aria-label={title}>
       <Box
@@ -103,7 +103,7 @@ function ChapterGroup({ group, showsAll }: { group: DiffChapterGroup; showsAll: 
           />
         )}
       </Box>
-      {shown.map((block) => (
+      {shownBlocks.map((block) => (
         <SceneBlock key={block.id} block={block} />
       ))}
     </section>

@@ -101,10 +101,10 @@ export async function buildRevisionComparison(compared: Compared): Promise<Revis
 /** The scenes of the older side, then the new ones. A scene that was moved is listed in both of its chapters. */
 function scenesOfChapter(id: string, { scope, left, right }: Compared, isDraft: boolean): Set<string> {
   const before = scenesIn(left.structure, id).map((scene) => scene.id);
-  const known = isDraft ? new Set(before) : left.structure.scenes;
-  const since = scenesIn(right.structure, id).filter((scene) => !known.has(scene.id));
-  const chosen = scope.type === 'scene' ? [scope.partId] : [];
-  return new Set([...before, ...since.map((scene) => scene.id), ...chosen]);
+  const earlierIds = isDraft ? new Set(before) : left.structure.scenes;
+  const since = scenesIn(right.structure, id).filter((scene) => !earlierIds.has(scene.id));
+  const chosenIds = scope.type === 'scene' ? [scope.partId] : [];
+  return new Set([...before, ...since.map((scene) => scene.id), ...chosenIds]);
 }
 
 function toneOf(before: object | undefined, after: object | undefined): DiffChapterGroup['tone'] {

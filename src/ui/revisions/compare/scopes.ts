@@ -30,10 +30,10 @@ export function scopeEntries(
     return { chapterIds: new Set(chapters), sceneIds: new Set([partId]) };
   }
   const chapters = all.flatMap((structure) => [...structure.chapters.values()]);
-  const covered = chapters.filter(
+  const coveredChapters = chapters.filter(
     ({ id, actId }) => type === 'full' || (type === 'act' ? actId : id) === partId,
   );
-  const chapterIds = new Set(covered.map(({ id }) => id));
+  const chapterIds = new Set(coveredChapters.map(({ id }) => id));
   const scenes = all.flatMap((structure) => [...structure.scenes.values()]);
   return {
     chapterIds,

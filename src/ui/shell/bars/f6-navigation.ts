@@ -5,22 +5,22 @@ import { useWindowListeners } from '../../kit/window-events';
 const bars = ['[data-tamberlyn-context-bar]', 'header[data-note-dialog-safe]', 'aside.MuiDrawer-root'];
 const stops = 'a[href], button:not(:disabled), input';
 
-const firstShown = (selector: string, within: ParentNode = document) =>
-  [...within.querySelectorAll<HTMLElement>(selector)].find((element) => element.checkVisibility());
+const firstShown = (selector: string, container: ParentNode = document) =>
+  [...container.querySelectorAll<HTMLElement>(selector)].find((element) => element.checkVisibility());
 
 /** Lets F6 move the focus from the text to each bar and back to the text. With Shift, the order is reversed. */
 export function useF6Navigation() {
-  const left = useRef<Element>(null);
+  const lastElement = useRef<Element>(null);
   useWindowListeners({
     keydown(event) {
       const { activeElement } = document;
       if (event.key !== 'F6' || event.ctrlKey || event.altKey || event.metaKey) return false;
       if (activeElement?.closest('.MuiModal-root')) return false;
-      const shown = bars.map((bar) => firstShown(bar)).filter((bar) => bar !== undefined);
-      const at = shown.findIndex((bar) => bar.contains(activeElement));
-      if (at < 0) left.current = activeElement;
+      const shownBars = bars.map((bar) => firstShown(bar)).filter((bar) => bar !== undefined);
+      const at = shownBars.findIndex((bar) => bar.contains(activeElement));
+      if (at < 0) lastElement.current = activeElement;
       // The text comes before the first bar and after the last one.
-      const places = [left.current, ...shown.map((bar) => firstShown(stops, bar))];
+      const places = [lastElement.current, ...shownBars.map((bar) => firstShown(stops, bar))];
       const place = places.at((at + (event.shiftKey ? 0 : 2)) % places.length);
       if (place instanceof HTMLElement && place.matches('body *')) place.focus();
       else (activeElement as HTMLElement).blur();

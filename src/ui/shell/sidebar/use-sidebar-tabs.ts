@@ -62,8 +62,8 @@ export function OpenChatListener({ open }: { open: (panel: Panel) => void }) {
     open('chat');
     setActiveChatConversationId(merge.conversationId);
     const { conversationId } = merge;
-    const found = await bridge.chat.getConversation({ conversationId }).catch(() => null);
-    setActiveChatBranchId(found?.data?.activeBranchId ?? null);
+    const conversation = await bridge.chat.getConversation({ conversationId }).catch(() => null);
+    setActiveChatBranchId(conversation?.data?.activeBranchId ?? null);
   }, [novelId, open, setActiveChatConversationId, setActiveChatBranchId]);
 
   useEffect(() => {

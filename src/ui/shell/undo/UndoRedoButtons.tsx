@@ -158,10 +158,10 @@ function useOlder(newest: UndoHistoryEntry[], direction: Direction, anchor: HTML
     if (isReading.current || scrollHeight - scrollTop > 3 * clientHeight) return;
     isReading.current = true;
     try {
-      const known = [...newest, ...older];
-      const { data } = await bridge.undoHistory.list({ status: direction, offset: known.length });
+      const loadedEntries = [...newest, ...older];
+      const { data } = await bridge.undoHistory.list({ status: direction, offset: loadedEntries.length });
       // A new step may have been made in the meantime. The offset then returns an entry that is already shown.
-      const next = data.filter(({ id }) => !known.some((entry) => entry.id === id));
+      const next = data.filter(({ id }) => !loadedEntries.some((entry) => entry.id === id));
       if (next.length) setOlder([...older, ...next]);
     } finally {
       isReading.current = false;

@@ -60,11 +60,11 @@ export function historyDetails(
     structure?.structureMode !== 'scenes_only' && part('chapter', positionToNumber(found.chapter.position)),
     part('scene', sceneNumber(found.scene, found.chapter)),
   ];
-  const written = (after?.summary ?? after?.subtitle) as string | null | undefined;
-  const value = written?.trim().replace(/\s+/g, ' ');
-  const shown = value && value.length > longestValue ? `${value.slice(0, longestValue)}…` : value;
-  const words = shown && translate('history.written', { text: shown });
-  return [place?.filter(Boolean).join(', '), words].filter((text): text is string => Boolean(text));
+  const newText = (after?.summary ?? after?.subtitle) as string | null | undefined;
+  const value = newText?.trim().replace(/\s+/g, ' ');
+  const shortened = value && value.length > longestValue ? `${value.slice(0, longestValue)}…` : value;
+  const textLabel = shortened && translate('history.written', { text: shortened });
+  return [place?.filter(Boolean).join(', '), textLabel].filter((text): text is string => Boolean(text));
 }
 
 const titledKinds: Partial<Record<string, Nameable>> = {

@@ -15,13 +15,13 @@ interface Updates {
   };
 }
 
-const nothing = async () => {};
+const doNothing = async () => {};
 
 const UpdateStatusContext = createContext<Updates>({
   status: noUpdate,
   isDownloading: false,
   acknowledgeAvailable: () => {},
-  actions: { download: nothing, cancel: nothing, quitAndInstall: nothing },
+  actions: { download: doNothing, cancel: doNothing, quitAndInstall: doNothing },
 });
 
 export const useUpdateStatus = () => useContext(UpdateStatusContext);

@@ -18,12 +18,12 @@ export function BeatControls(props: BeatControlsProps) {
   const key = beatKey(sceneId, beatId);
   const run = useRun(key);
   const beat = useBeat(props);
-  const running = run && run.phase !== 'failed' ? run : null;
-  const focus = useFocusFallback(running !== null);
+  const activeRun = run && run.phase !== 'failed' ? run : null;
+  const focus = useFocusFallback(activeRun !== null);
   return (
     <div {...focus}>
-      {running ? (
-        <RunningBeat state={running} beat={beat} />
+      {activeRun ? (
+        <RunningBeat state={activeRun} beat={beat} />
       ) : (
         <BeatForm error={run?.error ?? null} beat={beat} />
       )}

@@ -7,11 +7,11 @@ import { workingDot } from '../../models/AiStatusButton';
 
 type BeatStatus = 'queued' | 'thinking' | 'writing' | 'stopping' | 'failed';
 
-function statusOf({ status, subphase }: AiJobView, words: number): BeatStatus {
+function statusOf({ status, subphase }: AiJobView, wordCount: number): BeatStatus {
   if (status === 'queued') return 'queued';
   if (status === 'cancelling') return 'stopping';
   if (status === 'failed') return 'failed';
-  return subphase === 'streaming' || words > 0 ? 'writing' : 'thinking';
+  return subphase === 'streaming' || wordCount > 0 ? 'writing' : 'thinking';
 }
 
 /** "1:15" */

@@ -7,7 +7,7 @@ import type { TextRunState } from '../text-run';
 import { BeatStatusChip } from './BeatStatusChip';
 import type { Beat } from './use-beat';
 
-const look = {
+const style = {
   display: 'grid',
   gridTemplateColumns: 'minmax(0, 1fr)',
   gap: 1,
@@ -29,7 +29,7 @@ export function RunningBeat({ state, beat }: { state: TextRunState; beat: Beat }
     if (hasJustBegun) container.current?.scrollIntoView({ block: 'nearest' });
   }, []);
   return (
-    <Box ref={container} sx={look}>
+    <Box ref={container} sx={style}>
       <GenerationControls
         isRunning={phase !== 'over'}
         wordCount={phase === 'over' ? words : 0}

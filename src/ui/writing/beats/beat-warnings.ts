@@ -26,7 +26,7 @@ export function warningsOf({
   inputs,
   values,
 }: Instructions): BeatWarning[] {
-  const words = countWords(text, 'en');
+  const wordCount = countWords(text, 'en');
   const isSent = (id: string) => loreEntries.some((entry) => entry.id === id && !isEntryKeptFromAi(entry));
   const addsLore = inputs
     .filter(({ type }) => type === 'content_selection')
@@ -34,8 +34,8 @@ export function warningsOf({
   const namesLore = () =>
     findMentions(text, matcherOf(loreEntries)).some(({ loreEntryId }) => isSent(loreEntryId));
   return [
-    ...(words === 0 ? ['empty' as const] : []),
-    ...(words > 0 && words < fewWords ? ['short' as const] : []),
+    ...(wordCount === 0 ? ['empty' as const] : []),
+    ...(wordCount > 0 && wordCount < fewWords ? ['short' as const] : []),
     ...(hasPointOfView ? [] : ['noPointOfView' as const]),
     ...(addsLore || namesLore() ? [] : ['noLore' as const]),
   ];

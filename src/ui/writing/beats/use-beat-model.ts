@@ -21,7 +21,7 @@ const reported = new Set<string>();
 const labelOf = (option: ModelOption) => `${option.modelName} • ${connectionCaption(option)}`;
 
 /** The model of a beat: its own, that of its prompt, or the default one of the connections. */
-export function useBeatModel(own: ModelConfig | null, prompt: Prompt | null) {
+export function useBeatModel(ownModel: ModelConfig | null, prompt: Prompt | null) {
   const translate = useTranslate();
   const notify = useNotify();
   const models = useModels();
@@ -29,17 +29,18 @@ export function useBeatModel(own: ModelConfig | null, prompt: Prompt | null) {
   const { isModelLoading, modelError } = models;
   const isKnown = !isModelLoading && !modelError;
   // The beat keeps its model, because a disabled connection may come back.
-  const isGone = isKnown && own !== null && !enabledConnections.some(({ id }) => id === own.connectionId);
+  const isGone =
+    isKnown && ownModel !== null && !enabledConnections.some(({ id }) => id === ownModel.connectionId);
   useEffect(() => {
-    if (!isKnown || !own) return;
-    if (!isGone) reported.delete(own.connectionId);
-    else if (!reported.has(own.connectionId)) {
-      reported.add(own.connectionId);
+    if (!isKnown || !ownModel) return;
+    if (!isGone) reported.delete(ownModel.connectionId);
+    else if (!reported.has(ownModel.connectionId)) {
+      reported.add(ownModel.connectionId);
       notify('editor.beatBlock.modelRemoved', { type: 'warning' });
     }
-  }, [isKnown, isGone, own, notify]);
+  }, [isKnown, isGone, ownModel, notify]);
 
-  const preferredModel = isGone ? null : own;
+  const preferredModel = isGone ? null : ownModel;
   const promptModelOptions = useMemo(
     () => (prompt ? modelsOfPrompt(prompt, modelOptions, connections) : []),
     [prompt, modelOptions, connections],

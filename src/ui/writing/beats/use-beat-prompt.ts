@@ -14,15 +14,15 @@ export function useBeatPrompt(chosenId: string | null) {
   const notify = useNotify();
   const { data: all = [], isLoading, isSuccess } = useWholeList('prompts', byName);
   const prompts = useMemo(() => all.filter(({ type }) => type === 'scene_beat_completion'), [all]);
-  const chosen = prompts.find(({ id }) => id === chosenId);
-  const goneId = isSuccess && !chosen ? chosenId : null;
+  const chosenPrompt = prompts.find(({ id }) => id === chosenId);
+  const goneId = isSuccess && !chosenPrompt ? chosenId : null;
   useEffect(() => {
     if (!goneId || reported.has(goneId)) return;
     reported.add(goneId);
     notify('editor.beatBlock.promptRemovedSelectAnother', { type: 'warning' });
   }, [goneId, notify]);
   const usual = prompts.find(({ name }) => name === DEFAULT_PROMPT) ?? prompts[0];
-  const prompt = chosen ?? usual ?? null;
+  const prompt = chosenPrompt ?? usual ?? null;
   const inputs = useMemo(() => collectPromptInputs(prompt, all), [prompt, all]);
   return { prompts, prompt, inputs, isLoading };
 }

@@ -18,7 +18,7 @@ import { beatKey, writeFromBeat } from './beat-writing';
 import { useBeatModel } from './use-beat-model';
 import { useBeatPrompt } from './use-beat-prompt';
 
-const nothing: PromptInputValues = {};
+const noInputs: PromptInputValues = {};
 
 /** The settings of a beat, which are stored in it, and the functions to write from it. */
 export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatId }: BeatControlsProps) {
@@ -34,9 +34,9 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
   const place = findScene(sceneId);
   const { prompts, prompt, isLoading, inputs } = useBeatPrompt(node.attrs.prompt);
   // The values are saved after a pause, so that typing in a field does not change the scene with every key.
-  const entered = useAutosave<PromptInputValues>({
+  const inputsDraft = useAutosave<PromptInputValues>({
     statusKey: `${beatKey(sceneId, beatId)}:inputs`,
-    stored: node.attrs.inputs ?? nothing,
+    stored: node.attrs.inputs ?? noInputs,
     delay: 1000,
     isSame: isSameValue,
     save: async (inputs) => updateAttributes({ inputs }),
@@ -52,11 +52,11 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
         sceneId,
         beatNodeId: beatId,
         promptId: prompt.id,
-        inputValues: entered.value,
+        inputValues: inputsDraft.value,
         ...(preferredModel && { model: preferredModel }),
         ...(reasoningEffort && { reasoningEffort }),
       },
-    [sceneId, beatId, prompt, entered.value, preferredModel, reasoningEffort],
+    [sceneId, beatId, prompt, inputsDraft.value, preferredModel, reasoningEffort],
   );
   const obstacle = !prompt
     ? isLoading
@@ -70,7 +70,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
     // The retry button of a pending text can be pressed when there is no model any more.
     if (obstacle) return notify(obstacle, { type: 'warning' });
     if (!request) return;
-    entered.saveNow();
+    inputsDraft.saveNow();
     const { callId } = writeFromBeat({
       editor,
       payload: request,
@@ -120,9 +120,9 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
     prompt,
     inputs,
     entered: {
-      values: entered.value,
+      values: inputsDraft.value,
       change: (inputId: string, value: unknown) =>
-        entered.change((values) => ({ ...values, [inputId]: value })),
+        inputsDraft.change((values) => ({ ...values, [inputId]: value })),
     },
     model,
     request,
@@ -146,7 +146,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
       isLoading,
       selectedPromptId: prompt?.id ?? null,
       onSelect: (promptId: string) => {
-        entered.discard();
+        inputsDraft.discard();
         updateAttributes({ prompt: promptId, inputs: {} });
       },
       onSelectModel: (key: string | null) => updateAttributes({ model: model.choose(key) }),

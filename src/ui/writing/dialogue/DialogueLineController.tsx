@@ -31,10 +31,10 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
     prompts,
   );
   const run = useRun(dialogueKey);
-  const [asked, setAsked] = useState<Asked | null>(null);
+  const [request, setRequest] = useState<Asked | null>(null);
   const [errorSourceId, setErrorSourceId] = useState<string | null>(null);
   const hasCaret = useSyncExternalStore(onTrackedCaretChange, () => getTrackedCaret() !== null);
-  const activeSourceId = (run && asked?.sourceId) ?? null;
+  const activeSourceId = (run && request?.sourceId) ?? null;
   const hasPrompt = Boolean(prompt);
 
   useEffect(() => {
@@ -55,7 +55,7 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
     if (!caret || caret.editor.isDestroyed || isModelAt(caret.editor.state, { from: from - 1, to: from + 1 }))
       return setErrorSourceId(sourceId);
     setErrorSourceId(null);
-    setAsked({ sourceId, caret });
+    setRequest({ sourceId, caret });
     writeDialogueLine({
       caret,
       loreEntryId: sourceId,
@@ -71,8 +71,8 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
   latest.current = ask;
   useEffect(() => bridge.floaterOverlay.onDialogueRequest(({ sourceId }) => latest.current(sourceId)), []);
 
-  if (!run || !asked) return null;
-  const { editor, sceneId } = asked.caret;
+  if (!run || !request) return null;
+  const { editor, sceneId } = request.caret;
   return (
     <BelowText editor={editor} callId={runAt(dialogueKey)!.callId}>
       <GenerationControls
@@ -82,8 +82,8 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
         onApply={() => runAt(dialogueKey)?.accept()}
         onDiscard={() => runAt(dialogueKey)?.discard()}
         onRetry={() => {
-          const from = runAt(dialogueKey)?.discard()?.from ?? asked.caret.from;
-          ask(asked.sourceId, { editor, sceneId, from });
+          const from = runAt(dialogueKey)?.discard()?.from ?? request.caret.from;
+          ask(request.sourceId, { editor, sceneId, from });
         }}
         onLeave={() => editor.view.focus()}
       />

@@ -24,11 +24,11 @@ const modes: { mode: RewriteRequest['mode']; name: string }[] = [
 function whyNotRewrite(editor: Editor, target: RewriteTarget, prompts: readonly Prompt[] | undefined) {
   const { state } = editor;
   const { from, to } = state.selection;
-  const touches = (test: Parameters<typeof rangeTouchesNode>[2]) =>
+  const selectionTouches = (test: Parameters<typeof rangeTouchesNode>[2]) =>
     rangeTouchesNode(state.doc, { from, to }, test);
   if (!state.doc.textBetween(from, to).trim()) return 'disabledNoSelection';
-  if (touches(isHiddenFromAi)) return 'disabledHiddenSectionSelection';
-  if (touches(isBeat)) return 'disabledBeatSelection';
+  if (selectionTouches(isHiddenFromAi)) return 'disabledHiddenSectionSelection';
+  if (selectionTouches(isBeat)) return 'disabledBeatSelection';
   if (prompts?.length === 0) return 'disabledNoPrompt';
   return isModelAt(state, { from, to }) || isBusy(rewriteKey(target)) ? 'disabledAtWork' : null;
 }

@@ -18,13 +18,14 @@ function scrollTextClear(panel: HTMLElement, callId?: string) {
   // The writer may be about to press a button in the scene, which would slip away from under the pointer.
   const hovered = document.querySelector('.scene :is(button, a):hover');
   if (hovered && !panel.contains(hovered)) return;
-  const words = panel.closest('[data-scene-id]')?.querySelectorAll(`[data-ai-call="${callId}"]`);
-  if (!words?.length) return;
-  const { top } = words[0]!.getBoundingClientRect();
-  const covered = words[words.length - 1]!.getBoundingClientRect().bottom - panel.getBoundingClientRect().top;
+  const textElements = panel.closest('[data-scene-id]')?.querySelectorAll(`[data-ai-call="${callId}"]`);
+  if (!textElements?.length) return;
+  const { top } = textElements[0]!.getBoundingClientRect();
+  const coveredHeight =
+    textElements[textElements.length - 1]!.getBoundingClientRect().bottom - panel.getBoundingClientRect().top;
   const isInView = top > headerBottom() && top < window.innerHeight;
-  if (isInView && covered > 0)
-    window.scrollBy(0, Math.min(covered + MARGIN_PX, top - headerBottom() - MARGIN_PX));
+  if (isInView && coveredHeight > 0)
+    window.scrollBy(0, Math.min(coveredHeight + MARGIN_PX, top - headerBottom() - MARGIN_PX));
 }
 
 const MARGIN_PX = 16;

@@ -53,7 +53,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   const { ensureSaved } = useSavingRegister();
   const novelId = useOpenNovelId();
   const findScene = useFindScene();
-  const [asked, setAsked] = useState<RewriteRequest | null>(null);
+  const [request, setRequest] = useState<RewriteRequest | null>(null);
   const [pass, setPass] = useState<RewritePass | null>(null);
   const key = rewriteKey(target);
   const warn = (name: string) => notify(text(name), { type: 'warning' });
@@ -122,7 +122,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   usePageEvent('tamberlyn:textEnhancementRequested', (request) => {
     if (rewriteKey(request.target) !== key || !editor) return;
     const { mode } = request;
-    if (mode === 'custom' || mode === 'prompt') setAsked(request);
+    if (mode === 'custom' || mode === 'prompt') setRequest(request);
     else void start(request, text(`instructions.${modeTexts[mode]}_action_instruction`));
   });
 
@@ -132,17 +132,17 @@ export function useRewriting({ editor, target, label }: Rewritten) {
    * earlier parts. Returns the id of that step.
    */
   const recordParts = (isGoingOn: boolean) => {
-    const taken = pass && editor && acceptedParts(editor.state);
-    if (!taken) return pass?.undoGroupId;
+    const accepted = pass && editor && acceptedParts(editor.state);
+    if (!accepted) return pass?.undoGroupId;
     if (!isGoingOn) endParts(editor);
     const undoGroupId = crypto.randomUUID();
     announce('tamberlyn:sceneAiApplied', {
       sceneId: target.id,
       undoGroupId,
-      textBefore: documentJson(taken.textBefore),
+      textBefore: documentJson(accepted.textBefore),
       continues: pass.undoGroupId,
       isGoingOn,
-      appliedProse: taken.prose,
+      appliedProse: accepted.prose,
       source: 'rewrite_apply',
     });
     return undoGroupId;
@@ -175,10 +175,10 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   const run = () => runAt(key);
   return {
     key,
-    asked,
+    asked: request,
     pass,
     start,
-    closeDialog: () => setAsked(null),
+    closeDialog: () => setRequest(null),
     onStop: () => run()?.stop(),
     onApply: thenNext(() => run()?.accept()),
     onDiscard: thenNext(() => run()?.discard()),

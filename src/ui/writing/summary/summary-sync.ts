@@ -99,18 +99,18 @@ export async function findSteps(undoGroupId: string): Promise<UndoHistoryEntry[]
 
 /** Whether the writer has edited the scene since they accepted the text of these steps. */
 export async function isEditedSince(sceneId: string, steps: UndoHistoryEntry[]): Promise<boolean> {
-  const taken = steps.find(({ actionType }) => actionType === 'scene.content.revision');
-  if (!taken) return false;
+  const contentStep = steps.find(({ actionType }) => actionType === 'scene.content.revision');
+  if (!contentStep) return false;
   const [{ data: scene }, { data: revision }] = await Promise.all([
     bridge.scenes.getOne(sceneId),
-    bridge.sceneRevisions.getOne(String(taken.after?.revisionId)),
+    bridge.sceneRevisions.getOne(String(contentStep.after?.revisionId)),
   ]);
   return docToPlainText(scene?.content) !== docToPlainText(revision?.contentJson);
 }
 
 /** Restores the summary alone, as an undo step of its own. */
 export async function restoreSummary(sceneId: string, steps: UndoHistoryEntry[]) {
-  const written = steps.find(({ actionType }) => actionType === 'scene.summary');
-  const summary = (written?.before?.summary ?? null) as string | null;
+  const summaryStep = steps.find(({ actionType }) => actionType === 'scene.summary');
+  const summary = (summaryStep?.before?.summary ?? null) as string | null;
   await bridge.scenes.update(sceneId, { summary, __undoGroupId: crypto.randomUUID() });
 }

@@ -27,7 +27,7 @@ export interface TextFormat {
   /** Prepares the stored document, so that its blocks match those that the model sees. */
   prepare(document: EditorDocument): EditorDocument;
   readBlock(block: DocumentNode): Part;
-  /** Splits the model's text into blocks. `known` are the keys of the stored blocks, `items` of those in lists. */
+  /** Splits the model's text into blocks. `knownKeys` are the keys of the stored blocks, `items` of those in lists. */
   parseText(text: string, knownKeys: ReadonlySet<string>, items: ReadonlySet<string>): Part[];
   /** Corrects the marks that the new words took over from the old ones. */
   adjustMarks(words: Word[], written: Word[], before: Word[]): Word[];

@@ -137,9 +137,9 @@ export function NovelExportSettings() {
 /** The selected scenes: at first all of them. Deleted scenes are left out. */
 function useSelectedScenes(novel: NovelStructure) {
   const sceneIds = useMemo(() => scenesOf(novel).map(({ id }) => id), [novel]);
-  const [chosen, setSelected] = useState<ReadonlySet<string>>(() => new Set(sceneIds));
-  const selected = useMemo(() => new Set(sceneIds.filter((id) => chosen.has(id))), [sceneIds, chosen]);
-  return { selected, setSelected };
+  const [chosenIds, setChosenIds] = useState<ReadonlySet<string>>(() => new Set(sceneIds));
+  const selected = useMemo(() => new Set(sceneIds.filter((id) => chosenIds.has(id))), [sceneIds, chosenIds]);
+  return { selected, setSelected: setChosenIds };
 }
 
 function Group({ title, action, children }: { title: string; action?: ReactNode; children: ReactNode }) {

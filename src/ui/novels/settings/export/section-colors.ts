@@ -10,8 +10,8 @@ import { requestOf } from '../../../kit/saving/unsent-requests';
 /** The colours of the sections to export. Without a valid stored choice, these are all colours. */
 export function includedSectionColors(settings: NovelPreferences['exportSettings']): LabelColor[] {
   const stored = settings?.includedSectionColors;
-  const known = [...new Set(stored)].filter(isLabelColor);
-  return stored && (known.length || !stored.length) ? known : [...LABEL_COLORS];
+  const validColors = [...new Set(stored)].filter(isLabelColor);
+  return stored && (validColors.length || !stored.length) ? validColors : [...LABEL_COLORS];
 }
 
 const changeTo = (includedSectionColors: LabelColor[]) => ({ exportSettings: { includedSectionColors } });

@@ -120,10 +120,10 @@ interface ModelChoiceProps {
 function ModelChoice({ model, onChange }: ModelChoiceProps) {
   const text = useTexts('novels.settings.autoSummary');
   const notify = useNotify();
-  const { data: known } = useLoadedModels();
-  const options = known && autoSummaryModels(known);
-  const chosen = model && options?.find(({ key }) => key === modelOptionKey(model));
-  const isGone = Boolean(model && options && !chosen);
+  const { data: loadedModels } = useLoadedModels();
+  const options = loadedModels && autoSummaryModels(loadedModels);
+  const chosenOption = model && options?.find(({ key }) => key === modelOptionKey(model));
+  const isGone = Boolean(model && options && !chosenOption);
   // biome-ignore lint/correctness/useExhaustiveDependencies: told once, when it has gone
   useEffect(() => {
     if (!isGone) return;
@@ -142,7 +142,7 @@ function ModelChoice({ model, onChange }: ModelChoiceProps) {
       margin="none"
       label={text('modelLabel')}
       helperText={text('modelHelp')}
-      value={chosen?.key ?? ''}
+      value={chosenOption?.key ?? ''}
       onChange={(event) => {
         const option = options?.find(({ key }) => key === event.target.value);
         onChange(option ? { connectionId: option.connectionId, modelId: option.modelId } : null);
