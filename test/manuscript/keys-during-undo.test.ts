@@ -79,6 +79,29 @@ test('an undo right after naming a new chapter reverts the name, even if saves a
   await eventually(async () => expect(await titles()).toEqual(['Untitled Chapter', 'Weir']));
 });
 
+test('an undo right after setting labels removes them one by one before typed words, even with late answers', async () => {
+  const [scene] = (await openNovel(paragraphs('One.'))).sceneIds as [string];
+  for (const label of ['Fog', 'Rain']) await call('labels.create', { label, color: 'blue' });
+  await putCaretAfter(page, scene, 'One.');
+  await page.keyboard.type(' Two.');
+  delayAnswer(program, undoHistory.list.channel, () => new Promise((resolve) => setTimeout(resolve, 900)));
+  await page.click('[aria-label="Assign labels"]');
+  for (const label of ['Fog', 'Rain']) await page.locator(`[aria-label="Assign label: ${label}"]`).click();
+  // The chosen item leaves the menu, which then takes the focus again.
+  await page.waitForFunction(() => document.activeElement !== document.body);
+  await page.keyboard.press('Escape');
+  await page.waitForSelector(`${textIn(scene)}:focus`);
+  const state = async () => [
+    await shown(page, scene),
+    ...(await page.$$eval('.scene .MuiChip-root', (chips) => chips.map(({ textContent }) => textContent))),
+  ];
+  expect(await state()).toEqual(['One. Two.', 'Fog', 'Rain']);
+  for (const left of [['One. Two.', 'Fog'], ['One. Two.'], ['One.']]) {
+    await pressWithControl(page, 'z');
+    await eventually(async () => expect(await state()).toEqual(left));
+  }
+});
+
 test('text without key events, as from dictation, waits for a running undo too', async () => {
   await openNovel(paragraphs('One.'));
   delayRequest(program, undoHistory.list.channel, () => new Promise((resolve) => setTimeout(resolve, 500)));

@@ -32,6 +32,10 @@ export type Change<Read> = (read: Read) => Read;
 /** The newest change of each kind of records. It has an answer when all earlier ones have theirs. */
 const newestChanges = new Map<string, Promise<unknown>>();
 
+/** The time of the last change that this page has sent. What the page has read before may lack the change. */
+let changedAt = 0;
+export const timeOfLastChange = () => changedAt;
+
 const keyOf = ([name, of]: Records) => ['changes', name, ...(of === undefined ? [] : [of])];
 
 /** Finds the pending changes of these records. A change that names no owner concerns the records of every owner. */
@@ -54,6 +58,7 @@ export function change<Read, Answer>(
 ): Promise<Answer> {
   // The request is sent before anything renders. The program answers in order, so later reads contain the change.
   const answer = request();
+  changedAt = Date.now();
   const [name] = records;
   const earlier = newestChanges.get(name);
   newestChanges.set(name, Promise.allSettled([answer, earlier]));

@@ -13,6 +13,7 @@ import { untilComposed } from '../keys/composition';
 import { selectDefaultName } from '../keys/focus-new-field';
 import { afterKeys, isComposing, nextTask } from '../keys/key-queue';
 import { isText } from '../keys/writing-place';
+import { timeOfLastChange } from '../records/pending-changes';
 import { readStoryAgain } from '../records/refreshers';
 import { isSameValue } from '../records/same-value';
 import type { SavingRegister } from '../saving/saving-register';
@@ -238,20 +239,31 @@ export class UndoRedo {
     if (aiScene) return this.enqueue(direction, () => this.undoAiApply(aiScene));
     const text =
       isLocal && this.editorCan(direction) ? this.textSteps.editorOfNextStep(this.editor!, direction) : null;
-    const since = text && this.changeSince(direction, text);
     const stepThroughStory = () => this.stepThroughStory(direction, asked, anchorEl);
-    // The writer may type and then set a label with the mouse, which keeps the focus in the text. The label goes first.
-    if (since && isSeenBesideText(since))
-      return this.enqueue(direction, async () => {
-        await this.saveAll();
-        const entry = await this.restore(direction, { id: since.id, isOneStep: true });
-        // Another window may have undone the step already.
-        if (!entry) await stepThroughStory();
-      });
+    if (!text) return this.enqueue(direction, stepThroughStory);
+    const isTextNewest =
+      timeOfLastChange() < this.textSteps.timeOfNext(text, direction) && !this.changeSince(direction, text);
     // The editor's own step runs at once, so that the next letter is typed into the resulting text.
-    const isTextNext = text && (text === this.editor || !since);
-    if (isTextNext && this.textSteps.take(text, direction)) this.checkEditor();
-    else this.enqueue(direction, stepThroughStory);
+    if (isTextNewest && this.stepInText(direction, text)) return;
+    // The writer may type and then set a label with the mouse, which keeps the focus in the text. The label goes first.
+    // The lists of the page may lack it, but the program knows the order of all changes.
+    this.enqueue(direction, async () => {
+      await this.readWholeHistory();
+      const since = this.changeSince(direction, text);
+      if (since && isSeenBesideText(since)) {
+        await this.saveAll();
+        // Another window may have undone the step already.
+        if (await this.restore(direction, { id: since.id, isOneStep: true })) return;
+      } else if ((text === this.editor || !since) && this.stepInText(direction, text)) return;
+      await stepThroughStory();
+    });
+  }
+
+  /** Undoes or redoes the next step of an editor. Returns false if that changes nothing. */
+  private stepInText(direction: Direction, text: Editor): boolean {
+    const hasChanged = this.textSteps.take(text, direction);
+    if (hasChanged) this.checkEditor();
+    return hasChanged;
   }
 
   /**
