@@ -29,6 +29,19 @@ async function pressWithControl(page: Page, letter: 'y' | 'z') {
   await page.keyboard.up('Control');
 }
 
+/** Waits until the page has received all keys. While an undo waits for late answers, later keys wait for it. */
+async function untilKeysArrive(page: Page) {
+  const unusedKey = 'F9';
+  const awaited = await page.evaluateHandle((awaitedKey) => {
+    const hasArrived = new Promise<void>((resolve) => {
+      window.addEventListener('keydown', ({ key }) => key === awaitedKey && resolve());
+    });
+    return { hasArrived };
+  }, unusedKey);
+  await page.keyboard.press(unusedKey);
+  await awaited.evaluate(({ hasArrived }) => hasArrived);
+}
+
 test.each((process.env.WALKS ?? '1').split(','))(
   'a writer who types, undoes, leaves and comes back loses nothing: walk %s',
   async (seed) => {
@@ -44,7 +57,10 @@ test.each((process.env.WALKS ?? '1').split(','))(
       return docToPlainText(data.content as EditorDocument).trim();
     };
     const text = () => shown(program.page, scene);
-    const isSaved = () => eventually(async () => expect(await stored()).toBe(await text()));
+    const isSaved = async () => {
+      await untilKeysArrive(program.page);
+      await eventually(async () => expect(await stored()).toBe(await text()));
+    };
 
     const go = (place: string) =>
       program.page.evaluate((hash) => {
@@ -107,6 +123,7 @@ test.each((process.env.WALKS ?? '1').split(','))(
         await closeMenu();
         await comeBack[way]();
         for (let step = 0; step < steps; step += 1) await pressWithControl(program.page, 'y');
+        await untilKeysArrive(program.page);
         await eventually(async () => expect(await text()).toBe(before));
         await closeMenu();
       },
