@@ -112,15 +112,15 @@ async function pointAt(page: Page, selector: string) {
 function watchLetter(): { drawn: Promise<number> } {
   const drawn = new Promise<number>((resolve) => {
     const onClick = ({ timeStamp }: Event) => {
-      const look = () => {
+      const checkField = () => {
         const field = document.activeElement as HTMLInputElement;
         const isThere = (field.value ?? field.textContent) === 'x';
         // This task runs right after the frame. A timer would also wait for other work, such as the program's answers.
         if (isThere)
           scheduler.postTask(() => resolve(performance.now() - timeStamp), { priority: 'user-blocking' });
-        else requestAnimationFrame(look);
+        else requestAnimationFrame(checkField);
       };
-      requestAnimationFrame(look);
+      requestAnimationFrame(checkField);
     };
     addEventListener('click', onClick, { capture: true, once: true });
   });

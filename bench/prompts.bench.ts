@@ -53,17 +53,17 @@ export async function measurePrompts(): Promise<Measurement[]> {
       renders.push(performance.now() - start);
     }
 
-    const holds: number[] = [];
+    const holdTimes: number[] = [];
     for (const content of greedy) {
       const { id } = prompts.create({ name: content, type: 'component' });
       new PromptMessagesModel(db, prompts).create({ promptId: id, role: 'user', content });
-      holds.push(await longestHold(5, (round) => render(id, 70 + round)));
+      holdTimes.push(await longestHold(5, (round) => render(id, 70 + round)));
     }
     return [
       { name: 'render the prompt of a beat in a long novel', takes: median(renders), limit: 50 },
       {
         name: 'render a prompt that asks for all of it: longest hold of the main loop',
-        takes: Math.max(...holds),
+        takes: Math.max(...holdTimes),
         limit: 50,
       },
     ];

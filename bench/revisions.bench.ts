@@ -21,21 +21,21 @@ export async function measureRevisions(): Promise<Measurement[]> {
   try {
     const { page } = program;
     await page.setViewport({ width: 1300, height: 900 });
-    const holds: number[] = [];
+    const holdTimes: number[] = [];
     for (let round = 0; round < 3; round += 1) {
       // The page reloads, so that it has no revisions in its cache.
       await page.evaluate(() => void setTimeout(() => location.replace('#/novels')));
       await page.waitForFunction(() => location.hash === '#/novels');
       await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
       await page.waitForFunction((title) => document.body.textContent.includes(title), {}, longNovel.title);
-      holds.push(await page.evaluate(openHistory, longNovel.id, revisions));
+      holdTimes.push(await page.evaluate(openHistory, longNovel.id, revisions));
     }
     return [
       { name: 'compare two versions of a scene of 5,000 words', takes: measureComparison(), limit: 50 },
       { name: 'list 200 revisions: longest hold of the main loop', takes: answering, limit: 50 },
       {
         name: 'count what has changed since each: longest hold of the page',
-        takes: median(holds),
+        takes: median(holdTimes),
         limit: 100,
       },
     ];

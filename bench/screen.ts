@@ -44,10 +44,10 @@ export class Screen {
   }
 
   /** Records every change of the screen until `arrival` has resolved and nothing changes any more. */
-  async watch(arrival: Promise<unknown>): Promise<Picture[]> {
+  async watch(pageReady: Promise<unknown>): Promise<Picture[]> {
     const pictures = [this.read()];
     let since = Number.POSITIVE_INFINITY;
-    arrival.finally(() => {
+    pageReady.finally(() => {
       since = Date.now();
     });
     while (Date.now() - Math.max(since, pictures.at(-1)!.at) < STILLNESS) {
@@ -87,9 +87,9 @@ export class Screen {
 function marksOf({ points }: Picture, other: Picture): number[] {
   const counts = new Map<number, number>();
   for (const point of points) counts.set(point, (counts.get(point) ?? 0) + 1);
-  const [ground] = [...counts].reduce((most, next) => (next[1] > most[1] ? next : most));
+  const [background] = [...counts].reduce((most, next) => (next[1] > most[1] ? next : most));
   return [...points.keys()].filter(
-    (at) => !areAlike(points[at], ground) && !areAlike(points[at], other.points[at]),
+    (at) => !areAlike(points[at], background) && !areAlike(points[at], other.points[at]),
   );
 }
 
@@ -104,6 +104,6 @@ export function measureTransition(pictures: Picture[]): { shown: number; between
     marks.filter((at) => areAlike(picture.points[at], whole.points[at])).length >= 0.9 * marks.length;
   const shown = pictures.find(shows(last, marksOf(last, first)))!.at;
   const showsFirst = shows(first, marksOf(first, last));
-  const gone = pictures.find((picture) => !showsFirst(picture))?.at ?? shown;
-  return { shown, between: Math.max(0, shown - gone) };
+  const disappeared = pictures.find((picture) => !showsFirst(picture))?.at ?? shown;
+  return { shown, between: Math.max(0, shown - disappeared) };
 }

@@ -36,16 +36,16 @@ export async function measureStart(): Promise<Measurement[]> {
 async function startProgram(folder: string): Promise<number> {
   const env = { ...process.env, TAMBERLYN_WINDOW_VISIBLE: '0', TAMBERLYN_LOG_DIR: join(folder, 'logs') };
   const script = join(import.meta.dirname, 'started.js');
-  const begun = Date.now();
+  const startedAt = Date.now();
   const { stdout } = await promisify(execFile)(process.execPath, [script, folder, longNovel.title], {
     env,
     timeout: 60_000,
   });
-  return Number(/shown at (\d+)/.exec(stdout)![1]) - begun;
+  return Number(/shown at (\d+)/.exec(stdout)![1]) - startedAt;
 }
 
 async function startBrowser(folder: string): Promise<number> {
-  const begun = Date.now();
+  const startedAt = Date.now();
   const browser = new BrowserProcess(findBrowser()!, [
     ...BROWSER_FLAGS,
     `--user-data-dir=${join(folder, 'blank')}`,
@@ -55,7 +55,7 @@ async function startBrowser(folder: string): Promise<number> {
   ]);
   try {
     while (!(await showsBlank(browser)));
-    return Date.now() - begun;
+    return Date.now() - startedAt;
   } finally {
     await browser.close();
   }
@@ -67,7 +67,7 @@ async function showsBlank({ connection }: BrowserProcess): Promise<boolean> {
   const target = targetInfos.find(({ title }) => title === 'blank');
   if (!target) return false;
   const page = await connection.attach(target.targetId);
-  const drawn = 'new Promise((done) => requestAnimationFrame(() => setTimeout(done)))';
-  await page.send('Runtime.evaluate', { expression: drawn, awaitPromise: true });
+  const nextFrame = 'new Promise((done) => requestAnimationFrame(() => setTimeout(done)))';
+  await page.send('Runtime.evaluate', { expression: nextFrame, awaitPromise: true });
   return true;
 }

@@ -127,15 +127,15 @@ async function measureDeleting(
     rechecks: { refreshSceneTextChecks: async () => {}, refreshNovelTextChecks: async () => {} },
   });
   watchRecords(sqlite, events.handleChanges);
-  const holds: number[] = [];
+  const holdTimes: number[] = [];
   for (let round = 0; round < 3; round += 1) {
     const { id } = loreEntries.create({ novelId: longNovel.id, name: 'The' });
     await mentions.rescanNovel(longNovel.id);
-    holds.push(await longestHold(1, async () => loreEntries.remove(id)));
+    holdTimes.push(await longestHold(1, async () => loreEntries.remove(id)));
   }
   return {
     name: 'delete an entry with 20,000 mentions: longest hold of the main loop',
-    takes: median(holds),
+    takes: median(holdTimes),
     limit: 50,
   };
 }

@@ -18,7 +18,7 @@ export async function longestHold(
   rounds: number,
   work: (round: number) => Promise<unknown>,
 ): Promise<number> {
-  const holds: number[] = [];
+  const holdTimes: number[] = [];
   for (let round = 0; round < rounds; round += 1) {
     let last = performance.now();
     let longest = 0;
@@ -30,7 +30,7 @@ export async function longestHold(
     await work(round);
     await wait(5);
     clearInterval(clock);
-    holds.push(longest);
+    holdTimes.push(longest);
   }
-  return median(holds);
+  return median(holdTimes);
 }

@@ -59,7 +59,7 @@ export async function measureWindow(): Promise<Measurement[]> {
 async function openNovel(screen: Screen, folder: string, afterwards?: () => Promise<unknown>) {
   const script = join(import.meta.dirname, 'windowed.js');
   const env = { ...process.env, DISPLAY: screen.display, TAMBERLYN_LOG_DIR: join(folder, 'logs') };
-  const begun = Date.now();
+  const startedAt = Date.now();
   const program = spawn(process.execPath, [script, folder, longNovel.title, String(scenes)], {
     env,
     stdio: ['pipe', 'pipe', 'ignore'],
@@ -71,7 +71,7 @@ async function openNovel(screen: Screen, folder: string, afterwards?: () => Prom
       output.on('line', (line) => pattern.test(line) && resolve(pattern.exec(line)![1]!));
       output.once('close', () => reject(new Error(`The program ended without a line like ${pattern}.`)));
     });
-  const shelf = measureTransition(await screen.watch(waitForLine(/(shelf is there)/)));
+  const novelList = measureTransition(await screen.watch(waitForLine(/(shelf is there)/)));
   const pointer = waitForLine(/(pointer is there)/);
   program.stdin.write('\n');
   // The card under the pointer is animated, so this waits for its end.
@@ -86,7 +86,7 @@ async function openNovel(screen: Screen, folder: string, afterwards?: () => Prom
   program.stdin.end();
   await ended;
   return {
-    shelf: shelf.shown - begun,
+    shelf: novelList.shown - startedAt,
     text: text.shown - Number(await clicked),
     blank: text.between,
     memory,
@@ -103,7 +103,7 @@ async function sceneChecks(folder: string) {
 
 /** Measures the same browser with a few words, without the program. */
 async function openBrowser(screen: Screen, folder: string): Promise<number> {
-  const begun = Date.now();
+  const startedAt = Date.now();
   const browser = spawn(
     findBrowser()!,
     [
@@ -119,7 +119,7 @@ async function openBrowser(screen: Screen, folder: string): Promise<number> {
   const { shown } = measureTransition(await screen.watch(wait(BROWSER_TIME)));
   browser.kill();
   await ended;
-  return shown - begun;
+  return shown - startedAt;
 }
 
 /** The memory of a process and all its child processes, in megabytes. Shared memory counts once. */

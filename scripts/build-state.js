@@ -16,10 +16,10 @@ const packageLists = ['package-lock.json', 'node_modules/.package-lock.json'];
  * be missing.
  */
 export function hasPackages(folder = programFolder) {
-  const [wanted, installed] = packageLists.map((file) => join(folder, file));
+  const [required, installed] = packageLists.map((file) => join(folder, file));
   if (!existsSync(installed)) return false;
   const packages = readPackages(installed);
-  return Object.entries(readPackages(wanted)).every(([path, { version, optional }]) => {
+  return Object.entries(readPackages(required)).every(([path, { version, optional }]) => {
     if (path === '') return true;
     if (!packages[path]) return Boolean(optional);
     return packages[path].version === version && existsSync(join(folder, path));

@@ -47,12 +47,12 @@ allowedImports.ui = Object.keys(allowedImports).filter(
 );
 
 /** Every screen may import the toolkit, and the screens whose components it shows. */
-function screens(known) {
+function screens(importsByScreen) {
   const page = ([name, others]) => [
     `ui/${name}`,
     ['shared', 'ui/i18n', 'ui/kit', ...others.map((other) => `ui/${other}`)],
   ];
-  return Object.fromEntries(Object.entries(known).map(page));
+  return Object.fromEntries(Object.entries(importsByScreen).map(page));
 }
 
 const source = join(programFolder, 'src');

@@ -42,9 +42,9 @@ beforeAll(async () => {
 afterAll(() => program?.stop());
 
 /** Loads the page at a path, like a start of the program there. */
-async function startAt(place: string, look: (typeof looks)[number]) {
+async function startAt(path: string, look: (typeof looks)[number]) {
   const { page } = program;
-  const address = place.replace(/:(\w+)|\/\*/g, (_, name) => ids[name] ?? '');
+  const address = path.replace(/:(\w+)|\/\*/g, (_, name) => ids[name] ?? '');
   await page.evaluate(
     (route, settings) => {
       for (const [name, value] of Object.entries(settings)) {

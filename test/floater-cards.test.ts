@@ -19,15 +19,20 @@ beforeAll(async () => {
   running = await startProgram({ scripted: false });
   await running.call('llmProviders.create', models.connection('ollama'));
   const { page, call } = running;
-  const made = async (member: string, input: object) =>
+  const create = async (member: string, input: object) =>
     ((await call(member, input)) as { data: { id: string } }).data.id;
-  novelId = await made('novels.create', { title: 'The Weir', tense: 'past', language: 'en' });
+  novelId = await create('novels.create', { title: 'The Weir', tense: 'past', language: 'en' });
   for (const [name, type] of [
     ['Mara Quill', 'character'],
     ['Tom Reed', 'character'],
     ['The Mill', 'location'],
   ] as const)
-    ids[name] = await made('loreEntries.create', { novelId, name, type, description: `All about ${name}.` });
+    ids[name] = await create('loreEntries.create', {
+      novelId,
+      name,
+      type,
+      description: `All about ${name}.`,
+    });
   await page.setViewport({ width: 1400, height: 900 });
   await page.waitForSelector('#main-content');
   await go(`/novels/${novelId}/manuscript/all`);

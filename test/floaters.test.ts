@@ -24,14 +24,14 @@ const focused = () => running.page.evaluate(() => document.activeElement?.tagNam
 
 test('clicks go to the floaters, and beside them to the page below', async () => {
   const { page, call } = running;
-  const shown = { enabled: true, novelId: 'novel', safeTop: 100 };
-  await call('floaterOverlay.updateState', shown);
+  const state = { enabled: true, novelId: 'novel', safeTop: 100 };
+  await call('floaterOverlay.updateState', state);
   await overlay();
   // An overlay without floaters is hidden, so that Tab skips it.
   const visibility = () => page.$eval('body > iframe', (layer) => (layer as HTMLElement).style.visibility);
   expect(await visibility()).toBe('hidden');
   const floaterSettings = { loreFloaters: [{ sourceId: 'ada' }] };
-  await call('floaterOverlay.updateState', { ...shown, floaterSettings });
+  await call('floaterOverlay.updateState', { ...state, floaterSettings });
   await eventually(async () => expect(await visibility()).toBe('visible'));
 
   await page.mouse.move(230, 330);
@@ -49,22 +49,23 @@ test('clicks go to the floaters, and beside them to the page below', async () =>
 
 test('one movement of the pointer onto a floater is enough for a click', async () => {
   const { page } = running;
-  const taker = () => page.$eval('body > iframe', (layer) => (layer as HTMLElement).style.pointerEvents);
+  const pointerEvents = () =>
+    page.$eval('body > iframe', (layer) => (layer as HTMLElement).style.pointerEvents);
   for (let round = 0; round < 8; round += 1) {
     await page.mouse.move(230, 330);
-    await eventually(async () => expect(await taker()).toBe('auto'));
+    await eventually(async () => expect(await pointerEvents()).toBe('auto'));
     await page.mouse.move(30, 20 + round);
-    await eventually(async () => expect(await taker()).toBe('none'));
+    await eventually(async () => expect(await pointerEvents()).toBe('none'));
   }
 });
 
 test('a suspended overlay ignores clicks, and a disabled one refuses new entries', async () => {
   const { page, call } = running;
   const floaterSettings = { loreFloaters: [{ sourceId: 'ada' }, { sourceId: 'ada' }, { sourceId: 'ben' }] };
-  const shown = { enabled: true, novelId: 'novel', safeTop: 100, floaterSettings };
+  const state = { enabled: true, novelId: 'novel', safeTop: 100, floaterSettings };
   const pinned = () => call('floaterOverlay.getPinnedSources');
 
-  await call('floaterOverlay.updateState', shown);
+  await call('floaterOverlay.updateState', state);
   expect(await pinned()).toEqual({ sourceIds: ['ada', 'ben'] });
   expect(await call('floaterOverlay.setPinnedSource', { sourceId: ' eve ', pinned: true })).toEqual({
     success: true,
@@ -75,7 +76,7 @@ test('a suspended overlay ignores clicks, and a disabled one refuses new entries
   await (await overlay()).evaluate(() =>
     (globalThis as unknown as Bridge).floaterOverlay.syncPinnedSources({ sourceIds: ['ada', 'ben'] }),
   );
-  await call('floaterOverlay.updateState', { ...shown, suspended: true });
+  await call('floaterOverlay.updateState', { ...state, suspended: true });
   await page.mouse.move(230, 330);
   await page.mouse.click(230, 330);
   expect(await focused()).toBe('BODY');
@@ -100,12 +101,13 @@ test('only the overlay can move its floaters or request a line of dialogue', asy
   ] as const)
     expect(await call(`floaterOverlay.${member}`, payload)).toEqual({ success: false });
 
-  const asked = page.evaluate(
-    () => new Promise((heard) => (globalThis as unknown as Bridge).floaterOverlay.onDialogueRequest(heard)),
+  const request = page.evaluate(
+    () =>
+      new Promise((resolve) => (globalThis as unknown as Bridge).floaterOverlay.onDialogueRequest(resolve)),
   );
   const frame = await overlay();
   await frame.evaluate(() =>
     (globalThis as unknown as Bridge).floaterOverlay.requestDialogueLine({ sourceId: ' ada ' }),
   );
-  expect(await asked).toEqual({ sourceId: 'ada' });
+  expect(await request).toEqual({ sourceId: 'ada' });
 });

@@ -45,17 +45,17 @@ afterAll(async () => {
 });
 
 test('the other settings are shown while the feed of language data does not answer', async () => {
-  for (const language of ['en', 'uk']) feed.halted.add(`${language}/manifest.json`);
+  for (const language of ['en', 'uk']) feed.interrupted.add(`${language}/manifest.json`);
   await program.go('/settings');
   await see('Loading language-file status…');
   await see('AI content warnings');
-  feed.halted.clear();
+  feed.interrupted.clear();
   for (const answer of feed.answering) answer.destroy();
   await see('Current installed size');
 });
 
 test('a cancelled download installs nothing, and does not block other pages', async () => {
-  feed.halted.add('en/en.3grams.sqlite.zip');
+  feed.interrupted.add('en/en.3grams.sqlite.zip');
   await program.go(`/novels/${novelId}/settings/spellcheck`);
   await page.locator(ngrams).click();
   await click('Download and enable');
@@ -68,7 +68,7 @@ test('a cancelled download installs nothing, and does not block other pages', as
   expect(await call('textCheck.getLanguageAssetInfo', { language: 'en' })).toMatchObject({
     state: 'not_installed',
   });
-  feed.halted.clear();
+  feed.interrupted.clear();
 });
 
 test('findings that need language data appear after its download, and disappear with the data', async () => {
@@ -103,7 +103,7 @@ test('a download can be declined and started by keyboard, and disables the setti
     await page.keyboard.press('Enter');
     await page.waitForSelector('[role=dialog]:focus ::-p-text(Download Ukrainian language data?)');
   };
-  feed.halted.add('uk/uk.dic.zip');
+  feed.interrupted.add('uk/uk.dic.zip');
   const language = await page.waitForSelector('[role=combobox]::-p-text(English (United States))');
   await language!.focus();
   await askForUkrainian();
@@ -116,7 +116,7 @@ test('a download can be declined and started by keyboard, and disables the setti
   await click('Cancel');
   await eventually(async () => expect(await needingData()).toEqual([]));
   expect((await settings()).locales).toEqual(['en-US']);
-  feed.halted.clear();
+  feed.interrupted.clear();
 });
 
 test('a switch that is clicked twice quickly has its old value', async () => {

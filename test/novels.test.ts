@@ -482,7 +482,7 @@ test.each(['manuscript', 'manuscript/all', 'storyboard', 'settings'])(
 
 test('the navigation buttons have the same places on all pages of a novel', async () => {
   const { id } = await call<Novel>('novels.create', { title: 'Still Water' });
-  const places: string[] = [];
+  const positions: string[] = [];
   for (const [index, screen] of ['manuscript/all', 'storyboard', 'settings', 'chats'].entries()) {
     await go(`/novels/${id}/${screen}`);
     const isOpen = (at: number) =>
@@ -491,9 +491,9 @@ test('the navigation buttons have the same places on all pages of a novel', asyn
     const lefts = await page.$$eval('nav .main-nav-button', (all) =>
       all.map((button) => button.getBoundingClientRect().left),
     );
-    places.push(lefts.join());
+    positions.push(lefts.join());
   }
-  expect(new Set(places).size).toBe(1);
+  expect(new Set(positions).size).toBe(1);
 });
 
 test('a menu has its final height in its first frame', async () => {
@@ -544,7 +544,7 @@ test('a novel that opens slowly does not replace a page that was opened since', 
   await go('/prompts');
   // The texts are the last request before a novel opens.
   await untilAsked(scenes.getTexts);
-  for (const _ of 'quiet') await page.evaluate(() => new Promise((rest) => setTimeout(rest)));
+  for (const _ of 'quiet') await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)));
   expect(await page.evaluate(() => location.hash)).toBe('#/prompts');
 });
 
@@ -622,12 +622,12 @@ test('the search in the list of novels is cleared by a restart', async () => {
     await started.page.waitForFunction(() => location.hash.startsWith('#/novels'));
     return started;
   };
-  const yesterday = await start();
-  await yesterday.call('novels.create', { title: 'The Weir' });
-  await Promise.all([yesterday.page.waitForNavigation(), yesterday.page.evaluate(() => location.reload())]);
-  await yesterday.page.locator('#q').fill('ferry');
-  await yesterday.page.locator('::-p-text(No novels found.)').wait();
-  await yesterday.stop();
+  const firstRun = await start();
+  await firstRun.call('novels.create', { title: 'The Weir' });
+  await Promise.all([firstRun.page.waitForNavigation(), firstRun.page.evaluate(() => location.reload())]);
+  await firstRun.page.locator('#q').fill('ferry');
+  await firstRun.page.locator('::-p-text(No novels found.)').wait();
+  await firstRun.stop();
   const today = await start();
   await today.page.locator('::-p-text(The Weir)').wait();
   await today.stop();

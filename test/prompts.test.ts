@@ -16,8 +16,8 @@ const call = async <Answer>(member: string, ...args: unknown[]) =>
 const stored = () => call<Prompt>('prompts.getOne', prompt.id);
 const click = (text: string) =>
   page.locator(`:is(button, [role=tab], [role=menuitem])::-p-text(${text})`).click();
-const savedAs = (holds: (stored: Prompt) => boolean) =>
-  expect.poll(async () => holds(await stored())).toBe(true);
+const savedAs = (isExpected: (stored: Prompt) => boolean) =>
+  expect.poll(async () => isExpected(await stored())).toBe(true);
 
 beforeAll(async () => {
   program = await startProgram({ scripted: false });
@@ -280,14 +280,14 @@ test('a prompt can be edited in a chat window and in the main window at the same
   await chat.locator('[role=menuitem]::-p-text(Manage Prompts)').click();
   await chat.locator(`[role=dialog] li ::-p-text(${prompt.name})`).click();
   await chat.locator('[role=dialog] [role=tab]::-p-text(Instructions)').click();
-  const there = await chat.waitForSelector('[role=dialog] .cm-content');
-  const textThere = () => there!.evaluate((editor) => editor.textContent);
+  const editorInChat = await chat.waitForSelector('[role=dialog] .cm-content');
+  const textThere = () => editorInChat!.evaluate((editor) => editor.textContent);
 
   await click('Instructions');
   await page.waitForSelector('.cm-content');
   await replaceText('.cm-content', 'One voice');
   await expect.poll(textThere).toBe('One voice');
-  await there!.focus();
+  await editorInChat!.focus();
   await chat.keyboard.press('End');
   await program.call('promptMessages.update', (await stored()).messages![0]!.id, {
     content: 'Only one voice',

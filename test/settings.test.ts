@@ -98,12 +98,12 @@ test('an outdated list that arrives late does not reset the order of labels', as
   const isRead = new Promise<void>((resolve) => {
     vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
       if (channel === labels.reorder.channel) await released;
-      const given = await answer(channel, ...rest);
+      const result = await answer(channel, ...rest);
       if (channel === labels.getList.channel) {
         resolve();
         await new Promise((wait) => setTimeout(wait, 1000));
       }
-      return given;
+      return result;
     });
   });
   onTestFinished(() => void vi.restoreAllMocks());
@@ -130,8 +130,8 @@ test('a setting that is changed back during its save stays changed back', async 
   await call('novels.update', novelId, { tense: 'past' });
   await program.go(`/novels/${novelId}/settings/writing`);
   await page.waitForSelector('button[aria-pressed=true]::-p-text(Past Tense)');
-  const [late, release] = deferred();
-  const line = delayRequest(program, novels.update.channel, () => late);
+  const [delayed, release] = deferred();
+  const line = delayRequest(program, novels.update.channel, () => delayed);
   await click('Present Tense');
   await eventually(() =>
     expect(line.mock.calls.map(([channel]) => channel)).toContain(novels.update.channel),
@@ -238,8 +238,8 @@ test('a notice names the deleted prompt that the sample novel needs', async () =
 test('the language of the program can be changed repeatedly by keyboard', async () => {
   await program.go('/settings');
   await (await page.waitForSelector('#locale'))!.focus();
-  const choose = async (way: 'ArrowDown' | 'ArrowUp', heading: string) => {
-    for (const key of ['Enter', way, 'Enter'] as const) await page.keyboard.press(key);
+  const choose = async (arrowKey: 'ArrowDown' | 'ArrowUp', heading: string) => {
+    for (const key of ['Enter', arrowKey, 'Enter'] as const) await page.keyboard.press(key);
     await see(heading);
     await page.waitForSelector('#locale:focus');
   };

@@ -35,17 +35,17 @@ afterAll(() => running.stop());
 /** Starts a stream in the page, which records its callbacks under the name. `first` is a member to call just before. */
 async function begin(name: string, member: string, request: object, first?: string) {
   await page.evaluate(
-    (key, [area, stream], given, before) => {
+    (key, [area, stream], input, before) => {
       const scope = globalThis as unknown as Record<string, Record<string, (...args: unknown[]) => void>>;
-      const heard: unknown[] = [];
-      Object.assign(globalThis, { [key]: heard });
-      const note = (kind: string) => (piece: unknown) => {
+      const events: unknown[] = [];
+      Object.assign(globalThis, { [key]: events });
+      const record = (kind: string) => (piece: unknown) => {
         const failure = piece instanceof Error && { ...piece, name: piece.name, message: piece.message };
-        heard.push([kind, failure || piece]);
+        events.push([kind, failure || piece]);
       };
       const kinds = ['onData', 'onReasoning', 'onComplete', 'onError'];
-      if (before) scope[area!]?.[before]?.(given);
-      scope[area!]?.[stream!]?.(given, Object.fromEntries(kinds.map((kind) => [kind, note(kind)])));
+      if (before) scope[area!]?.[before]?.(input);
+      scope[area!]?.[stream!]?.(input, Object.fromEntries(kinds.map((kind) => [kind, record(kind)])));
     },
     name,
     member.split('.'),
@@ -123,11 +123,11 @@ test.each([
   await begin('prose', 'ai.generateProse', { sceneId: 'two' });
   await begin('talk', 'chat.sendMessage', { conversationId: 'e', text: 'Hello?' });
   await eventually(() => expect(answer.mock.lastCall?.[0]).toMatchObject({ conversationId: 'e' }));
-  const [prose, talk] = [generateProse.mock.lastCall!, answer.mock.lastCall!].map(([, , run]) => run);
+  const [prose, chatReply] = [generateProse.mock.lastCall!, answer.mock.lastCall!].map(([, , run]) => run);
   lose();
   await eventually(() => expect(prose!.abortSignal.aborted).toBe(true));
   await page.waitForFunction(() => 'chat' in globalThis && !('talk' in globalThis));
-  expect(talk!.abortSignal.aborted).toBe(false);
+  expect(chatReply!.abortSignal.aborted).toBe(false);
 });
 
 test('closing a page stops its streams', async () => {

@@ -19,13 +19,13 @@ test.runIf(process.platform === 'linux')(
     const commandLine = `/proc/${browser.pid}/cmdline`;
     recordBrowserProcess(folder, browser.pid);
     let isFree = false;
-    const freed = unlockProfile(folder).then(() => {
+    const unlocked = unlockProfile(folder).then(() => {
       isFree = true;
     });
     await wait(100);
     expect(isFree).toBe(false);
     browser.stdin.end();
-    await freed;
+    await unlocked;
     expect(await readFile(commandLine, 'utf8').catch(() => '')).toBe('');
     rmSync(folder, { recursive: true });
   },

@@ -14,14 +14,14 @@ test('a second start learns whether the running program has answered', async () 
   const owner = await lockDataFolder(folder);
   await expect(lockDataFolder(folder, 300)).rejects.toThrow(/^It is running already, but does not answer\./);
   let mayStay = false;
-  const leave = owner!.onSecondStart(() => {
+  const stopListening = owner!.onSecondStart(() => {
     const answer = mayStay;
     mayStay = true;
     return answer;
   });
   expect(await lockDataFolder(folder)).toBeNull();
   expect(mayStay).toBe(true);
-  leave();
+  stopListening();
   owner!.release();
   (await lockDataFolder(folder))!.release();
 });

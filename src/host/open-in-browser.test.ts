@@ -7,7 +7,7 @@ import { showNotice } from './notice';
 import { openInBrowser } from './open-in-browser';
 
 let folder: string;
-const shown = () => readFileSync(join(folder, 'shown'), 'utf8');
+const openedAddress = () => readFileSync(join(folder, 'shown'), 'utf8');
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'tamberlyn-outside-'));
@@ -22,19 +22,19 @@ afterEach(() => {
 
 test('an address is passed to the browser as a single argument', async () => {
   await openInBrowser('https://example.org/a?b=$(touch x)&c=";"', 'linux');
-  await eventually(() => expect(shown()).toBe('1\nhttps://example.org/a?b=$(touch%20x)&c=%22;%22\n'));
+  await eventually(() => expect(openedAddress()).toBe('1\nhttps://example.org/a?b=$(touch%20x)&c=%22;%22\n'));
 });
 
 test('a mailto address opens the writer’s mail program', async () => {
   await openInBrowser('mailto:editor@example.org', 'linux');
-  await vi.waitFor(() => expect(shown()).toBe('1\nmailto:editor@example.org\n'));
+  await vi.waitFor(() => expect(openedAddress()).toBe('1\nmailto:editor@example.org\n'));
 });
 
 test('a notice is shown by the first program that is installed', async () => {
   renameSync(join(folder, 'xdg-open'), join(folder, 'kdialog'));
   vi.stubEnv('PATH', [folder, '/bin'].join(delimiter));
   await showNotice('The file is damaged: "$(touch x)"', 'linux');
-  await eventually(() => expect(shown()).toBe('4\n--title\n'));
+  await eventually(() => expect(openedAddress()).toBe('4\n--title\n'));
 });
 
 test.each(['file:///etc/passwd', '--help', 'javascript:alert(1)', 'smb://host/share'])(

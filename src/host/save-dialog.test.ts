@@ -43,12 +43,12 @@ test('a machine without a dialog program is reported', async () => {
 
 test('a bare name gets its extension and the documents folder, and an existing file is replaced only after a confirmation', async () => {
   writeFileSync(join(folder, 'first.docx'), 'The only copy.');
-  const asked: unknown[] = [];
+  const suggestions: unknown[] = [];
   const answer = (...answers: (string | null)[]) =>
     askForPath(
       question,
       async (suggestion) => {
-        asked.push(suggestion);
+        suggestions.push(suggestion);
         return answers.shift()!;
       },
       folder,
@@ -56,7 +56,7 @@ test('a bare name gets its extension and the documents folder, and an existing f
   expect(await answer('first', 'second.docx')).toBe(join(folder, 'second.docx'));
   expect(await answer('first', 'first.docx')).toBe(join(folder, 'first.docx'));
   expect(await answer('first', null)).toBeNull();
-  const taken = { path: join(folder, 'first.docx'), isTaken: true };
+  const takenPath = { path: join(folder, 'first.docx'), isTaken: true };
   const free = { path: join(folder, 'My novel.docx'), isTaken: false };
-  expect(asked).toEqual([free, taken, free, taken, free, taken]);
+  expect(suggestions).toEqual([free, takenPath, free, takenPath, free, takenPath]);
 });

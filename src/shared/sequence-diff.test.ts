@@ -14,7 +14,8 @@ test('the diff converts one sequence to the other and keeps the longest common s
         : left.flatMap((letter) => [[], letter, letter, dice.pick(letters)][dice.below(4)]!);
 
     const steps = lcsDiff(left, right);
-    const without = (gone: string) => steps.filter(({ type }) => type !== gone).map(({ value }) => value);
+    const without = (leftOut: string) =>
+      steps.filter(({ type }) => type !== leftOut).map(({ value }) => value);
     expect([without('insert'), without('delete')]).toEqual([left, right]);
 
     let common = right.map(() => 0);
@@ -36,7 +37,7 @@ test('long sequences are compared in parts, and unrelated ones are replaced comp
   const left = words(9000, (at) => (at % 9 ? 'the' : `word ${at}`));
   const right = left.flatMap((word, at) => (at % 10 ? word : at % 20 ? [] : [word, `new ${at}`]));
   const steps = lcsDiff(left, right);
-  const without = (gone: string) => steps.filter(({ type }) => type !== gone).map(({ value }) => value);
+  const without = (leftOut: string) => steps.filter(({ type }) => type !== leftOut).map(({ value }) => value);
   expect([without('insert'), without('delete')]).toEqual([left, right]);
   expect(steps.filter(({ type }) => type !== 'equal')).toHaveLength(900);
 

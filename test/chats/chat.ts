@@ -77,16 +77,16 @@ export const editedReply = '[role=textbox][aria-label="Editing assistant reply"]
 export const shortDelay = () => new Promise((resolve) => setTimeout(resolve, 700));
 
 /** Holds back the next answer on a channel. The returned function sends it, and resolves when the page has it. */
-export const holdFirstAnswer = (held: string) => {
+export const holdFirstAnswer = (heldChannel: string) => {
   const { router } = program.program;
   const answer = router.handleRequest.bind(router);
   const [released, release] = deferred();
   const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
-    const given = await answer(channel, ...rest);
-    if (channel !== held) return given;
+    const result = await answer(channel, ...rest);
+    if (channel !== heldChannel) return result;
     line.mockRestore();
     await released;
-    return given;
+    return result;
   });
   return async () => {
     release();
@@ -107,7 +107,7 @@ export const ask = async (text: string) => {
 export const topOf = (text: string) =>
   page.$$eval(
     'article',
-    (all, sought) => all.find((row) => row.textContent?.includes(sought))?.getBoundingClientRect().top,
+    (all, searched) => all.find((row) => row.textContent?.includes(searched))?.getBoundingClientRect().top,
     text,
   );
 
@@ -133,8 +133,8 @@ export const openChat = ({ id }: { id: string }) =>
 /** The messages of the newest chat, as they are stored. */
 export const storedMessages = async () => {
   const { id: conversationId, activeBranchId: branchId } = (await chats())[0]!;
-  const held = (await program.call('chat.listMessages', { conversationId, branchId })) as {
+  const answer = (await program.call('chat.listMessages', { conversationId, branchId })) as {
     data: ChatMessage[];
   };
-  return held.data;
+  return answer.data;
 };

@@ -34,9 +34,9 @@ test('a question can be typed right after a new chat was opened', async () => {
   await page.keyboard.press('Enter');
   await untilMessages(2);
   await untilReplied();
-  const said = await page.$$eval('article', (all) => all.map(({ textContent }) => textContent).join());
-  expect(said).toContain('And then?');
-  expect(said).toContain('The bell.');
+  const chatText = await page.$$eval('article', (all) => all.map(({ textContent }) => textContent).join());
+  expect(chatText).toContain('And then?');
+  expect(chatText).toContain('The bell.');
 });
 
 test('deleting an edited question with its reply brings back the question before the edit', async () => {
@@ -74,8 +74,8 @@ test('the focus stays on a new question when its stored message replaces it', as
   await page.focus(unread);
   letGo();
   await page.waitForSelector(unread, { hidden: true });
-  const reached = await page.evaluate(() => document.activeElement?.closest('article')?.textContent);
-  expect(reached).toContain('Who was it?');
+  const focusedText = await page.evaluate(() => document.activeElement?.closest('article')?.textContent);
+  expect(focusedText).toContain('Who was it?');
 });
 
 test('an unsaved edit of a message survives a change of tabs, and Escape asks before it is discarded', async () => {
@@ -300,9 +300,9 @@ test('a double click creates only one chat', async () => {
   // By the next frame the page has sent all of its requests.
   await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)));
   await eventually(async () => expect((await chats()).length).toBeGreaterThan(before));
-  const [begun, ...others] = await chats();
+  const [newestChat, ...others] = await chats();
   expect(others).toHaveLength(before);
-  await program.call('chat.deleteConversation', { conversationId: begun!.id });
+  await program.call('chat.deleteConversation', { conversationId: newestChat!.id });
   await goTo('manuscript');
 });
 

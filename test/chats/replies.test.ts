@@ -56,8 +56,8 @@ test('a growing reply does not render the other messages of a long chat again', 
 });
 
 test('a growing reply does not scroll the chat while the writer reads further up, and a stopped one keeps its text', async () => {
-  const counted = Array.from({ length: 900 }, (_, number) => `${number}`).join(' ');
-  Object.assign(models.setting, { pace: 20, play: () => ({ text: counted }) });
+  const answer = Array.from({ length: 900 }, (_, number) => `${number}`).join(' ');
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: answer }) });
   await ask('And then?');
   await page.waitForSelector('article [role=status]');
   await page.$$eval('article', (all) => all.at(-6)!.scrollIntoView({ block: 'center' }));
@@ -70,7 +70,7 @@ test('a growing reply does not scroll the chat while the writer reads further up
   await clickText('Stop');
   await untilReplied();
   const kept = (await storedMessages()).at(-1)!.content;
-  expect(counted.startsWith(kept) && kept.length < counted.length).toBe(true);
+  expect(answer.startsWith(kept) && kept.length < answer.length).toBe(true);
   await eventually(async () => expect(await lastMessageText()).toBe(kept.trim()));
   expect(await topOf('What about night 77?')).toBeCloseTo(top!, 0);
 });

@@ -32,24 +32,24 @@ const askInEach = (novels: string[], text: string) =>
   page.evaluate(
     async (titles, question) => {
       const { chat, novels } = globalThis as unknown as Bridge;
-      const { data: shelf } = await novels.getList({ perPage: 100 });
+      const { data: novelList } = await novels.getList({ perPage: 100 });
       const ask = async (title: string) => {
-        const novelId = shelf.find((novel) => novel.title === title)!.id;
+        const novelId = novelList.find((novel) => novel.title === title)!.id;
         const { conversation, branch } = (await chat.createConversation({ novelId })).data;
-        const place = { conversationId: conversation.id, branchId: branch.id };
+        const ids = { conversationId: conversation.id, branchId: branch.id };
         const kinds = new Set<string>();
-        const note = (kind: string) => () => void kinds.add(kind);
+        const record = (kind: string) => () => void kinds.add(kind);
         await new Promise((resolve, reject) => {
           const callbacks = {
-            onData: note('data'),
-            onTool: note('tool'),
+            onData: record('data'),
+            onTool: record('tool'),
             onComplete: resolve,
             onError: reject,
           };
-          chat.sendMessage({ ...place, text: question }, callbacks);
+          chat.sendMessage({ ...ids, text: question }, callbacks);
         });
-        const { data: messages } = await chat.listMessages(place);
-        return { novelId, ...place, kinds: [...kinds], answer: messages.at(-1)! };
+        const { data: messages } = await chat.listMessages(ids);
+        return { novelId, ...ids, kinds: [...kinds], answer: messages.at(-1)! };
       };
       return Promise.all(titles.map(ask));
     },
@@ -95,7 +95,7 @@ test('simultaneous replies each change their own novel, and one undo reverts a w
 test.each([
   ['is merged into the main window continues', 'mergeToMain', 'assistant'],
   ['is closed stops', 'closeDetached', 'user'],
-] as const)('a reply in a chat window that %s', async (_, leave, last) => {
+] as const)('a reply in a chat window that %s', async (_, member, last) => {
   const [{ novelId, ...place }] = (await askInEach(['Novel without Acts'], `Hello? ${atOnce}`)) as [Exchange];
   await running.call('chat.openDetached', place);
   const isOfChat = (candidate: Page) => candidate.url().includes(place.conversationId);
@@ -104,7 +104,7 @@ test.each([
   await callMember(window, 'chat.sendMessage', [request, {}]);
   await eventually(async () => expect((await messagesOf(place)).at(-2)!.content).toBe(request.text));
 
-  await running.call(`chat.${leave}`, place);
+  await running.call(`chat.${member}`, place);
   const isSettled = async () => expect((await messagesOf(place)).at(-1)!.content).not.toBe('');
   await eventually(isSettled);
   expect((await messagesOf(place)).at(-1)!.role).toBe(last);
@@ -119,20 +119,20 @@ test('a reply that is interrupted by quitting keeps its text so far', async () =
   const start = () => startProgram({ scripted: false, dataDir, pageFolder });
   let writer = await start();
   await writer.call('llmProviders.create', models.connection('ollama'));
-  const place = await writer.page.evaluate(async () => {
+  const ids = await writer.page.evaluate(async () => {
     const { chat } = globalThis as unknown as Bridge;
     const { conversation, branch } = (await chat.createConversation({})).data;
-    const begun = { conversationId: conversation.id, branchId: branch.id };
+    const ids = { conversationId: conversation.id, branchId: branch.id };
     await new Promise<void>((resolve, reject) => {
       const callbacks = { onData: () => resolve(), onComplete: () => {}, onError: reject };
-      chat.sendMessage({ ...begun, text: 'What was heard?' }, callbacks);
+      chat.sendMessage({ ...ids, text: 'What was heard?' }, callbacks);
     });
-    return begun;
+    return ids;
   });
   await writer.stop();
 
   writer = await start();
-  const { data } = (await writer.call('chat.listMessages', place)) as { data: ChatMessage[] };
+  const { data } = (await writer.call('chat.listMessages', ids)) as { data: ChatMessage[] };
   expect(data.map(({ content }) => content)).toEqual(['What was heard?', expect.stringMatching(/^the bell/)]);
   await writer.stop();
   await models.stop();

@@ -56,7 +56,7 @@ test('a chat window can show another chat, unless that has its own window', asyn
 
 test('a chat of a novel can be merged into the main window, which is notified', async () => {
   const merged = running.page.evaluate(
-    () => new Promise((heard) => (globalThis as unknown as Bridge).chat.onMergeRequest(heard)),
+    () => new Promise((resolve) => (globalThis as unknown as Bridge).chat.onMergeRequest(resolve)),
   );
   expect(await ask('mergeToMain', 'free')).toEqual({ success: false });
   expect(await ask('mergeToMain', 'names')).toEqual({ success: true });

@@ -107,7 +107,7 @@ const editReply = async () => {
 test.each([
   ['merged', merge],
   ['closed', close],
-])('each chat keeps its own unsent question when its window is %s', async (_, leave) => {
+])('each chat keeps its own unsent question when its window is %s', async (_, endWindow) => {
   await type(main, 'Who rang');
   const window = await detach('Plot');
   await holds(window, 'Who rang');
@@ -119,8 +119,8 @@ test.each([
   await clickTab(main, 'Chat');
   await holds(main, 'Is he called');
 
-  await leave(window);
-  if (leave === close) await choose(main, 'Plot');
+  await endWindow(window);
+  if (endWindow === close) await choose(main, 'Plot');
   await untilShown(main, 'Plot');
   await holds(main, 'Who rang it?');
   await choose(main, 'Names');
@@ -185,9 +185,9 @@ test('a reply continues as long as any window shows its chat, and an interrupted
     await type(page, question);
     await page.keyboard.press('Enter');
     await page.waitForFunction(
-      (asked) => {
+      (questionText) => {
         const [last, reply] = [...document.querySelectorAll('article')].slice(-2);
-        return last?.textContent.includes(asked) && reply?.textContent.includes('line 1');
+        return last?.textContent.includes(questionText) && reply?.textContent.includes('line 1');
       },
       {},
       question,

@@ -14,7 +14,7 @@ let program: Awaited<ReturnType<typeof startProgram>>;
 let page: Page;
 let pageFolder: string;
 let studyId: string;
-let place: { sceneId: string; beatNodeId: string };
+let ids: { sceneId: string; beatNodeId: string };
 
 beforeAll(async () => {
   pageFolder = await buildPage(import.meta.dirname);
@@ -32,8 +32,8 @@ beforeAll(async () => {
   const acts = await call<Act[]>('acts.getList', { page: 1, perPage: 50, filter: { novelId: novel!.id } });
   const scenes = acts.flatMap(({ chapters = [] }) => chapters.flatMap(({ scenes = [] }) => scenes));
   const scene = scenes.find((scene) => beatOf(scene))!;
-  place = { sceneId: scene.id, beatNodeId: beatOf(scene)! };
-  const address = `#/novels/${novel!.id}/settings/choices?scene=${place.sceneId}&beat=${place.beatNodeId}`;
+  ids = { sceneId: scene.id, beatNodeId: beatOf(scene)! };
+  const address = `#/novels/${novel!.id}/settings/choices?scene=${ids.sceneId}&beat=${ids.beatNodeId}`;
   await page.evaluate((hash) => {
     location.hash = hash;
   }, address);
@@ -54,7 +54,7 @@ const beatOf = ({ content }: Scene) => {
   return document && (findNodes(document, 'beat')[0]?.attrs?.id as string | undefined);
 };
 
-const chosen = async () => JSON.parse(await page.$eval('#chosen', ({ textContent }) => textContent!));
+const storedChoice = async () => JSON.parse(await page.$eval('#chosen', ({ textContent }) => textContent!));
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key as 'Enter');
 };
@@ -74,7 +74,7 @@ test('a prompt and a model can be chosen by keyboard alone', async () => {
   await page.waitForSelector('[role=menu]');
   await page.keyboard.type('General');
   await press('Enter');
-  await until(async () => expect(await chosen()).toMatchObject({ prompt: 'General Prose Generation' }));
+  await until(async () => expect(await storedChoice()).toMatchObject({ prompt: 'General Prose Generation' }));
   await menusAreGone();
 
   await press('Enter');
@@ -84,7 +84,7 @@ test('a prompt and a model can be chosen by keyboard alone', async () => {
   await until(async () => expect(await focused()).toContain('Provider default'));
   await page.keyboard.type('model-b');
   await press('Enter');
-  await until(async () => expect(await chosen()).toMatchObject({ modelKey: `${studyId}:model-b` }));
+  await until(async () => expect(await storedChoice()).toMatchObject({ modelKey: `${studyId}:model-b` }));
   await menusAreGone();
 });
 
@@ -114,7 +114,7 @@ test('a text input shows the typed text, and its default after it was emptied', 
   expect(await field!.evaluate((input) => (input as HTMLInputElement).value)).toBe('around 300 ');
   expect(await pressed()).toEqual([]);
   await press('Tab');
-  expect(Object.values((await chosen()).values)).toEqual(['around 300']);
+  expect(Object.values((await storedChoice()).values)).toEqual(['around 300']);
   await field!.click({ count: 3 });
   await press('Backspace', 'Tab');
   await until(async () => expect(await pressed()).toEqual([byDefault]));
@@ -179,21 +179,21 @@ test('the preview shows exactly the messages that the model gets, with the curre
   expect(before.join()).not.toContain('Dry as dust');
   expect(after.join()).toContain('Dry as dust');
 
-  const { values } = await chosen();
+  const { values } = await storedChoice();
   const promptId = (
     await call<{ id: string; name: string }[]>('prompts.getList', { page: 1, perPage: 100 })
   ).find(({ name }) => name === 'General Prose Generation')!.id;
   const request = {
-    ...place,
+    ...ids,
     promptId,
     inputValues: values,
     model: { connectionId: studyId, modelId: 'model-b' },
   };
   await page.evaluate(
-    (asked) =>
+    (payload) =>
       new Promise<void>((onComplete, onError) => {
         const { ai } = globalThis as unknown as { ai: { generateProse: (...args: unknown[]) => void } };
-        ai.generateProse(asked, { onData: () => {}, onComplete, onError });
+        ai.generateProse(payload, { onData: () => {}, onComplete, onError });
       }),
     request,
   );

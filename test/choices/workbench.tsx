@@ -12,7 +12,7 @@ import { screens } from '../../src/ui/shell/areas';
 
 /** A page on which the tests choose prompts, models and inputs, once with the tweaker dialog and once without. */
 function ChoicesPage() {
-  const [place] = useSearchParams();
+  const [searchParams] = useSearchParams();
   const prompts = useWholeList('prompts', { sort: { field: 'name', order: 'ASC' } });
   const models = useModels();
   const [promptId, setPromptId] = useState<string | null>(null);
@@ -66,8 +66,8 @@ function ChoicesPage() {
         inputDefinitions={inputs}
         inputValues={values}
         onInputValueChange={change}
-        sceneId={place.get('scene') ?? ''}
-        beatNodeId={place.get('beat') ?? ''}
+        sceneId={searchParams.get('scene') ?? ''}
+        beatNodeId={searchParams.get('beat') ?? ''}
         hasEnabledProviders={models.enabledConnections.length > 0}
       />
     </Box>

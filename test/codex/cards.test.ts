@@ -65,18 +65,18 @@ test('hiding the shared toolbar does not scroll the text', async () => {
   await page.locator(field('Hide formatting')).click();
   await page.waitForSelector('[role=dialog] .ProseMirror:focus');
   await page.evaluate(
-    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+    () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
   );
   expect(await last.isIntersectingViewport()).toBe(true);
 });
 
 test('after a deletion by keyboard the focus moves to the neighbour', async () => {
-  const [born, home] = await Promise.all(
+  const [birthField, homeField] = await Promise.all(
     ['Born', 'Home'].map((name) => call<LoreField>('loreFields.create', { name, type: 'line', novelId })),
   );
   const says = (contents: string) => ({ textarea: { contents } });
   for (const name of ['Mara', 'Tom']) {
-    const fields = { [born!.id]: says('1912'), [home!.id]: says('true') };
+    const fields = { [birthField!.id]: says('1912'), [homeField!.id]: says('true') };
     await call('loreEntries.create', { novelId, name, color: 'blue', fields });
   }
   await program.go(`/novels/${novelId}/lore`);
@@ -108,8 +108,8 @@ test('after a deletion by keyboard the focus moves to the neighbour', async () =
 test('a card that loads late does not take the focus from a field in use, and a click outside closes it', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   await openNovel();
-  const [late, release] = deferred();
-  delayRequest(program, loreEntries.getOne.channel, () => late);
+  const [delayed, release] = deferred();
+  delayRequest(program, loreEntries.getOne.channel, () => delayed);
   await page.locator(`[data-stop="${id}"]`).click();
   await page.waitForSelector('[role=dialog]');
   const search = (await page.$('aside [role=tabpanel]:not([hidden]) input[type=search]'))!;
@@ -131,8 +131,8 @@ test.each([
   const members = { 'Lore Book': 'loreEntries.create', 'Note Book': 'notes.create' };
   const { id } = await call<{ id: string }>(members[tab], { novelId, name: 'Mara' });
   await openNovel(tab);
-  const [late, release] = deferred();
-  delayRequest(program, getOne.channel, () => late);
+  const [delayed, release] = deferred();
+  delayRequest(program, getOne.channel, () => delayed);
   await page.locator(`[data-stop="${id}"]`).click();
   await page.keyboard.type(' of the weir');
   release();

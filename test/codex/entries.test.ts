@@ -94,15 +94,15 @@ test('each undo reverts the typing between two pauses, in fields and in formatte
   await page.keyboard.type(' She sings.');
   await untilSaved(async () => (await described()) === 'She rows. She sings.');
 
-  for (const left of ['She rows.', '']) {
+  for (const expected of ['She rows.', '']) {
     await pressWithControl('z');
-    await eventually(async () => expect(await text()).toBe(left));
+    await eventually(async () => expect(await text()).toBe(expected));
   }
   await untilSaved(async () => (await described()) === '');
   await page.click(field('Lore entry name'));
-  for (const left of ['Mara Quill', 'Mara']) {
+  for (const expected of ['Mara Quill', 'Mara']) {
     await pressWithControl('z');
-    await eventually(async () => expect(await fieldValue('Lore entry name')).toBe(left));
+    await eventually(async () => expect(await fieldValue('Lore entry name')).toBe(expected));
   }
   for (const back of ['Mara Quill', 'Mara Quill the Elder']) {
     await pressWithControl('y');
@@ -167,11 +167,11 @@ test('a name typed right after creating a note is not lost, and a double click c
 test.each([
   ['before the note is stored', notes.create],
   ['before it is loaded', notes.getOne],
-])('a new note keeps its typed name when an entry is opened %s', async (_, late) => {
+])('a new note keeps its typed name when an entry is opened %s', async (_, delayedRequest) => {
   await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   await openNovel('Note Book');
   const [entryIsOpen, letGo] = deferred();
-  delayAnswer(program, late.channel, () => entryIsOpen);
+  delayAnswer(program, delayedRequest.channel, () => entryIsOpen);
   await page.locator('aside [aria-label="Create new note"]').click();
   await page.keyboard.type('Ask for oars');
   await page.locator('aside [role=tab][aria-label="Lore Book"]').click();
@@ -189,12 +189,12 @@ test('letters typed for a new scene and two new notes reach the right one, even 
   await openNovel('Note Book');
   const later = () => new Promise((resolve) => setTimeout(resolve, 1500));
   delayAnswer(program, notes.create.channel, later);
-  const wishes = [
+  const typedByButton = [
     ['.add-buttons button ::-p-text(New Scene)', 'Low tide'],
     ['aside [aria-label="Create new note"]', 'Ask for oars'],
     ['aside [aria-label="Create new note"]', 'Mend the net'],
   ] as const;
-  for (const [button, words] of wishes) {
+  for (const [button, words] of typedByButton) {
     await page.locator(button).click();
     await page.keyboard.type(words);
   }
@@ -297,14 +297,14 @@ test('a dropdown that was just added to an entry has the focus', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   await call('loreFields.create', { novelId, name: 'Guild', type: 'dropdown' });
   await openNovel();
-  const [late, letGo] = deferred();
-  delayRequest(program, loreFields.getList.channel, () => late);
+  const [delayed, release] = deferred();
+  delayRequest(program, loreFields.getList.channel, () => delayed);
   await page.locator(`[data-stop="${id}"]`).click();
   await page.locator('[aria-label="Add custom details to this entry"]').click();
   await page.waitForSelector('[aria-label="Add custom details to this entry"][aria-expanded=true]');
   // No items are shown before all are loaded, as later ones would move the others.
   expect(await page.$$('[role=menuitem]')).toEqual([]);
-  letGo();
+  release();
   await choose('Add all missing details');
   await page.waitForSelector('[role=combobox][aria-label*="Guild"]:focus');
   await page.keyboard.press('Enter');

@@ -259,7 +259,7 @@ test.each([
   ['reloads the page', () => reload()],
 ] as const)(
   'letters typed in a note during a slow redo are saved even if the writer %s',
-  async (way, leave) => {
+  async (name, leave) => {
     const { id: otherId } = await call<Note>('notes.create', { novelId, name: 'Fish' });
     const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
     await openNovel('Note Book');
@@ -271,7 +271,7 @@ test.each([
     await page.keyboard.press('Home');
     await page.keyboard.type('Many ');
     await leave();
-    const isInOther = way === 'opens another note';
+    const isInOther = name === 'opens another note';
     if (isInOther) await page.keyboard.type(' soup');
     letGo();
     await eventually(async () => {

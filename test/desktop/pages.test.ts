@@ -18,7 +18,7 @@ describe('a page', () => {
     });
     await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
     onTestFinished(() => void server.close());
-    const elsewhere = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+    const otherAddress = `127.0.0.1:${(server.address() as AddressInfo).port}`;
 
     const socket = createSocket('udp4').on('message', () => {
       visits += 1;
@@ -48,7 +48,7 @@ describe('a page', () => {
           socket.onerror = () => done('refused');
         }),
       ]);
-    }, elsewhere);
+    }, otherAddress);
     expect(outcomes).toEqual(['refused', 'refused', 'refused']);
     await page.evaluate(async (port) => {
       const peer = new RTCPeerConnection({ iceServers: [{ urls: `stun:127.0.0.1:${port}` }] });
@@ -81,7 +81,7 @@ describe('a page', () => {
     const { connection, windows } = program.desktop;
     const reach = async () => {
       const names = ['appInfo', 'tamberlynLine', 'require', 'process'];
-      const known = (scope: Window) => names.filter((name) => name in scope);
+      const exposedNames = (scope: Window) => names.filter((name) => name in scope);
       const frames = ['about:blank', '/', '/?layer=1'].map((address) => {
         const frame = document.body.appendChild(document.createElement('iframe'));
         const loaded = new Promise((done) => frame.addEventListener('load', done));
@@ -91,13 +91,13 @@ describe('a page', () => {
       await Promise.all(frames.map(({ loaded }) => loaded));
       const reached = frames.map(({ frame }) => {
         try {
-          return known(frame.contentWindow!);
+          return exposedNames(frame.contentWindow!);
         } catch {
           return []; // The browser's own error page, out of reach.
         }
       });
       const opened = window.open('/', '_blank', 'popup');
-      return { own: known(window), frames: reached, opened: opened && known(opened) };
+      return { own: exposedNames(window), frames: reached, opened: opened && exposedNames(opened) };
     };
     const page = await connection.attach(windows[0]!.id);
     const { result } = await page.send('Runtime.evaluate', {
@@ -121,7 +121,7 @@ describe('a page', () => {
     await expect(call('novels.getOne', 'a')).rejects.toThrow(
       "Error invoking remote method 'novels:getOne': TypeError: No such novel.",
     );
-    for (const [code, told] of [
+    for (const [code, message] of [
       ['SQLITE_CORRUPT', /The file that holds your novels is damaged\.[^/]*$/],
       ['SQLITE_FULL', /Error: There is no room left on the disk that holds your novels\.$/],
       ['SQLITE_BUSY', /Error: Another program holds the file of your novels.* Close it and try again\.$/],
@@ -129,7 +129,7 @@ describe('a page', () => {
       program.router.answer(novels.getOne, () => {
         throw Object.assign(new Error('in the words of the database'), { code });
       });
-      await expect(call('novels.getOne', 'a')).rejects.toThrow(told);
+      await expect(call('novels.getOne', 'a')).rejects.toThrow(message);
     }
     await expect(call('e2e.resetDb')).rejects.toThrow("Error invoking remote method 'e2e:reset-db': Error: ");
   });

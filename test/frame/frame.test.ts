@@ -10,7 +10,7 @@ declare global {
 
 let bench: Awaited<ReturnType<typeof openPage>>;
 let page: Page;
-const here = '#/novels/mist/settings/title';
+const pageAddress = '#/novels/mist/settings/title';
 
 beforeAll(async () => {
   bench = await openPage(join(import.meta.dirname));
@@ -39,7 +39,7 @@ async function openTitle() {
     document.body.append(link);
     link.click();
     link.remove();
-  }, here);
+  }, pageAddress);
   await page.waitForFunction(() => program.isTitleOpen);
 }
 
@@ -53,7 +53,7 @@ const pressUndo = async () => {
 
 test('the start page shows the latest status, even if the clock was set back', async () => {
   await page.waitForFunction(() => globalThis.program?.isAsked);
-  const shown = () => page.evaluate(() => document.body.textContent);
+  const pageText = () => page.evaluate(() => document.body.textContent);
   const at = (second: number) => `2026-01-01T00:00:0${second}Z`;
   const progress = {
     totalNovels: 1,
@@ -88,7 +88,7 @@ test('the start page shows the latest status, even if the clock was set back', a
     count: 1,
   });
   await new Promise((resolve) => setTimeout(resolve, 100));
-  expect(await shown()).not.toContain('Rebuilding');
+  expect(await pageText()).not.toContain('Rebuilding');
   expect(await address()).toBe('#/novels');
 });
 
@@ -128,7 +128,7 @@ describe('with a save that fails', () => {
       await page.$eval('[role=status][data-saving-status=error]', (status) => status.textContent),
     ).toContain('The disk is full');
     await new Promise((resolve) => setTimeout(resolve, 300));
-    expect(await address()).toBe(here);
+    expect(await address()).toBe(pageAddress);
     expect(await titleShown()).toBe('Foggy morning');
     expect(await page.$$('.MuiSnackbar-root')).toHaveLength(1);
 
@@ -139,7 +139,7 @@ describe('with a save that fails', () => {
     await page.waitForFunction(
       (stay) => location.hash !== stay || program.closeAnswers.join() === 'no,yes',
       {},
-      here,
+      pageAddress,
     );
     expect(await page.evaluate(() => program.title)).toBe('Foggy morning');
   });
@@ -147,9 +147,9 @@ describe('with a save that fails', () => {
 
 test('the last link wins when several are followed while the page is saved', async () => {
   await openTitle();
-  const faults: unknown[] = [];
-  const note = (fault: unknown) => faults.push(fault);
-  page.on('pageerror', note);
+  const errors: unknown[] = [];
+  const addError = (error: unknown) => errors.push(error);
+  page.on('pageerror', addError);
   await page.focus('#title');
   await page.evaluate(() => {
     const save = program.saveTitle;
@@ -166,8 +166,8 @@ test('the last link wins when several are followed while the page is saved', asy
     document.querySelector<HTMLElement>('#link')!.click();
   });
   await page.waitForFunction(() => location.hash === '#/elsewhere');
-  page.off('pageerror', note);
-  expect(faults).toEqual([]);
+  page.off('pageerror', addError);
+  expect(errors).toEqual([]);
 });
 
 describe('undo', () => {

@@ -67,7 +67,7 @@ const never = () => () => {};
 type Change = { novelId: string | null };
 
 /** Lets the test send an event to all listeners of the page. */
-function heard(name: 'announceStructure' | 'announceLore') {
+function eventsOf(name: 'announceStructure' | 'announceLore') {
   const listeners = new Set<(change: Change) => void>();
   program[name] = (change) => {
     for (const listener of listeners) listener(change);
@@ -108,8 +108,8 @@ const answering = {
   },
   novelPreferences: { get: async () => ({ data: null }) },
   novelViewPositions: { get: async () => ({ data: null }) },
-  loreEvents: heard('announceLore'),
-  novelStructureEvents: heard('announceStructure'),
+  loreEvents: eventsOf('announceLore'),
+  novelStructureEvents: eventsOf('announceStructure'),
   appInfo: { getInfo: async () => ({ version: '1.2.3' }) },
   windowControls: {
     onCloseRequest(listener: () => void) {

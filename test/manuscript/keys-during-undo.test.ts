@@ -120,8 +120,8 @@ test('accents and text of an input method keep their place among letters typed d
   const browser = await page.createCDPSession();
   const pressKey = (key: string, text?: string) =>
     browser.send('Input.dispatchKeyEvent', { type: 'keyDown', key, code: 'KeyE', text });
-  const [late, release] = deferred();
-  const line = delayRequest(program, undoHistory.list.channel, () => late);
+  const [delayed, release] = deferred();
+  const line = delayRequest(program, undoHistory.list.channel, () => delayed);
   await page.locator('.add-buttons button ::-p-text(New Chapter)').click();
   await page.keyboard.type('Ferry');
   await pressWithControl(page, 'z');
@@ -142,8 +142,8 @@ test('keys that move the caret or select text wait for a running undo', async ()
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const scene = sceneIds[0]!;
   await putCaretAfter(page, scene, 'Low');
-  const [late, release] = deferred();
-  delayRequest(program, undoHistory.list.channel, () => late);
+  const [delayed, release] = deferred();
+  delayRequest(program, undoHistory.list.channel, () => delayed);
   await pressWithControl(page, 'z');
   await page.keyboard.press('End');
   await page.keyboard.press('ArrowLeft');
@@ -160,8 +160,8 @@ test('Page Up, Page Down, Tab and the undo of a field wait for a running undo of
   const { sceneIds } = await openNovel(paragraphs(...lines));
   const scene = sceneIds[0]!;
   const whileUndoing = async (pressKeys: () => Promise<unknown>) => {
-    const [late, release] = deferred();
-    const line = delayRequest(program, undoHistory.list.channel, () => late);
+    const [delayed, release] = deferred();
+    const line = delayRequest(program, undoHistory.list.channel, () => delayed);
     await pressWithControl(page, 'z');
     await pressKeys();
     line.mockRestore();
@@ -201,8 +201,8 @@ test('skipping, deleting, cutting and pasting words keep their order during a sl
   const { sceneIds } = await openNovel(paragraphs('Fog. The old weir stood', 'Two.'));
   const scene = sceneIds[0]!;
   await putCaretAfter(page, scene, 'weir');
-  const [late, release] = deferred();
-  delayRequest(program, undoHistory.list.channel, () => late);
+  const [delayed, release] = deferred();
+  delayRequest(program, undoHistory.list.channel, () => delayed);
   await pressWithControl(page, 'z');
   await pressWithControl(page, 'Backspace');
   await pressWithControl(page, 'ArrowLeft');
@@ -224,8 +224,8 @@ test('letters typed during a slow undo are saved even if the writer leaves the p
   const one = sceneIds[0]!;
   await page.click(textIn(one));
   await page.keyboard.press('End');
-  const [late, release] = deferred();
-  delayRequest(program, undoHistory.list.channel, () => late);
+  const [delayed, release] = deferred();
+  delayRequest(program, undoHistory.list.channel, () => delayed);
   await pressWithControl(page, 'z');
   await page.keyboard.type(' More.');
   await page.click('nav ::-p-text(Storyboard)');
@@ -237,36 +237,36 @@ test('letters typed during a slow undo are saved even if the writer leaves the p
 });
 
 test('a scene that was overwritten by accident can be restored by undo, even after leaving the page', async () => {
-  const evening = 'The river rose all night. '.repeat(30).trim();
-  const { novelId, sceneIds } = await openNovel(paragraphs(evening));
+  const storedText = 'The river rose all night. '.repeat(30).trim();
+  const { novelId, sceneIds } = await openNovel(paragraphs(storedText));
   const scene = sceneIds[0]!;
-  await putCaretAfter(page, scene, evening);
+  await putCaretAfter(page, scene, storedText);
   await page.keyboard.type(' It fell.');
-  const slip = async () => {
+  const overwriteText = async () => {
     await pressWithControl(page, 'a');
     await page.keyboard.type('x');
     expect(await shown(page, scene)).toBe('x');
   };
-  await slip();
+  await overwriteText();
   await pressWithControl(page, 'z');
-  await eventually(async () => expect(await shown(page, scene)).toBe(`${evening} It fell.`));
-  await slip();
+  await eventually(async () => expect(await shown(page, scene)).toBe(`${storedText} It fell.`));
+  await overwriteText();
   await page.click('nav ::-p-text(Storyboard)');
   await page.waitForSelector(textIn(scene), { hidden: true });
   await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await page.focus(textIn(scene));
   await pressWithControl(page, 'z');
-  await eventually(async () => expect(await shown(page, scene)).toBe(`${evening} It fell.`));
+  await eventually(async () => expect(await shown(page, scene)).toBe(`${storedText} It fell.`));
 });
 
 test('restored text that arrives after the page was left causes no error', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'));
   const scene = sceneIds[0]!;
   await call('scenes.update', scene, { content: paragraphs('Two.') });
-  const faults: unknown[] = [];
-  const note = (fault: unknown) => faults.push(fault);
-  page.on('pageerror', note);
-  onTestFinished(() => void page.off('pageerror', note));
+  const errors: unknown[] = [];
+  const addError = (error: unknown) => errors.push(error);
+  page.on('pageerror', addError);
+  onTestFinished(() => void page.off('pageerror', addError));
   const line = delayRequest(program, scenes.getTexts.channel, () =>
     page.waitForSelector('.scene-text', { hidden: true }),
   );
@@ -280,7 +280,7 @@ test('restored text that arrives after the page was left causes no error', async
   );
   await Promise.all(line.mock.results.map(({ value }) => value));
   await new Promise((resolve) => setTimeout(resolve, 100));
-  expect(faults).toEqual([]);
+  expect(errors).toEqual([]);
 });
 
 test('the undo key asks before it removes a scene that contains text', async () => {

@@ -35,8 +35,8 @@ test('a new chapter can be named and its first scene started by keyboard', async
   expect(await page.$eval('.chapter + .chapter .ProseMirror', (text) => text.textContent)).toBe('High tide.');
   // Older chapters can be renamed by keyboard too.
   await page.focus('.chapter textarea');
-  for (const way of ['down', 'up'] as const) {
-    await page.keyboard[way]('Shift');
+  for (const action of ['down', 'up'] as const) {
+    await page.keyboard[action]('Shift');
     await page.keyboard.press('Tab');
   }
   await page.keyboard.type('The Ferry');

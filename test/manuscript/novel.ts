@@ -90,13 +90,13 @@ export async function openNovel(...texts: EditorDocument[]) {
 export async function putCaretAfter(page: Page, sceneId: string, words: string) {
   await page.focus(textIn(sceneId));
   await page.evaluate(
-    (selector, sought) => {
+    (selector, searched) => {
       const texts = document.createTreeWalker(document.querySelector(selector)!, NodeFilter.SHOW_TEXT);
       while (texts.nextNode()) {
-        const at = texts.currentNode.textContent!.indexOf(sought);
-        if (at >= 0) return getSelection()!.collapse(texts.currentNode, at + sought.length);
+        const at = texts.currentNode.textContent!.indexOf(searched);
+        if (at >= 0) return getSelection()!.collapse(texts.currentNode, at + searched.length);
       }
-      throw new Error(`"${sought}" is not there`);
+      throw new Error(`"${searched}" is not there`);
     },
     textIn(sceneId),
     words,
@@ -115,8 +115,8 @@ export async function stored({ call }: Program, sceneId: string): Promise<string
 export async function delayTimers(page: Page, delay: number) {
   await page.evaluate((by) => {
     const onTime = window.setTimeout;
-    const late = (run: () => void, after = 0) => onTime(run, after + by);
-    Object.assign(window, { onTime, setTimeout: late });
+    const delayedTimeout = (run: () => void, after = 0) => onTime(run, after + by);
+    Object.assign(window, { onTime, setTimeout: delayedTimeout });
   }, delay);
   onTestFinished(() =>
     page.evaluate(() => void Object.assign(window, { setTimeout: Reflect.get(window, 'onTime') })),

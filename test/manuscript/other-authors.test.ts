@@ -26,14 +26,14 @@ test('an outdated outline that arrives late does not remove a new subtitle', asy
   const scene = `#scene-${sceneIds[0]}`;
   const { router } = program.program;
   const answer = router.handleRequest.bind(router);
-  const [late, release] = deferred();
+  const [delayed, release] = deferred();
   let isHeld = false;
   const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
-    const given = await answer(channel, ...rest);
-    if (channel !== acts.getOutline.channel || isHeld) return given;
+    const result = await answer(channel, ...rest);
+    if (channel !== acts.getOutline.channel || isHeld) return result;
     isHeld = true;
-    await late;
-    return given;
+    await delayed;
+    return result;
   });
   onTestFinished(() => line.mockRestore());
   await call('scenes.update', sceneIds[0], { summary: 'The river rises.' });
@@ -112,11 +112,11 @@ test('text typed before a visit to another page is kept, without a false notice 
   await page.waitForSelector(textIn(scene), { hidden: true });
   await open(page, address, scene);
   let text = 'The river rose.';
-  for (const elsewhere of ['/settings', '/novels', `/novels/${novelId}/storyboard`]) {
+  for (const path of ['/settings', '/novels', `/novels/${novelId}/storyboard`]) {
     await putCaretAfter(page, scene, text);
     await page.keyboard.type(' Nobody slept.');
     text += ' Nobody slept.';
-    await program.go(elsewhere);
+    await program.go(path);
     await page.waitForSelector(textIn(scene), { hidden: true });
     await open(page, address, scene);
     expect(await shown(page, scene)).toBe(text);
@@ -178,10 +178,10 @@ test('text that another author adds to a scene during a save is merged with the 
   await call('scenes.update', scene, { content: paragraphs('Mine.', 'Theirs.') });
   await eventually(async () => expect(await shown(page, scene)).toBe('Mine. AllTheirs.'));
   await page.keyboard.type(' mine.');
-  const both = 'Mine. All mine.\n\nTheirs.';
+  const merged = 'Mine. All mine.\n\nTheirs.';
   const text = async () =>
     docToPlainText(((await call('scenes.getOne', scene)) as { data: Scene }).data.content);
-  await eventually(async () => expect(await text()).toBe(both));
+  await eventually(async () => expect(await text()).toBe(merged));
   expect(await shown(page, scene)).toBe('Mine. All mine.Theirs.');
   expect(await page.$('::-p-text(This scene was changed elsewhere while you wrote.)')).toBeNull();
 });

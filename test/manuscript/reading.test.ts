@@ -125,10 +125,10 @@ test('the line at the top stays there when the window is resized', async () => {
   const before = await topLine(page, sceneIds[0]!);
   const showAt = async (width: number) => {
     await page.setViewport({ width, height: 800 });
-    await page.waitForFunction((wished) => innerWidth === wished, {}, width);
+    await page.waitForFunction((expected) => innerWidth === expected, {}, width);
     // Two frames later the page has its new layout and scroll position.
     await page.evaluate(
-      () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+      () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
     );
     return topLine(page, sceneIds[0]!);
   };
@@ -339,8 +339,8 @@ test('find scrolls to matches in folded sections and distant summaries, and Esca
 
   const isInSight = (selector: string) =>
     page.waitForFunction(
-      (sought) => {
-        const { top = 0, height = 0 } = document.querySelector(sought)?.getBoundingClientRect() ?? {};
+      (target) => {
+        const { top = 0, height = 0 } = document.querySelector(target)?.getBoundingClientRect() ?? {};
         return height > 0 && top > 100 && top < innerHeight;
       },
       {},

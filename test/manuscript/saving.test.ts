@@ -114,27 +114,27 @@ test('settings that cannot be saved are not sent again and again', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const { router } = program.program;
   const answer = router.handleRequest.bind(router);
-  const tries: string[] = [];
+  const requests: string[] = [];
   const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, ...rest) => {
     if (channel !== novelPreferences.save.channel) return answer(channel, ...rest);
-    tries.push(JSON.stringify(rest[0]));
+    requests.push(JSON.stringify(rest[0]));
     throw new Error('The disk is full');
   });
   onTestFinished(() => line.mockRestore());
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
-  await eventually(() => expect(tries.join()).toContain('formatSettings'));
+  await eventually(() => expect(requests.join()).toContain('formatSettings'));
   await putCaretAfter(page, sceneIds[0]!, 'One.');
   await page.keyboard.type(' Two.');
   await eventually(async () => expect(await stored(program, sceneIds[0]!)).toContain('Two.'));
-  expect(tries.filter((change) => change.includes('formatSettings'))).toHaveLength(1);
+  expect(requests.filter((change) => change.includes('formatSettings'))).toHaveLength(1);
 });
 
 test('text is saved every two seconds during continuous typing', async () => {
   const { sceneIds } = await openNovel(paragraphs('The river rose.'));
   await putCaretAfter(program.page, sceneIds[0]!, 'rose.');
-  const written = 'and rose and rose and rose and rose and rose';
-  await page.keyboard.type(written, { delay: 80 });
-  expect(await stored(program, sceneIds[0]!)).toContain(written.slice(0, 10));
+  const typed = 'and rose and rose and rose and rose and rose';
+  await page.keyboard.type(typed, { delay: 80 });
+  expect(await stored(program, sceneIds[0]!)).toContain(typed.slice(0, 10));
 });
 
 test('text that cannot be saved stays on the page with a notice, and is saved at the next attempt', async () => {

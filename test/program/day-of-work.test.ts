@@ -68,10 +68,10 @@ async function workForADay() {
 }
 
 const goThrough = ({ page }: Running, direction: 'undo' | 'redo') =>
-  page.evaluate(async (way) => {
+  page.evaluate(async (member) => {
     const { undoHistory } = globalThis as unknown as Bridge;
     let steps = 0;
-    while ((await undoHistory[way]()).data) steps += 1;
+    while ((await undoHistory[member]()).data) steps += 1;
     return steps;
   }, direction);
 

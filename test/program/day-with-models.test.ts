@@ -71,10 +71,10 @@ const asking = (name: string, args: object): Call => ({ name, arguments: args })
 
 /** Plays a model that reads all texts and replaces the name in them, as the question asks. */
 function rename(messages: Asked['messages']): Answer {
-  const asked = messages.findLastIndex(({ role }) => role === 'user');
-  const [, from, to] = /(\w+) is called (\w+)/.exec(messages[asked]!.content) ?? [];
+  const questionIndex = messages.findLastIndex(({ role }) => role === 'user');
+  const [, from, to] = /(\w+) is called (\w+)/.exec(messages[questionIndex]!.content) ?? [];
   const results = messages
-    .slice(asked + 1)
+    .slice(questionIndex + 1)
     .flatMap(({ role, content }) => (role === 'tool' ? [JSON.parse(content)] : []));
   const [structure, notes, lore, scenes, texts, ...done] = results;
   if (!from || done.length) return { text: 'Done.' };
@@ -114,13 +114,13 @@ test.each(PROVIDER_KEYS)(
   'a model of %s can rename a character in all texts, which keep their formatting',
   async (service) => {
     // One of the services stores the conversation itself and gets only new messages.
-    let talk: Asked['messages'] = [];
+    let conversation: Asked['messages'] = [];
     models.setting.play = ({ messages, tools }) => {
       // The request without tools asks for a title for the chat.
       if (!tools.length) return { text: 'A new name' };
       const isWhole = messages.some(({ role }) => role === 'user');
-      talk = isWhole ? messages : [...talk, ...messages];
-      return rename(talk);
+      conversation = isWhole ? messages : [...conversation, ...messages];
+      return rename(conversation);
     };
     const connection = await call<{ id: string }>('llmProviders.create', models.connection(service));
     await call('llmProviders.test', connection.id);
@@ -271,17 +271,17 @@ test.each(Object.entries(textsOfNovel))(
       await page.keyboard.type(` ${number}`, { delay: 20 });
     }
     models.setting.pace = 0;
-    const together = `Bea woke.\n\nIt rained on Bea${typed}\n\nBea slept.`;
-    await eventually(async () => expect(richTextToPlainText(await text.stored())).toBe(together));
+    const merged = `Bea woke.\n\nIt rained on Bea${typed}\n\nBea slept.`;
+    await eventually(async () => expect(richTextToPlainText(await text.stored())).toBe(merged));
     const shown = () => page.$$eval(`${editor} > p`, (all) => all.map((line) => line.textContent));
-    await eventually(async () => expect((await shown()).join('\n\n')).toBe(together));
+    await eventually(async () => expect((await shown()).join('\n\n')).toBe(merged));
     await chooseReply('undo');
     const alone = `Ann woke.\n\nIt rained on Ann${typed}\n\nAnn slept.`;
     await eventually(async () => expect((await shown()).join('\n\n')).toBe(alone));
     await eventually(async () => expect(richTextToPlainText(await text.stored())).toBe(alone));
     await chooseReply('redo');
-    await eventually(async () => expect((await shown()).join('\n\n')).toBe(together));
-    await eventually(async () => expect(richTextToPlainText(await text.stored())).toBe(together));
+    await eventually(async () => expect((await shown()).join('\n\n')).toBe(merged));
+    await eventually(async () => expect(richTextToPlainText(await text.stored())).toBe(merged));
     await call('llmProviders.remove', connection.id);
   },
 );

@@ -41,7 +41,11 @@ async function startInVain() {
 }
 
 const see = (page: Page, text: string) =>
-  page.waitForFunction((sought) => document.body.textContent.includes(sought), { polling: 'mutation' }, text);
+  page.waitForFunction(
+    (searched) => document.body.textContent.includes(searched),
+    { polling: 'mutation' },
+    text,
+  );
 
 const click = (page: Page, button: string) =>
   page.locator(`::-p-aria([name="${button}"][role="button"])`).click();
@@ -164,8 +168,8 @@ describe('the position in a long manuscript', () => {
         document.elementFromPoint(800, 400)?.closest('.scene')?.querySelector('.outline-panel'),
       );
     }
-    const asked = line.mock.calls.map(([channel]) => channel);
-    expect(asked).not.toContain(loreEntries.getOutline.channel);
+    const channels = line.mock.calls.map(([channel]) => channel);
+    expect(channels).not.toContain(loreEntries.getOutline.channel);
   });
 
   test('stays the same when a scene above is deleted', async () => {

@@ -38,7 +38,7 @@ test('an API key is not readable in any file, log, error or answer to a page', a
     messages.at(-1)?.content.includes('Who')
       ? { text: 'Only the ferryman.' }
       : { refusal: { status: 401, message: `No such key: ${KEY}` } };
-  const told = await running.page.evaluate(async (input) => {
+  const answers = await running.page.evaluate(async (input) => {
     const { llmProviders, chat } = globalThis as unknown as Bridge;
     const { data: created } = await llmProviders.create(input);
     const { data: tested } = await llmProviders.test(created.id);
@@ -61,16 +61,16 @@ test('an API key is not readable in any file, log, error or answer to a page', a
   }, connection);
   await running.stop();
 
-  expect(told.tested).toMatchObject({
+  expect(answers.tested).toMatchObject({
     lastStatus: 'connected',
     hasApiKey: true,
     modelsCache: { chat: [{}, {}, {}] },
   });
-  expect(told.said).toEqual([
+  expect(answers.said).toEqual([
     'Only the ferryman.',
     'AI generation failed on OpenAI. Check the provider and try again. No such key: •••',
   ]);
-  expect(JSON.stringify(told)).not.toContain(KEY);
+  expect(JSON.stringify(answers)).not.toContain(KEY);
   expect(everythingStored()).not.toContain(KEY);
 });
 

@@ -75,12 +75,12 @@ const shownText = () => program.page.$eval(inCard('text'), ({ textContent }) => 
 async function putCaret(sceneId: string, words: string, offset = words.length) {
   await program.page.focus(textIn(sceneId));
   await program.page.evaluate(
-    (selector, sought, place) => {
+    (selector, searched, place) => {
       const texts = document.createTreeWalker(document.querySelector(selector)!, NodeFilter.SHOW_TEXT);
       while (texts.nextNode())
-        if (texts.currentNode.textContent!.startsWith(sought))
+        if (texts.currentNode.textContent!.startsWith(searched))
           return getSelection()!.collapse(texts.currentNode, place);
-      throw new Error(`"${sought}" is not there`);
+      throw new Error(`"${searched}" is not there`);
     },
     textIn(sceneId),
     words,
@@ -144,7 +144,7 @@ describe('corrections', () => {
   test('one click corrects a mistake in several scenes, and one undo in any of them reverts it', async () => {
     const texts = ['He could of gone. ', 'She could of stayed. ', 'It should of rained.'];
     const { novelId, ids } = await writeNovel(...texts.map(paragraph));
-    const mended = texts.map((text) => text.replace(' of ', ' have '));
+    const corrected = texts.map((text) => text.replace(' of ', ' have '));
     const shown = () => Promise.all(ids.map(written));
     const stored = async () => {
       const { data } = (await program.call('scenes.getTexts', ids)) as { data: SceneText[] };
@@ -161,24 +161,24 @@ describe('corrections', () => {
     const all = await program.page.waitForSelector(inCard('contextual-action'));
     expect(await all!.evaluate(({ textContent }) => textContent)).toContain('all 3');
     await all!.click();
-    mended[1] = `Yes. ${mended[1]}`;
-    expect(await shown()).toEqual(mended);
+    corrected[1] = `Yes. ${corrected[1]}`;
+    expect(await shown()).toEqual(corrected);
     await putCaret(ids[2]!, 'It should ', 0);
     await program.page.keyboard.type('So. ');
     await press('Control', 'z');
-    await eventually(async () => expect(await shown()).toEqual(mended));
+    await eventually(async () => expect(await shown()).toEqual(corrected));
     const kept = await revisions();
     await press('Control', 'z');
     await eventually(async () => expect(await shown()).toEqual(before));
     expect(await stored()).toEqual(before.map((text) => text.trim()));
     await press('Control', 'Shift', 'z');
-    await eventually(async () => expect(await shown()).toEqual(mended));
+    await eventually(async () => expect(await shown()).toEqual(corrected));
     await press('Control', 'z');
     await untilMarked('of', 'of', 'of');
     await program.page.$eval('.grammar-check-finding', (mark) => mark.scrollIntoView({ block: 'center' }));
     await program.page.click('.grammar-check-finding');
     await program.page.locator(inCard('contextual-action')).click();
-    await eventually(async () => expect(await shown()).toEqual(mended));
+    await eventually(async () => expect(await shown()).toEqual(corrected));
     await press('Control', 'z');
     await eventually(async () => expect(await shown()).toEqual(before));
     expect(kept).toBeLessThan(10);
@@ -187,18 +187,18 @@ describe('corrections', () => {
 
 test('opening a text does not check it as a draft', async () => {
   const text = 'Teh weir was quiet.';
-  const asked = vi.spyOn(Router.prototype, 'handleRequest');
+  const requests = vi.spyOn(Router.prototype, 'handleRequest');
   await writeNovel(paragraph(text));
   await program.page.waitForSelector('.spellcheck-misspelled');
   await wait(600);
-  const { calls } = asked.mock;
+  const { calls } = requests.mock;
   expect(calls).not.toEqual([]);
   expect(calls).not.toContainEqual([
     textCheck.checkDraft.channel,
     expect.objectContaining({ text }),
     expect.anything(),
   ]);
-  asked.mockRestore();
+  requests.mockRestore();
 });
 
 test('a misspelt word has its own colour inside a marked sentence', async () => {

@@ -40,7 +40,7 @@ export async function startChatService({
   const stores = buildChatStores(db);
   const runs: PlayedRun[] = [];
   const titled: string[] = [];
-  const told: ChatConversation[] = [];
+  const updates: ChatConversation[] = [];
   const measured: TokenEstimateRequest[] = [];
   const played: LlmService = {
     generate: async (messages, callbacks, _model, options, more) => {
@@ -65,7 +65,7 @@ export async function startChatService({
     llmService,
     llmProvidersModel,
     toolRegistry,
-    onConversationUpdated: (conversation) => told.push(conversation),
+    onConversationUpdated: (conversation) => updates.push(conversation),
     onAutoTitleStatusChanged: ({ conversationId }) => titled.push(conversationId),
     sessionSelectionStore: new ChatSessionSelectionStore(db, {
       llmProvidersModel,
@@ -82,7 +82,7 @@ export async function startChatService({
     /** The chats for which a title was generated. */
     titled,
     /** The events about chats that were sent to all windows. */
-    told,
+    updates,
     /** The texts whose tokens the model was asked to count. */
     measured,
     llmProvidersModel,
@@ -93,18 +93,18 @@ export async function startChatService({
     },
     /** Sends a message. Returns the events that the page receives, in order, and the result of the request. */
     send(request: ChatSendRequest) {
-      const heard: [string, unknown][] = [];
-      const note = (kind: string) => (event: unknown) => void heard.push([kind, event]);
+      const events: [string, unknown][] = [];
+      const record = (kind: string) => (event: unknown) => void events.push([kind, event]);
       const callbacks: ChatStreamCallbacks = {
-        onData: note('data'),
-        onThinking: note('thinking'),
-        onReasoning: note('reasoning'),
-        onTool: note('tool'),
-        onUsage: note('usage'),
-        onComplete: note('complete'),
-        onError: note('error'),
+        onData: record('data'),
+        onThinking: record('thinking'),
+        onReasoning: record('reasoning'),
+        onTool: record('tool'),
+        onUsage: record('usage'),
+        onComplete: record('complete'),
+        onError: record('error'),
       };
-      return { heard, sent: chat.turns.sendMessage(request, callbacks) };
+      return { events, sent: chat.turns.sendMessage(request, callbacks) };
     },
     /** The messages of a branch, as `role: text`. */
     shown: (branch: { conversationId: string; branchId: string }) =>

@@ -4,15 +4,19 @@ import type { startProgram } from './program';
 type Running = Pick<Awaited<ReturnType<typeof startProgram>>, 'program'>;
 
 /** Until the test ends, requests on a channel run only after `first`, and fail if `first` does. */
-export const delayRequest = ({ program: { router } }: Running, held: string, first: () => unknown) =>
-  between(router, held, async (ask) => {
+export const delayRequest = (
+  { program: { router } }: Running,
+  delayedChannel: string,
+  first: () => unknown,
+) =>
+  between(router, delayedChannel, async (ask) => {
     await first();
     return ask();
   });
 
 /** Until the test ends, answers on a channel are sent only after `first`. The requests themselves run at once. */
-export const delayAnswer = ({ program: { router } }: Running, held: string, first: () => unknown) =>
-  between(router, held, async (ask) => {
+export const delayAnswer = ({ program: { router } }: Running, delayedChannel: string, first: () => unknown) =>
+  between(router, delayedChannel, async (ask) => {
     const answer = ask();
     await first();
     return answer;
@@ -20,14 +24,14 @@ export const delayAnswer = ({ program: { router } }: Running, held: string, firs
 
 function between(
   router: Running['program']['router'],
-  held: string,
-  around: (ask: () => Promise<unknown>) => Promise<unknown>,
+  delayedChannel: string,
+  wrap: (ask: () => Promise<unknown>) => Promise<unknown>,
 ) {
   const answer = router.handleRequest.bind(router);
   const line = vi
     .spyOn(router, 'handleRequest')
     .mockImplementation((...question) =>
-      question[0] === held ? around(() => answer(...question)) : answer(...question),
+      question[0] === delayedChannel ? wrap(() => answer(...question)) : answer(...question),
     );
   onTestFinished(() => line.mockRestore());
   return line;

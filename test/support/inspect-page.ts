@@ -3,7 +3,7 @@ import type { Page, SerializedAXNode } from 'puppeteer-core';
 /** Describes visible faults of a page, such as overlapping elements, poor contrast and controls without a name. */
 export async function inspectPage(page: Page): Promise<string[]> {
   const tree = await page.accessibility.snapshot();
-  return [...(await page.evaluate(findFaults)), ...(tree ? namelessControls(tree) : [])];
+  return [...(await page.evaluate(findProblems)), ...(tree ? namelessControls(tree) : [])];
 }
 
 const controls = [
@@ -21,12 +21,12 @@ const controls = [
 
 function namelessControls(node: SerializedAXNode): string[] {
   const isNameless = controls.includes(node.role) && !node.name?.trim() && !node.disabled;
-  const own = isNameless ? [`a ${node.role} without a name${node.value ? ` (${node.value})` : ''}`] : [];
-  return [...own, ...(node.children ?? []).flatMap(namelessControls)];
+  const problem = isNameless ? [`a ${node.role} without a name${node.value ? ` (${node.value})` : ''}`] : [];
+  return [...problem, ...(node.children ?? []).flatMap(namelessControls)];
 }
 
 /** Runs in the page. */
-function findFaults(): string[] {
+function findProblems(): string[] {
   type Color = [red: number, green: number, blue: number, alpha: number];
   const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!;
 
@@ -48,8 +48,8 @@ function findFaults(): string[] {
   }
   function backgroundOf(element: Element | null): Color {
     if (!element) return [255, 255, 255, 1];
-    const own = readColor(getComputedStyle(element).backgroundColor);
-    return own[3] === 1 ? own : over(own, backgroundOf(element.parentElement));
+    const color = readColor(getComputedStyle(element).backgroundColor);
+    return color[3] === 1 ? color : over(color, backgroundOf(element.parentElement));
   }
   function luminance(color: Color) {
     const [red, green, blue] = color.slice(0, 3).map((value) => {
@@ -72,7 +72,7 @@ function findFaults(): string[] {
     element.closest(':disabled, .Mui-disabled, [aria-disabled=true]') !== null;
   const quote = (text: string) => `"${text.trim().slice(0, 60)}"`;
 
-  const faults: string[] = [];
+  const problems: string[] = [];
   const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
   for (let node = texts.nextNode(); node; node = texts.nextNode()) {
     const text = node.textContent?.trim();
@@ -83,12 +83,12 @@ function findFaults(): string[] {
     const isLarge = size >= 24 || (size >= 18.6 && Number(fontWeight) >= 700);
     const ratio = contrast(element);
     if (!isIdle(element) && ratio < (isLarge ? 3 : 4.5)) {
-      faults.push(`${quote(text)} is hard to read (${ratio.toFixed(1)})`);
+      problems.push(`${quote(text)} is hard to read (${ratio.toFixed(1)})`);
     }
-    if (/^[a-z]\w+(\.\w+){2,}$/i.test(text)) faults.push(`${quote(text)} is a key, not a text`);
+    if (/^[a-z]\w+(\.\w+){2,}$/i.test(text)) problems.push(`${quote(text)} is a key, not a text`);
     const isCut =
       overflowX !== 'visible' && textOverflow !== 'ellipsis' && element.scrollWidth > element.clientWidth + 1;
-    if (isCut && overflowX !== 'auto' && overflowX !== 'scroll') faults.push(`${quote(text)} is cut off`);
+    if (isCut && overflowX !== 'auto' && overflowX !== 'scroll') problems.push(`${quote(text)} is cut off`);
   }
 
   for (const element of document.querySelectorAll('body *')) {
@@ -96,14 +96,16 @@ function findFaults(): string[] {
     const starts = takesMouse && getComputedStyle(element.parentElement!).cursor !== 'pointer';
     const reachable = 'a[href], button, input, select, textarea, summary, label, [tabindex]';
     if (starts && !element.closest(reachable) && !element.querySelector(reachable)) {
-      faults.push(`${quote(element.textContent || element.outerHTML)} takes the mouse but not the keyboard`);
+      problems.push(
+        `${quote(element.textContent || element.outerHTML)} takes the mouse but not the keyboard`,
+      );
     }
   }
   const titles = [...document.querySelectorAll('h1')].filter((title) => !title.closest('.ProseMirror'));
-  if (titles.length !== 1) faults.push(`The page has ${titles.length} headings of the first level`);
+  if (titles.length !== 1) problems.push(`The page has ${titles.length} headings of the first level`);
   if (document.documentElement.scrollWidth > window.innerWidth)
-    faults.push('The page is wider than its window');
-  return [...new Set(faults)];
+    problems.push('The page is wider than its window');
+  return [...new Set(problems)];
 }
 
 /** Resolves when the page has loaded everything and has not changed for a moment. */

@@ -22,13 +22,13 @@ export async function inspect({ connection }: Desktop): Promise<Browser> {
     if (!message.sessionId || !sessions.has(message.sessionId)) return;
     if (message.method === 'Target.attachedToTarget')
       sessions.add((message.params as { sessionId: string }).sessionId);
-    const { sessionId: speaker, id, ...rest } = message;
-    const heard = {
+    const { sessionId: messageSession, id, ...rest } = message;
+    const ownMessage = {
       ...rest,
-      ...(speaker !== sessionId && { sessionId: speaker }),
+      ...(messageSession !== sessionId && { sessionId: messageSession }),
       ...(id !== undefined && { id: id - GUEST_IDS }),
     };
-    setImmediate(() => transport.onmessage?.(JSON.stringify(heard)));
+    setImmediate(() => transport.onmessage?.(JSON.stringify(ownMessage)));
   });
   // No test reads network events, and each loaded file causes several.
   return connect({ transport, defaultViewport: null, networkEnabled: false, issuesEnabled: false });

@@ -91,7 +91,7 @@ export async function startLanguageFeed(port = 0) {
     for (const [name, file] of await pack(language, content)) files.set(`${language}/${name}`, file);
 
   /** The paths whose downloads stop in the middle. */
-  const halted = new Set<string>();
+  const interrupted = new Set<string>();
   const requests: string[] = [];
   const answering = new Set<ServerResponse>();
   const server = createServer((request, response) => {
@@ -100,13 +100,13 @@ export async function startLanguageFeed(port = 0) {
     requests.push(path);
     answering.add(response.on('close', () => answering.delete(response)));
     if (!file) response.writeHead(404).end();
-    else if (halted.has(path)) response.write(file.subarray(0, file.length / 2));
+    else if (interrupted.has(path)) response.write(file.subarray(0, file.length / 2));
     else response.end(file);
   });
   await once(server.listen(port, '127.0.0.1'), 'listening');
   return {
     files,
-    halted,
+    interrupted,
     requests,
     /** The downloads under way. */
     answering,

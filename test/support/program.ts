@@ -71,10 +71,10 @@ export async function startProgram(options: TestOptions = {}) {
     cleanUp();
     throw new Error(program ? 'The program has quit.' : 'The data folder has an owner already.');
   }
-  const guest = browser;
+  const connectedBrowser = browser;
   const pageOf = async ({ address }: DesktopWindow) => {
     const { search } = new URL(address);
-    const target = await guest.waitForTarget(
+    const target = await connectedBrowser.waitForTarget(
       (candidate) => candidate.type() === 'page' && candidate.url().includes(search),
     );
     const page = (await target.page())!;
@@ -85,7 +85,7 @@ export async function startProgram(options: TestOptions = {}) {
 
   return {
     program,
-    browser: guest,
+    browser: connectedBrowser,
     /** The page of the main window. */
     page,
     dataDir: folder,
@@ -99,18 +99,18 @@ export async function startProgram(options: TestOptions = {}) {
     /** Ends the program. The test fails if the program or a page had an uncaught error. */
     async stop() {
       await program.end();
-      const faults = readFileSync(logFile, 'utf8').match(/.*("level":"FATAL"|Unhandled error in a page).*/g);
+      const errors = readFileSync(logFile, 'utf8').match(/.*("level":"FATAL"|Unhandled error in a page).*/g);
       cleanUp();
-      if (faults && !causesFaults) throw new Error(`The program logged faults:\n${faults.join('\n')}`);
+      if (errors && !causesFaults) throw new Error(`The program logged faults:\n${errors.join('\n')}`);
     },
   };
 }
 
 export function callMember(page: Page, member: string, args: unknown[]): Promise<unknown> {
   return page.evaluate(
-    (area, name, given) => {
+    (area, name, values) => {
       const bridge = globalThis as unknown as Record<string, Record<string, (...args: unknown[]) => unknown>>;
-      return bridge[area]![name]!(...given);
+      return bridge[area]![name]!(...values);
     },
     ...(member.split('.') as [string, string]),
     args,

@@ -151,7 +151,7 @@ export function openRandomDay(handles: DatabaseHandles, seed: number) {
       on(entries, (loreEntryId) => story.scenesToLoreEntries.remove(`${sceneId}:${loreEntryId}`))(),
     ),
   };
-  const besides: Record<string, Work> = {
+  const otherRecords: Record<string, Work> = {
     newLabel: () => story.labels.create({ label: word(), position: labels().length }),
     label: on(labels, (id) => story.labels.update(id, { label: word() })),
     removeLabel: on(labels, (id) => story.labels.remove(id)),
@@ -217,8 +217,8 @@ export function openRandomDay(handles: DatabaseHandles, seed: number) {
     delete_lore_field_option: () => ({ id: pick(options()), confirm: true }),
     reorder_lore_field_options: () => {
       const loreFieldId = pick(fields());
-      const own = inside('lore_field_select_options', 'lore_field_id', loreFieldId);
-      return { loreFieldId, optionIds: shuffled(own) };
+      const optionIds = inside('lore_field_select_options', 'lore_field_id', loreFieldId);
+      return { loreFieldId, optionIds: shuffled(optionIds) };
     },
     set_lore_entry_details: () => ({
       entryId: pick(entries()),
@@ -245,7 +245,7 @@ export function openRandomDay(handles: DatabaseHandles, seed: number) {
     }
   };
 
-  const kinds = [structure, structure, texts, codex, besides];
+  const kinds = [structure, structure, texts, codex, otherRecords];
   return {
     done,
     below,

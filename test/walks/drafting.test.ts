@@ -68,7 +68,7 @@ test.each(days)(
   'all drafted and typed words are stored exactly once, whatever happens in between (day %i)',
   async (day) => {
     const { below, pick } = createRandom(day);
-    const trail: string[] = [];
+    const steps: string[] = [];
     let count = 0;
     const word = (author: 'w' | 'm') => {
       count += 1;
@@ -124,30 +124,30 @@ test.each(days)(
       await program.page.keyboard.press(key);
       await program.page.keyboard.up('Control');
     };
-    const putCaretBehind = async (known: string) => {
+    const putCaretBehind = async (wordBefore: string) => {
       await program.page.focus(text);
       await program.page.evaluate(
-        (selector, sought) => {
+        (selector, searched) => {
           const texts = document.createTreeWalker(document.querySelector(selector)!, NodeFilter.SHOW_TEXT);
           while (texts.nextNode()) {
-            const found = new RegExp(`\\b${sought}\\b`).exec(texts.currentNode.textContent!);
+            const found = new RegExp(`\\b${searched}\\b`).exec(texts.currentNode.textContent!);
             if (!found) continue;
             texts.currentNode.parentElement!.scrollIntoView({ block: 'center' });
-            return getSelection()!.collapse(texts.currentNode, found.index + sought.length);
+            return getSelection()!.collapse(texts.currentNode, found.index + searched.length);
           }
         },
         text,
-        known,
+        wordBefore,
       );
     };
     /** Moves to the end of the paragraph. The End key would stop where a long line is wrapped. */
-    const goToEndOfLine = (how: 'move' | 'extend') =>
-      program.page.evaluate((way) => getSelection()!.modify(way, 'forward', 'paragraphboundary'), how);
+    const goToEndOfLine = (alter: 'move' | 'extend') =>
+      program.page.evaluate((way) => getSelection()!.modify(way, 'forward', 'paragraphboundary'), alter);
     /** Types a word, which may be bold, and returns it. */
-    const typeBehind = async (known: string, where: 'there' | 'at the end of its line' = 'there') => {
+    const typeBehind = async (wordBefore: string, where: 'there' | 'at the end of its line' = 'there') => {
       const added = word('w');
-      trail.push(`types ${added} behind ${known}, ${where}`);
-      await putCaretBehind(known);
+      steps.push(`types ${added} behind ${wordBefore}, ${where}`);
+      await putCaretBehind(wordBefore);
       if (where !== 'there') await goToEndOfLine('move');
       const isBold = below(3) === 0;
       if (isBold) await pressWithControl('b');
@@ -180,7 +180,7 @@ test.each(days)(
         await program.page.locator('[role=menuitem]::-p-text(Make longer)').click();
       },
     };
-    const leave = {
+    const interruptions = {
       async 'goes elsewhere'() {
         await program.go(pick(['/settings', `/novels/${novelId}/storyboard`, '/novels']));
         await program.page.waitForSelector(text, { hidden: true });
@@ -206,27 +206,27 @@ test.each(days)(
     await open();
     for (let round = 0; round < rounds; round += 1) {
       const before = await shown();
-      const wish = pick(['prose', 'prose', 'a line', 'a rewriting'] as const);
+      const textKind = pick(['prose', 'prose', 'a line', 'a rewriting'] as const);
       const isWhole = below(3) > 0;
-      trail.push(`asks for ${wish}${isWhole ? '' : ' that takes long'}`);
+      steps.push(`asks for ${textKind}${isWhole ? '' : ' that takes long'}`);
       models.setting.pace = isWhole ? 2 : 150;
       models.setting.play = () => {
         const paragraphs = [1, 2].map(() => sentence('m', isWhole ? 12 : 100));
         return { text: paragraphs.join('\n\n') };
       };
-      await ask[wish]();
+      await ask[textKind]();
       await program.page.waitForSelector(waiting);
       if (isWhole) await program.page.waitForSelector('button::-p-text(Apply)');
 
-      const known = await shown();
-      const own = wordsIn(known.filter((line) => before.includes(line)));
+      const linesBefore = await shown();
+      const ownWords = wordsIn(linesBefore.filter((line) => before.includes(line)));
       const written = async () =>
         wordsIn(await shown()).filter((each) => each.startsWith('m') && !wordsIn(before).includes(each));
       // A text that has just begun may not have a whole word yet.
       const hasWords = (await written()).length > 1;
       const isAtEdge = hasWords && below(4) === 0;
       const beside = isAtEdge ? [await typeBehind((await written()).at(-1)!, 'at the end of its line')] : [];
-      if (own.length && below(2)) beside.push(await typeBehind(pick(own)));
+      if (ownWords.length && below(2)) beside.push(await typeBehind(pick(ownWords)));
       const inside = hasWords && below(2) ? [await typeBehind((await written())[0]!)] : [];
       const atLast = await shown();
 
@@ -237,21 +237,21 @@ test.each(days)(
           wordsIn(lines)
             .filter((each) => beside.includes(each))
             .toSorted(),
-          `${trail.slice(-8)} ${lines.join('|')}`,
+          `${steps.slice(-8)} ${lines.join('|')}`,
         ).toEqual(beside.toSorted());
         const others = lines.map((line) =>
           beside.reduce((rest, each) => rest.replace(new RegExp(`\\* ${each}\\*| ${each}\\b`), ''), line),
         );
         // A line that the writer has continued inside the model's text keeps its own paragraph.
-        expect(isAtEdge ? others.join('') : others, trail.slice(-8).join()).toEqual(
+        expect(isAtEdge ? others.join('') : others, steps.slice(-8).join()).toEqual(
           isAtEdge ? before.join('') : before,
         );
       };
-      const isAsItWas = async () => expect(await shown(), trail.slice(-8).join()).toEqual(atLast);
+      const isAsItWas = async () => expect(await shown(), steps.slice(-8).join()).toEqual(atLast);
 
       if (below(3) === 0) {
         const decision = pick(['Discard', 'Apply', 'Apply and undo']);
-        trail.push(decision);
+        steps.push(decision);
         if (!isWhole) await decide('Stop');
         await decide(decision.split(' ')[0]!);
         if (decision === 'Apply and undo') {
@@ -261,17 +261,17 @@ test.each(days)(
         if (decision !== 'Apply') await eventually(isBack);
         else if (isWhole) await isAsItWas();
       } else {
-        const way = pick(Object.keys(leave) as (keyof typeof leave)[]);
-        trail.push(way);
-        const isKept = wish !== 'a rewriting' || inside.length > 0;
+        const interruption = pick(Object.keys(interruptions) as (keyof typeof interruptions)[]);
+        steps.push(interruption);
+        const isKept = textKind !== 'a rewriting' || inside.length > 0;
         // A power cut may lose the last two seconds, so this waits for the save.
-        if (way === 'loses the program')
+        if (interruption === 'loses the program')
           await eventually(async () => {
             const saved = await stored();
             expect(wordsIn(saved)).toEqual(expect.arrayContaining(beside));
             if (isWhole && isKept) expect(saved).toEqual(atLast);
           });
-        await leave[way]();
+        await interruptions[interruption]();
         await open();
         if (!isKept) await isBack();
         else if (isWhole) await isAsItWas();
@@ -279,10 +279,10 @@ test.each(days)(
 
       const lines = await shown();
       const words = wordsIn(lines);
-      expect(new Set(words).size, trail.slice(-8).join()).toBe(words.length);
-      await eventually(async () => expect(await stored(), trail.slice(-8).join()).toEqual(lines));
+      expect(new Set(words).size, steps.slice(-8).join()).toBe(words.length);
+      await eventually(async () => expect(await stored(), steps.slice(-8).join()).toEqual(lines));
       const file = await exported();
-      expect(wordsIn([file]), `${trail.slice(-8)} ${file} ${lines.join('|')}`).toEqual(words);
+      expect(wordsIn([file]), `${steps.slice(-8)} ${file} ${lines.join('|')}`).toEqual(words);
       // No text is pending any more.
       await eventually(async () =>
         expect(JSON.stringify(await call('scenes.getOne', sceneId))).not.toContain('aiInteraction'),

@@ -58,12 +58,12 @@ test.each(seeds)(
       await page.keyboard.type(word);
     };
     /** Opens another mode. Repeats the click, since a page with unsaved changes stays open. */
-    const switchTo = async (mode: string, awaited: string) => {
+    const switchTo = async (mode: string, selector: string) => {
       for (let isThere = false; !isThere; ) {
         await page.locator(`[aria-label="Switch to ${mode} mode"]`).click();
-        isThere = await page.waitForSelector(awaited, { timeout: 4000 }).then(Boolean, () => false);
+        isThere = await page.waitForSelector(selector, { timeout: 4000 }).then(Boolean, () => false);
       }
-      return page.$$(awaited);
+      return page.$$(selector);
     };
     /** Clicks by script. A mouse could miss the button while the page scrolls. */
     const press = async (button: string) =>
@@ -73,7 +73,7 @@ test.each(seeds)(
       await press(button);
       await write();
     };
-    const ways = [
+    const actions = [
       add('.add-buttons button ::-p-text(New Scene)'),
       add('.add-buttons button ::-p-text(New Chapter)'),
       add(newNote),
@@ -113,7 +113,7 @@ test.each(seeds)(
       },
     ];
     await enterText();
-    for (let step = 0; step < steps; step += 1) await ways[dice.below(ways.length)]!();
+    for (let step = 0; step < steps; step += 1) await actions[dice.below(actions.length)]!();
     line.mockRestore();
 
     await eventually(async () => {

@@ -88,34 +88,34 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
     await program.go(`/novels/${novelId}/manuscript/all`);
     await page.waitForSelector('.scene-text .ProseMirror');
     await page.click('.scene-text .ProseMirror');
-    const trail: string[] = [];
+    const stepLog: string[] = [];
     /** The steps that can be undone, oldest first. */
     let done: string[] = [];
     let count = 0;
     let hasScrolled = false;
-    const way = () => trail.slice(-12).join(', ');
+    const lastSteps = () => stepLog.slice(-12).join(', ');
 
     const type = async () => {
       if (!(await page.evaluate(look)).isWriting) await clickBeside();
       const { isCaretSeen } = await page.evaluate(look);
       // After scrolling, the first key scrolls back to the caret.
-      if (!hasScrolled) expect(isCaretSeen, way()).toBe(true);
+      if (!hasScrolled) expect(isCaretSeen, lastSteps()).toBe(true);
       count += 1;
       const word = `w${seed * 1000 + count}.`;
-      trail.push(word);
+      stepLog.push(word);
       await page.keyboard.type(` ${word}`);
       // Keys pressed while the page still changes take effect a moment later.
       await eventually(async () =>
         expect(
           (await page.evaluate(look)).traces.filter(({ name }) => name === word),
-          way(),
+          lastSteps(),
         ).toEqual([{ name: word, isSeen: true }]),
       );
       done.push(word);
       hasScrolled = false;
     };
     const scroll = async () => {
-      trail.push('scrolls');
+      stepLog.push('scrolls');
       await page.mouse.move(700, 500);
       await page.mouse.wheel({ deltaY: (below(2) ? 1 : -1) * pick([300, 2000, 60_000]) });
       // The page scrolls smoothly, so this waits until it stands still.
@@ -132,16 +132,16 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
       hasScrolled = true;
     };
     const clickBeside = async () => {
-      trail.push('clicks beside the text');
+      stepLog.push('clicks beside the text');
       await page.mouse.click(1052, 200 + below(650));
       const { isWriting, isCaretSeen } = await page.evaluate(look);
-      expect({ isWriting, isCaretSeen }, way()).toEqual({ isWriting: true, isCaretSeen: true });
+      expect({ isWriting, isCaretSeen }, lastSteps()).toEqual({ isWriting: true, isCaretSeen: true });
       hasScrolled = false;
     };
     const jump = async () => {
       const button = '[data-tamberlyn-context-bar] button[aria-haspopup=menu]';
       const byKeys = below(2) === 0;
-      trail.push(`chooses a chapter by ${byKeys ? 'keys' : 'mouse'}`);
+      stepLog.push(`chooses a chapter by ${byKeys ? 'keys' : 'mouse'}`);
       if (byKeys) {
         await page.focus(button);
         await page.keyboard.press('Enter');
@@ -154,19 +154,19 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
         await page.keyboard.press('Enter');
       } else await chapter.click();
       await eventually(async () => {
-        expect((await page.evaluate(look)).isCaretSeen, way()).toBe(true);
-        expect(await page.evaluate(isInChosenPart), way()).toBe(true);
+        expect((await page.evaluate(look)).isCaretSeen, lastSteps()).toBe(true);
+        expect(await page.evaluate(isInChosenPart), lastSteps()).toBe(true);
       });
       hasScrolled = false;
     };
     const press = async () => {
-      trail.push('presses a button in a bar');
+      stepLog.push('presses a button in a bar');
       const { isWriting } = await page.evaluate(look);
       const buttons = ['#sidebar-tab-0', '#sidebar-tab-1', '[data-testid=context-bar-word-count]'];
       // The words of a long novel are counted a moment after it has opened.
       await page.locator(pick(buttons)).click();
       // A click on a button of a bar keeps the caret in the text.
-      expect((await page.evaluate(look)).isWriting, way()).toBe(isWriting);
+      expect((await page.evaluate(look)).isWriting, lastSteps()).toBe(isWriting);
     };
     const label = async () => {
       const buttons = await page.$$('.scene [aria-label="Assign labels"]');
@@ -177,13 +177,13 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
         await button.click();
         count += 1;
         const name = `Label ${seed * 100 + count}`;
-        trail.push(name);
+        stepLog.push(name);
         await page.locator(`[aria-label="Assign label: ${name}"]`).click();
         await page.waitForSelector(`.MuiChip-root ::-p-text(${name})`);
         await page.waitForFunction(() => document.activeElement !== document.body);
         await page.keyboard.press('Escape');
         await page.waitForSelector('[role=menu]', { hidden: true });
-        if (isWriting) expect((await page.evaluate(look)).isWriting, way()).toBe(true);
+        if (isWriting) expect((await page.evaluate(look)).isWriting, lastSteps()).toBe(true);
         done.push(name);
         return;
       }
@@ -192,33 +192,33 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
       if (!done.length) return;
       const before = (await page.evaluate(look)).traces;
       const byKeys = below(2) === 0;
-      trail.push(`undoes by ${byKeys ? 'keys' : 'mouse'}`);
+      stepLog.push(`undoes by ${byKeys ? 'keys' : 'mouse'}`);
       if (byKeys) {
         await page.keyboard.down('Control');
         await page.keyboard.press('z');
         await page.keyboard.up('Control');
       } else await page.click('[aria-label=Undo]');
-      const left = () => page.evaluate(look).then(({ traces }) => traces.map(({ name }) => name));
-      const gone = async () => {
-        const names = await left();
+      const remainingNames = () => page.evaluate(look).then(({ traces }) => traces.map(({ name }) => name));
+      const undoneNames = async () => {
+        const names = await remainingNames();
         return done.filter((name) => !names.includes(name));
       };
       await eventually(async () =>
-        expect((await gone()).length || (await page.$('[role=menuitem]')), way()).toBeTruthy(),
+        expect((await undoneNames()).length || (await page.$('[role=menuitem]')), lastSteps()).toBeTruthy(),
       );
       const entry = await page.$('[role=menuitem]');
       if (entry) {
-        trail.push(`is told "${await entry.evaluate((item) => item.textContent)}"`);
+        stepLog.push(`is told "${await entry.evaluate((item) => item.textContent)}"`);
         await entry.click();
-        await eventually(async () => expect(await gone(), way()).toContain(done.at(-1)));
+        await eventually(async () => expect(await undoneNames(), lastSteps()).toContain(done.at(-1)));
       }
-      const taken = await gone();
-      const since = done.slice(done.indexOf(taken.at(-1)!) + 1);
+      const undone = await undoneNames();
+      const since = done.slice(done.indexOf(undone.at(-1)!) + 1);
       expect(
         before.filter(({ name, isSeen }) => isSeen && since.includes(name)),
-        way(),
+        lastSteps(),
       ).toEqual([]);
-      done = done.filter((name) => !taken.includes(name));
+      done = done.filter((name) => !undone.includes(name));
       hasScrolled = true;
     };
 

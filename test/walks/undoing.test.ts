@@ -142,14 +142,14 @@ test.each((process.env.WALKS ?? '1').split(','))(
       },
     };
 
-    const stood = new Set<string>();
+    const textsAtPauses = new Set<string>();
     try {
       await enter();
       for (let count = 0; count < Number(process.env.STEPS ?? 18); count += 1) {
         const name = pick(['type', 'type', 'type', ...Object.keys(actions)]) as keyof typeof actions;
         done.push(name);
         await actions[name]();
-        if (name === 'pause') stood.add(await text());
+        if (name === 'pause') textsAtPauses.add(await text());
       }
       await actions.thereAndBack('restart');
       await leave();
@@ -157,7 +157,7 @@ test.each((process.env.WALKS ?? '1').split(','))(
         filter: { sceneId: scene },
         perPage: 200,
       })) as { data: SceneRevision[] };
-      for (const one of stood) {
+      for (const one of textsAtPauses) {
         expect(
           versions.some(({ contentText }) => contentText.trim().startsWith(one)),
           one,

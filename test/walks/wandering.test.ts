@@ -71,10 +71,10 @@ test.each(seeds)(
     const { novelId, sceneIds } = await writeNovel(title);
     const typed = new Map(sceneIds.map((id) => [id, [] as string[]]));
     const added = new Map(sceneIds.map((id) => [id, [] as string[]]));
-    const trail: string[] = [];
+    const stepLog: string[] = [];
     let word = 0;
     const manuscript = `/novels/${novelId}/manuscript/all`;
-    const elsewhere = [
+    const otherPaths = [
       ...['/novels', '/settings', '/prompts', '/chats'],
       ...['storyboard', 'lore', 'revisions', 'settings/meta'].map((page) => `/novels/${novelId}/${page}`),
     ];
@@ -82,7 +82,7 @@ test.each(seeds)(
     const type = async (sceneId: string) => {
       const { page } = program;
       word += 1;
-      trail.push(`types w${word}`);
+      stepLog.push(`types w${word}`);
       await page.$eval(textIn(sceneId), (text) => {
         (text as HTMLElement).focus();
         getSelection()!.selectAllChildren(text.firstElementChild!);
@@ -93,7 +93,7 @@ test.each(seeds)(
     };
     const undo = async (sceneId: string) => {
       const { keyboard } = program.page;
-      trail.push('undoes it');
+      stepLog.push('undoes it');
       await keyboard.down('Control');
       await keyboard.press('z');
       await keyboard.up('Control');
@@ -101,9 +101,9 @@ test.each(seeds)(
     };
     /** Adds a line to the stored scene as another author. */
     const changeElsewhere = async (sceneId: string) => {
-      trail.push('is joined by somebody else');
+      stepLog.push('is joined by somebody else');
       const { content } = (await call<{ content: EditorDocument }>('scenes.getOne', sceneId))!;
-      const line = `Somebody else ${trail.length}.`;
+      const line = `Somebody else ${stepLog.length}.`;
       added.get(sceneId)!.push(line);
       const lines = [...content.content!, ...paragraph(line).content!];
       return call('scenes.update', sceneId, { content: { ...content, content: lines } });
@@ -113,24 +113,24 @@ test.each(seeds)(
       for (const button of offered.reverse()) {
         const name = await button.evaluate((element) => element.textContent);
         if (!/^(Apply|Discard|Stop|General Prose Generation)$/.test(name) || dice.below(2)) continue;
-        trail.push(`presses ${name}`);
-        await button.click().catch(() => trail.push('which has gone'));
+        stepLog.push(`presses ${name}`);
+        await button.click().catch(() => stepLog.push('which has gone'));
         return;
       }
     };
     const arrive = async () => {
       const { page } = program;
-      const way = dice.pick([
+      const action = dice.pick([
         'follows a link',
         'goes back',
         'opens the novel on the shelf',
         'presses a button',
       ]);
-      trail.push(way);
+      stepLog.push(action);
       const button = await page.$('button ::-p-text(Write), button ::-p-text(Back to the novel)');
-      if (way === 'presses a button' && button) await button.click();
-      else if (way === 'goes back') await page.goBack();
-      else if (way === 'opens the novel on the shelf') {
+      if (action === 'presses a button' && button) await button.click();
+      else if (action === 'goes back') await page.goBack();
+      else if (action === 'opens the novel on the shelf') {
         await program.go('/novels');
         await page.locator(`main button ::-p-text(${title})`).click();
       } else await program.go(manuscript);
@@ -146,11 +146,15 @@ test.each(seeds)(
         sceneIds.map((id) => program.page.$eval(textIn(id), (text) => text.textContent)),
       );
       const scenes = await Promise.all(sceneIds.map((id) => call<Scene>('scenes.getOne', id)));
-      const way = trail.slice(-12).join(', ');
-      const expected = [way, ...typed.values(), ...[...added.values()].map((lines) => lines.toSorted())];
+      const lastSteps = stepLog.slice(-12).join(', ');
+      const expected = [
+        lastSteps,
+        ...typed.values(),
+        ...[...added.values()].map((lines) => lines.toSorted()),
+      ];
       const stored = scenes.map(({ content }) => docToPlainText(content));
       for (const texts of [shown.map(String), stored])
-        expect([way, ...texts.map(ownWords), ...texts.map(othersLines)]).toEqual(expected);
+        expect([lastSteps, ...texts.map(ownWords), ...texts.map(othersLines)]).toEqual(expected);
     };
 
     await program.go(manuscript);
@@ -168,12 +172,12 @@ test.each(seeds)(
       if (chance === 5 || chance === 6) await decide();
       if (chance === 4) await eventually(isThere);
       if (dice.below(2)) await type(dice.pick(sceneIds));
-      const place = dice.pick(elsewhere);
-      trail.push(`goes to ${place.replace(novelId, 'it')}`);
-      await program.go(place);
+      const path = dice.pick(otherPaths);
+      stepLog.push(`goes to ${path.replace(novelId, 'it')}`);
+      await program.go(path);
       await program.page.waitForSelector(textIn(sceneId), { hidden: true });
       if (dice.below(12) === 0) {
-        trail.push('loads the page anew');
+        stepLog.push('loads the page anew');
         const { page } = program;
         await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
         await program.page.waitForSelector('#main-content');

@@ -38,12 +38,12 @@ test('prose is written below a beat while the writer types elsewhere, and undo r
   await putCaretAfter(scene, 'Morning.');
   await page.keyboard.type(' Light came.', { delay: 20 });
   await page.locator('.scene button::-p-text(Apply)').wait();
-  const whole = 'It was late.|The river rose.|Nobody slept.|Morning. Light came.';
-  expect(await shown(scene)).toBe(whole);
-  await expect.poll(() => stored(scene), patience).toBe(whole);
+  const expected = 'It was late.|The river rose.|Nobody slept.|Morning. Light came.';
+  expect(await shown(scene)).toBe(expected);
+  await expect.poll(() => stored(scene), patience).toBe(expected);
 
   await click('Apply');
-  expect(await shown(scene)).toBe(whole);
+  expect(await shown(scene)).toBe(expected);
   await undo();
   await expect.poll(() => shown(scene), patience).toBe('It was late.|Morning. Light came.');
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning. Light came.');
@@ -73,10 +73,10 @@ test('pending prose is part of the scene, and the next beat continues from it', 
   await page.locator('.scene button::-p-text(Apply)').wait();
   await generate();
   await expect.poll(() => page.$$('.scene button::-p-text(Apply)'), patience).toHaveLength(2);
-  const told = JSON.stringify(models.requests.findLast(({ path }) => path === '/api/chat')!.body);
-  expect(told).toContain('Nobody slept.');
-  const whole = 'It was late.|The river rose.|Nobody slept.|The river rose.|Nobody slept.';
-  await expect.poll(() => stored(scene), patience).toBe(whole);
+  const requestBody = JSON.stringify(models.requests.findLast(({ path }) => path === '/api/chat')!.body);
+  expect(requestBody).toContain('Nobody slept.');
+  const expected = 'It was late.|The river rose.|Nobody slept.|The river rose.|Nobody slept.';
+  await expect.poll(() => stored(scene), patience).toBe(expected);
 
   // Accepting each of them is one undo step, even after another undo.
   await putCaretAfter(scene, 'late.');
@@ -106,9 +106,9 @@ test('words typed inside pending prose are accepted or discarded with it', async
     await page.keyboard.press('Enter');
     await page.keyboard.type('It rained.');
   };
-  const whole = 'It was late.|The river rose.|It rained.|That night Nobody ever slept.|Morning.';
+  const expected = 'It was late.|The river rose.|It rained.|That night Nobody ever slept.|Morning.';
   await writeWithin();
-  await expect.poll(() => stored(scene), patience).toBe(whole);
+  await expect.poll(() => stored(scene), patience).toBe(expected);
   await click('Discard');
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
   expect(await page.$$(`${textIn(scene)} > *`)).toHaveLength(3);
@@ -135,9 +135,9 @@ test.each([
     await leave();
     await page.waitForSelector(textIn(scene));
     await page.locator('.scene button::-p-text(General Prose Generation)').wait();
-    const whole = ['It was late.', 'The river rose.', 'Nobody *ever* slept.'];
+    const expected = ['It was late.', 'The river rose.', 'Nobody *ever* slept.'];
     expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody ever slept.');
-    await expect.poll(() => storedWithForm(scene), patience).toEqual(whole);
+    await expect.poll(() => storedWithForm(scene), patience).toEqual(expected);
     await page.focus(textIn(scene));
     await undo();
     await expect.poll(() => shown(scene), patience).toBe('It was late.');
@@ -162,12 +162,12 @@ test('deleting a beat keeps its prose, and undo restores the beat', async () => 
   await generate();
   await page.locator('.scene button::-p-text(Apply)').wait();
   await page.locator('.scene [aria-label="Delete Beat"]').click();
-  const whole = 'It was late.|The river rose.|Nobody slept.|Morning.';
+  const expected = 'It was late.|The river rose.|Nobody slept.|Morning.';
   await page.waitForSelector('[data-id=gone]', { hidden: true });
-  await expect.poll(() => stored(scene), patience).toBe(whole);
+  await expect.poll(() => stored(scene), patience).toBe(expected);
   await undo();
   await page.waitForSelector('[data-id=gone]');
-  expect(await shown(scene)).toBe(whole);
+  expect(await shown(scene)).toBe(expected);
 });
 
 test('after accepting the prose of a beat the caret is below it', async () => {
@@ -239,8 +239,8 @@ test('leaving the page stops the model and keeps the prose so far', async () => 
   const scene = await open(paragraph('It was late and cold.', 'a'), beat('left'));
   const longAnswer = 'The river rose. '.repeat(5000);
   Object.assign(models.setting, { pace: 1, play: () => ({ text: longAnswer }) });
-  const faults: unknown[] = [];
-  page.on('pageerror', (error) => faults.push(error));
+  const errors: unknown[] = [];
+  page.on('pageerror', (error) => errors.push(error));
   const isWriting =
     '.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing], [data-is-queued])';
   const leave = async () => {
@@ -283,7 +283,7 @@ test('leaving the page stops the model and keeps the prose so far', async () => 
   await askForLine();
   await page.locator('.MuiPopper-root button::-p-text(Apply)').click();
   expect(await shown(scene)).toBe('It was late and cold.|The river rose.');
-  expect(faults).toEqual([]);
+  expect(errors).toEqual([]);
 });
 
 test('accepted prose updates the summary; Undo reverts both, but keeps prose that was edited since', async () => {
@@ -294,9 +294,9 @@ test('accepted prose updates the summary; Undo reverts both, but keeps prose tha
   const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
   await expect.poll(summary, patience).toBe(answer);
   // The summary must not include the instructions of beats.
-  const told = JSON.stringify(models.requests.findLast(({ path }) => path === '/api/chat')!.body);
-  expect(told).toContain('The river rose.');
-  expect(told).not.toContain('Ann wakes her brother');
+  const requestBody = JSON.stringify(models.requests.findLast(({ path }) => path === '/api/chat')!.body);
+  expect(requestBody).toContain('The river rose.');
+  expect(requestBody).not.toContain('Ann wakes her brother');
   await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();
   await expect.poll(() => stored(scene), patience).toBe('It was late.');
   expect(await summary()).toBeFalsy();
@@ -307,8 +307,8 @@ test('accepted prose updates the summary; Undo reverts both, but keeps prose tha
   await page.keyboard.type(', and the boat did not come.');
   await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();
   await expect.poll(summary, patience).toBeFalsy();
-  const whole = 'It was late.|The river rose.|Nobody slept, and the boat did not come.';
-  await expect.poll(() => stored(scene), patience).toBe(whole);
+  const expected = 'It was late.|The river rose.|Nobody slept, and the boat did not come.';
+  await expect.poll(() => stored(scene), patience).toBe(expected);
 });
 
 test('a discarded line of dialogue leaves the paragraph at the caret as it was', async () => {

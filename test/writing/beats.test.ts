@@ -207,12 +207,12 @@ test('a new beat at the bottom of the window scrolls its buttons into view', asy
   await putCaretAfter(scene, 'rose 19.');
   await page.keyboard.press('Enter');
   await page.keyboard.type('| Ann rows.', { delay: 20 });
-  const room = () =>
+  const spaceBelow = () =>
     page.$eval('.scene button::-p-text(General Prose Generation)', (button) => {
       const { bottom } = button.getBoundingClientRect();
       return innerHeight - bottom;
     });
-  await expect.poll(room, patience).toBeGreaterThan(0);
+  await expect.poll(spaceBelow, patience).toBeGreaterThan(0);
 });
 
 test('a very long answer in one piece is inserted bit by bit, and can be stopped', async () => {

@@ -147,13 +147,13 @@ test('a rewrite at the bottom of the window is not covered by its buttons', asyn
   await page.keyboard.up('Shift');
   await rewriteSelection();
   await rewriteButton('Apply').wait();
-  const room = () =>
+  const spaceBelow = () =>
     page.evaluate(() => {
       const words = [...document.querySelectorAll('[data-ai-call]')].at(-1)!.getBoundingClientRect();
       const panel = document.querySelector('[data-testid=scene-rewrite-panel]')!.getBoundingClientRect();
       return panel.top - words.bottom;
     });
-  await expect.poll(room, patience).toBeGreaterThan(0);
+  await expect.poll(spaceBelow, patience).toBeGreaterThan(0);
   await rewriteButton('Discard').click();
 });
 
@@ -228,7 +228,7 @@ const openThreeParts = () =>
 test('the rewritten parts of a scene are one undo step, revision and summary, even with typing in between', async () => {
   const scene = await openThreeParts();
   await letSummariesFollow();
-  const asked = models.requests.length;
+  const requestCount = models.requests.length;
   await rewriteScene();
   const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
   await panel('Apply').click();
@@ -244,7 +244,7 @@ test('the rewritten parts of a scene are one undo step, revision and summary, ev
 
   const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
   await expect.poll(summary, patience).toBe(answer);
-  expect(models.requests.slice(asked).filter(({ path }) => path === '/api/chat')).toHaveLength(4);
+  expect(models.requests.slice(requestCount).filter(({ path }) => path === '/api/chat')).toHaveLength(4);
   const rewritten = 'The river rose.|Nobody slept.|The river rose.|Nobody slept.|Morning. Light came.';
   expect(await stored(scene)).toBe(rewritten);
   const filter = { sceneId: scene };
@@ -271,8 +271,8 @@ test('the accepted parts of an unfinished rewrite can be undone without the word
   await expect.poll(async () => (await call<Scene>('scenes.getOne', scene)).summary, patience).toBe(answer);
   await page.goBack();
   await page.waitForSelector(textIn(scene));
-  const taken = 'The river rose.|Nobody slept.|Nobody came.|Morning. Light came.';
-  await expect.poll(() => shown(scene), patience).toBe(taken);
+  const accepted = 'The river rose.|Nobody slept.|Nobody came.|Morning. Light came.';
+  await expect.poll(() => shown(scene), patience).toBe(accepted);
   await page.focus(textIn(scene));
   await undo();
   await expect.poll(() => shown(scene), patience).toBe('It was late.|Nobody came.|Morning. Light came.');
@@ -299,7 +299,7 @@ test.each<[when: string, begin: () => Promise<unknown>, whole: string]>([
     },
     'It was late.|The river rose.|Nobody slept.|Nobody came.|Morning.',
   ],
-])('undo restores a scene that was deleted %s', async (_, begin, whole) => {
+])('undo restores a scene that was deleted %s', async (_, begin, expected) => {
   const scene = await openThreeParts();
   await begin();
   await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
@@ -309,7 +309,7 @@ test.each<[when: string, begin: () => Promise<unknown>, whole: string]>([
   await page.locator('[aria-label="Open undo history"]').click();
   await page.locator('[role=menu] [role=menuitem]').click();
   await page.waitForSelector(textIn(scene));
-  await expect.poll(() => shown(scene), patience).toBe(whole);
+  await expect.poll(() => shown(scene), patience).toBe(expected);
 });
 
 const noteText = '[data-steady-rich-text-editor-root] .ProseMirror';

@@ -10,11 +10,11 @@ import { broadcastModelChanges } from './model-change-events';
 
 test('changes of connections, models and prompts are sent to all windows, and the chat selects another model if its own is gone', async () => {
   const { db, sqlite } = createTestDatabase();
-  const told: unknown[] = [];
+  const events: unknown[] = [];
   const news = async (change: () => unknown) => {
-    told.length = 0;
+    events.length = 0;
     await change();
-    return [...told];
+    return [...events];
   };
   const plain = { seal: async (text: string) => text, open: async (text: string) => text };
   const connections = new LlmProvidersModel(db, plain);
@@ -24,10 +24,10 @@ test('changes of connections, models and prompts are sent to all windows, and th
   const chatSelection = new ChatSessionSelectionStore(db, {
     llmProvidersModel: connections,
     modelAvailabilityModel: availability,
-    onSelectionUpdated: ({ modelConfig, promptId }) => told.push([modelConfig?.modelId, promptId]),
+    onSelectionUpdated: ({ modelConfig, promptId }) => events.push([modelConfig?.modelId, promptId]),
   });
   watchRecords(sqlite, (changes) =>
-    broadcastModelChanges(changes, (_event, payload) => told.push(payload), chatSelection),
+    broadcastModelChanges(changes, (_event, payload) => events.push(payload), chatSelection),
   );
 
   const add = () => connections.create({ providerKey: 'ollama', enabled: true });

@@ -10,22 +10,22 @@ let handles: ReturnType<typeof createTestDatabase>;
 let story: ReturnType<typeof buildStory>;
 let events: StoryChangeEvents;
 /** Events that were sent to the windows, and texts that were checked again. */
-let told: string[];
+let changes: string[];
 
 beforeEach(() => {
   handles = createTestDatabase();
   insertSmallNovel(handles.db, { a: 'Ann rows.', b: 'Bea waits.' });
   story = buildStory(handles);
-  told = [];
+  changes = [];
   events = new StoryChangeEvents({
     broadcast: (_event, payload) => {
       const { entity, action, ids } = payload as unknown as { entity: string; action: string; ids: string[] };
-      told.push(`${entity} ${action} ${ids.map((id) => (id.length > 10 ? 'new' : id))}`);
+      changes.push(`${entity} ${action} ${ids.map((id) => (id.length > 10 ? 'new' : id))}`);
     },
     spellcheck: { invalidateLoreWordsCache: vi.fn() },
     rechecks: {
-      refreshSceneTextChecks: async (id) => void told.push(`check ${id.length > 10 ? 'new' : id}`),
-      refreshNovelTextChecks: async (id) => void told.push(`check ${id}`),
+      refreshSceneTextChecks: async (id) => void changes.push(`check ${id.length > 10 ? 'new' : id}`),
+      refreshNovelTextChecks: async (id) => void changes.push(`check ${id}`),
     },
   });
   watchRecords(handles.sqlite, events.handleChanges);
@@ -34,10 +34,10 @@ beforeEach(() => {
 const turn = () => new Promise((resolve) => setImmediate(() => setImmediate(resolve)));
 
 async function toldBy(change: () => unknown): Promise<string[]> {
-  told = [];
+  changes = [];
   await change();
   await turn();
-  return told;
+  return changes;
 }
 
 test('each change is sent and checked once, whatever has made it', async () => {

@@ -114,11 +114,11 @@ test('a new release is announced, downloaded on request and installed', async ()
   await reaches('downloaded');
   expect(statuses.some(({ progress }) => progress?.transferred === archive.length)).toBe(true);
 
-  const asked = vi.spyOn(updates, 'fetchReleaseInfo');
-  for (const [look, told] of [feed, 'nothing, as if there were no network'].entries()) {
-    feed = told;
+  const fetches = vi.spyOn(updates, 'fetchReleaseInfo');
+  for (const [index, response] of [feed, 'nothing, as if there were no network'].entries()) {
+    feed = response;
     vi.advanceTimersByTime(600_000);
-    await asked.mock.results[look]?.value;
+    await fetches.mock.results[index]?.value;
     expect(updates.status.phase).toBe('downloaded');
   }
   vi.useRealTimers();
@@ -153,7 +153,7 @@ test.each(['0.9', '1.0'])(
 );
 
 test('the program starts after an installation that was interrupted at any point', async () => {
-  const place = join(folder, 'program');
+  const programFolder = join(folder, 'program');
   const main = `import { part } from './part.js';\nconsole.log(part);`;
   for (const [name, content] of [
     ['package.json', '{"version":"1.0","type":"module"}'],
@@ -162,34 +162,34 @@ test('the program starts after an installation that was interrupted at any point
     ['dist/main/old.js', ''],
     ['resources/old.txt', ''],
   ] as const) {
-    mkdirSync(dirname(join(place, name)), { recursive: true });
-    writeFileSync(join(place, name), content);
+    mkdirSync(dirname(join(programFolder, name)), { recursive: true });
+    writeFileSync(join(programFolder, name), content);
   }
   writeFileSync(join(folder, 'next.zip'), await release('1.1', main));
   const starts = () =>
-    execFileSync(process.execPath, [join(place, 'dist/main/main.js')])
+    execFileSync(process.execPath, [join(programFolder, 'dist/main/main.js')])
       .toString()
       .trim();
 
-  const seen = [starts()];
+  const startResults = [starts()];
   const steps = ['copyFile', 'cp', 'rename', 'rm', 'writeFile'] as const;
   for (const step of steps) {
     const real = files[step] as (...args: unknown[]) => Promise<unknown>;
     vi.spyOn(files, step).mockImplementation((async (...args: unknown[]) => {
-      seen.push(starts());
+      startResults.push(starts());
       await real(...args);
-      seen.push(starts());
+      startResults.push(starts());
     }) as never);
   }
   syncBuiltinESMExports();
-  await installRelease(join(folder, 'next.zip'), place);
+  await installRelease(join(folder, 'next.zip'), programFolder);
   vi.restoreAllMocks();
   syncBuiltinESMExports();
-  expect(seen.length).toBeGreaterThan(15);
-  expect(seen.join(' ')).toMatch(/^(1\.0 )+(1\.1 ?)+$/);
-  expect(readdirSync(place).sort()).toEqual(['dist', 'package.json']);
-  expect(readdirSync(join(place, 'dist/main')).sort()).toEqual(['main.js', 'part.js']);
-  expect(readFileSync(join(place, 'dist/main/main.js'), 'utf8')).toBe(main);
+  expect(startResults.length).toBeGreaterThan(15);
+  expect(startResults.join(' ')).toMatch(/^(1\.0 )+(1\.1 ?)+$/);
+  expect(readdirSync(programFolder).sort()).toEqual(['dist', 'package.json']);
+  expect(readdirSync(join(programFolder, 'dist/main')).sort()).toEqual(['main.js', 'part.js']);
+  expect(readFileSync(join(programFolder, 'dist/main/main.js'), 'utf8')).toBe(main);
 });
 
 test('an installed release is not built again when the program starts', async () => {
@@ -198,9 +198,9 @@ test('an installed release is not built again when the program starts', async ()
   const ground = { name: 'scripts/build-state.js', content: readFileSync('scripts/build-state.js') };
   const others = [...names, 'scripts/build-config.js'].map((name) => ({ name, content: Buffer.from(name) }));
   writeFileSync(join(folder, 'next.zip'), await zip([ground, ...others]));
-  const place = join(folder, 'program');
-  await installRelease(join(folder, 'next.zip'), place);
-  const { isBuilt } = await import(/* @vite-ignore */ join(place, 'scripts/build-state.js'));
+  const programFolder = join(folder, 'program');
+  await installRelease(join(folder, 'next.zip'), programFolder);
+  const { isBuilt } = await import(/* @vite-ignore */ join(programFolder, 'scripts/build-state.js'));
   expect(isBuilt()).toBe(true);
 });
 

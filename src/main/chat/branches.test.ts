@@ -39,19 +39,19 @@ function askAnew(messageId: string, question: string, answer: string) {
     kind: 'regenerated',
     sourceMessageId: messageId,
   } as const;
-  const asked = {
+  const userMessage = {
     conversationId,
     branchId,
     role: 'user',
     content: question,
     metadataJson: { edited },
   } as const;
-  const { id } = stores.messagesModel.create(asked);
+  const { id } = stores.messagesModel.create(userMessage);
   stores.messagesModel.create({ conversationId, branchId, role: 'assistant', content: answer });
   return { branchId, question: id };
 }
 
-const shown = (branchId: string) =>
+const shownTexts = (branchId: string) =>
   chat.listMessages({ conversationId, branchId }).data.map(({ content }) => content);
 const slots = (branchId: string) => chat.listBranchSlots({ conversationId, branchId }).data;
 
@@ -61,9 +61,9 @@ test('regenerated answers are alternatives, each with its own continuation', () 
   say(second.branchId, 'How?', 'At night.');
   const third = answerAnew(second.answer, 'Nobody.');
 
-  expect(shown(main)).toEqual(['Who did it?', 'The cook.', 'Why?', 'For the ring.']);
-  expect(shown(second.branchId)).toEqual(['Who did it?', 'The ferryman.', 'How?', 'At night.']);
-  expect(shown(third.branchId)).toEqual(['Who did it?', 'Nobody.']);
+  expect(shownTexts(main)).toEqual(['Who did it?', 'The cook.', 'Why?', 'For the ring.']);
+  expect(shownTexts(second.branchId)).toEqual(['Who did it?', 'The ferryman.', 'How?', 'At night.']);
+  expect(shownTexts(third.branchId)).toEqual(['Who did it?', 'Nobody.']);
   const variantBranchIds = [main, second.branchId, third.branchId];
   for (const [selectedVariantBranchId, anchorMessageId] of [
     [main, first],
@@ -82,19 +82,26 @@ test('regenerated answers are alternatives, each with its own continuation', () 
 
 test('an edited question keeps its place, even if another message has the same text', () => {
   const [first, , second] = say(main, 'Go on.', 'It rained.', 'More rain?', 'Yes.', 'Stop.', 'Fine.');
-  const begun = askAnew(first!, 'Stop.', 'Already?');
-  expect(shown(begun.branchId)).toEqual(['Stop.', 'Already?']);
-  expect(slots(begun.branchId)).toMatchObject([{ slotId: `${main}:root`, anchorMessageId: begun.question }]);
+  const edited = askAnew(first!, 'Stop.', 'Already?');
+  expect(shownTexts(edited.branchId)).toEqual(['Stop.', 'Already?']);
+  expect(slots(edited.branchId)).toMatchObject([
+    { slotId: `${main}:root`, anchorMessageId: edited.question },
+  ]);
 
   // The new wording repeats the question before it, which was never answered. Both stay.
   const [, next] = ['Hm.', 'Hello?'].map((content) => say(main, content)[0]!);
-  expect(shown(askAnew(next!, 'Hm.', 'Yes?').branchId).slice(-3)).toEqual(['Hm.', 'Hm.', 'Yes?']);
+  expect(shownTexts(askAnew(next!, 'Hm.', 'Yes?').branchId).slice(-3)).toEqual(['Hm.', 'Hm.', 'Yes?']);
 
   // An edit that changes nothing counts as another answer to the same question.
-  const same = askAnew(first!, 'Go on.', 'It snowed.');
-  expect(shown(same.branchId)).toEqual(['Go on.', 'It snowed.']);
-  expect(slots(same.branchId).map(({ slotId }) => slotId)).toContain(`${main}:${first}`);
-  expect(shown(askAnew(second!, 'Snow?', 'No.').branchId)).toEqual(['Go on.', 'It rained.', 'Snow?', 'No.']);
+  const unchanged = askAnew(first!, 'Go on.', 'It snowed.');
+  expect(shownTexts(unchanged.branchId)).toEqual(['Go on.', 'It snowed.']);
+  expect(slots(unchanged.branchId).map(({ slotId }) => slotId)).toContain(`${main}:${first}`);
+  expect(shownTexts(askAnew(second!, 'Snow?', 'No.').branchId)).toEqual([
+    'Go on.',
+    'It rained.',
+    'Snow?',
+    'No.',
+  ]);
 });
 
 test('a question that is edited in place changes in every branch that repeats it', () => {
@@ -102,7 +109,7 @@ test('a question that is edited in place changes in every branch that repeats it
   const { branchId } = answerAnew(answer!, 'Nobody.');
   const corrected = chat.updateMessage({ messageId: question!, content: ' Who did it? ' });
   expect(corrected.metadataJson?.edited).toMatchObject({ kind: 'in_place', sourceMessageId: null });
-  expect(shown(branchId)).toEqual(['Who did it?', 'Nobody.']);
+  expect(shownTexts(branchId)).toEqual(['Who did it?', 'Nobody.']);
   expect(() => chat.updateMessage({ messageId: question!, content: ' ' })).toThrow(
     'Chat message cannot be empty.',
   );
@@ -131,7 +138,7 @@ test('deleting from a message on deletes the branches that depend on it and show
   expect(() => chat.deleteFromMessage({ messageId: why! })).toThrow('not found in active branch history');
 
   chat.setActiveBranch(conversationId, second.branchId);
-  expect(service.told.at(-1)?.activeBranchId).toBe(second.branchId);
+  expect(service.updates.at(-1)?.activeBranchId).toBe(second.branchId);
   expect(chat.deleteFromMessage({ messageId: how! })).toMatchObject({
     activeBranchId: deeper.branchId,
     anchorMessageId: second.answer,
@@ -183,7 +190,7 @@ test('new messages come last, even after the clock was set back', () => {
   const [message] = say(main, 'Hello?');
   service.sqlite.prepare('update chat_messages set created_at = ? where id = ?').run(future, message);
   say(main, 'Anybody?', 'Yes.');
-  expect(shown(main)).toEqual(['Hello?', 'Anybody?', 'Yes.']);
+  expect(shownTexts(main)).toEqual(['Hello?', 'Anybody?', 'Yes.']);
 });
 
 test('a chat with a character keeps its name, its prompt and its character', async () => {
@@ -212,14 +219,14 @@ test('a chat with a character keeps its name, its prompt and its character', asy
   const { id } = (await talkTo('Ann')).conversation;
   const renamed = chat.updateConversation(id, { title: 'Mine', userRenamed: true, promptId: 'other' });
   expect(renamed).toMatchObject({ title: 'Chat with Ann', userRenamed: false, characterName: 'Ann' });
-  for (const [who, message, novelId] of [
+  for (const [characterId, message, novelId] of [
     ['Weir', 'Selected lore entry is not a character.'],
     ['Bo', 'Hidden characters cannot be used for character chat.'],
     ['Cy', 'Character not found.'],
     ['Ann', 'Character chats must belong to a novel.', null],
     ['Ann', 'Novel not found.', 'lost'],
   ] as const) {
-    await expect(talkTo(who, novelId)).rejects.toThrow(message);
+    await expect(talkTo(characterId, novelId)).rejects.toThrow(message);
   }
 });
 

@@ -28,14 +28,14 @@ function store(name: string, texts: string[], type: 'chat' | 'component' = 'chat
 test('only a prompt that includes a component is rendered, and the component can read the novel', async () => {
   store('Tone', ['It is {novel.title}, in the {novel.tense}.{include("Tone of Tone")}'], 'component');
   const promptId = store('Mine', ['Keep {novel.title} as it is.', 'Listen. {include("Tone")}', ' ']);
-  const told = async (novelId: string | null) =>
+  const systemTexts = async (novelId: string | null) =>
     (await prompts.buildMessages(promptId, novelId, [question])).map(({ content }) => content);
-  expect(await told('novel')).toEqual([
+  expect(await systemTexts('novel')).toEqual([
     'Keep {novel.title} as it is.',
     'Listen. It is The Weir, in the past tense.',
     'Who did it?',
   ]);
-  expect(await told(null)).toHaveLength(3);
+  expect(await systemTexts(null)).toHaveLength(3);
 });
 
 test('a component that includes itself is an error', async () => {

@@ -35,10 +35,10 @@ function openChats(name: string) {
 type Chats = Awaited<ReturnType<typeof openChats>>;
 
 async function ask(chats: Chats, request: Parameters<Chats['send']>[0]) {
-  const { heard, sent } = chats.send(request);
+  const { events, sent } = chats.send(request);
   await sent;
-  await eventually(() => expect(heard.map(([kind]) => kind).join()).toMatch(/complete|error/));
-  return heard;
+  await eventually(() => expect(events.map(([kind]) => kind).join()).toMatch(/complete|error/));
+  return events;
 }
 
 test.each(services)(
@@ -46,13 +46,13 @@ test.each(services)(
   async (service) => {
     let chats = await openChats(service);
     await chats.llmProvidersModel.create(models.connection(service));
-    const place = await chats.begin();
-    const { conversationId } = place;
-    const branches = [place.branchId];
+    const ids = await chats.begin();
+    const { conversationId } = ids;
+    const branches = [ids.branchId];
     let count = 0;
     models.setting.play = ({ messages }) => ({ text: `${++count}: ${messages.at(-1)!.content}` });
 
-    await ask(chats, { ...place, text: 'Who?' });
+    await ask(chats, { ...ids, text: 'Who?' });
     for (const _ of ['second', 'third']) {
       const answer = chats.chat.listMessages({ conversationId, branchId: branches.at(-1) }).data[1]!;
       const { branch, text, ...plan } = chats.chat.prepareAssistantRegeneration({ messageId: answer.id });
@@ -83,7 +83,7 @@ test.each(services)(
     const chats = await openChats(`${service}-stopped`);
     insertSmallNovel(chats.db);
     await chats.llmProvidersModel.create(models.connection(service));
-    const place = await chats.begin({ novelId: 'novel' });
+    const ids = await chats.begin({ novelId: 'novel' });
     const execute = vi.fn(async () => ({ success: true }));
     chats.toolRegistry.register({
       name: 'ring_bell',
@@ -97,23 +97,23 @@ test.each(services)(
     });
     const ring = { name: 'ring_bell', arguments: {} };
     const rung = ({ messages }: Asked) => messages.filter(({ role }) => role === 'tool').length;
-    models.setting.play = (asked): Answer =>
-      rung(asked) === 0
+    models.setting.play = (question): Answer =>
+      rung(question) === 0
         ? { calls: [ring] }
         : { text: 'The bell was heard far away. '.repeat(40), calls: [ring] };
     models.setting.pace = 5;
 
-    const { heard, sent } = chats.send({ ...place, text: 'Ring!' });
+    const { events, sent } = chats.send({ ...ids, text: 'Ring!' });
     await sent;
     const heardText = () =>
-      heard.flatMap(([kind, event]) => (kind === 'data' ? [(event as { text: string }).text] : [])).join('');
+      events.flatMap(([kind, event]) => (kind === 'data' ? [(event as { text: string }).text] : [])).join('');
     await eventually(() => expect(heardText().length).toBeGreaterThan(20));
-    chats.chat.turns.abort(place.conversationId);
-    expect(chats.shown(place)).toEqual(['user: Ring!', `assistant: ${heardText()}`]);
-    expect(heard.at(-1)).toEqual(['error', expect.objectContaining({ name: 'AbortError' })]);
+    chats.chat.turns.abort(ids.conversationId);
+    expect(chats.shown(ids)).toEqual(['user: Ring!', `assistant: ${heardText()}`]);
+    expect(events.at(-1)).toEqual(['error', expect.objectContaining({ name: 'AbortError' })]);
     await eventually(() => expect(models.answering.size).toBe(0));
     expect(execute).toHaveBeenCalledTimes(1);
-    expect(chats.chat.listToolInvocations(place).data).toMatchObject([{ status: 'completed' }]);
+    expect(chats.chat.listToolInvocations(ids).data).toMatchObject([{ status: 'completed' }]);
     chats.sqlite.close();
   },
 );
@@ -121,17 +121,17 @@ test.each(services)(
 test.each(services)('with %s: an answer keeps its text when the connection is lost', async (service) => {
   const chats = await openChats(`${service}-broken`);
   await chats.llmProvidersModel.create(models.connection(service));
-  const place = await chats.begin();
+  const ids = await chats.begin();
   models.setting.play = () => ({ text: 'Once upon a time.' });
   models.setting.fault = 'cut';
-  const heard = await ask(chats, { ...place, text: 'Tell me.' });
-  expect(heard.at(-1)).toEqual(['error', expect.objectContaining({ name: 'LlmUserFacingError' })]);
-  expect(chats.shown(place)[1]).toMatch(/^assistant: Once/);
+  const events = await ask(chats, { ...ids, text: 'Tell me.' });
+  expect(events.at(-1)).toEqual(['error', expect.objectContaining({ name: 'LlmUserFacingError' })]);
+  expect(chats.shown(ids)[1]).toMatch(/^assistant: Once/);
 
   models.setting.fault = null;
-  await ask(chats, { ...place, text: 'Tell me.', isRetry: true });
-  expect(chats.shown(place).at(-1)).toBe('assistant: Once upon a time.');
-  expect(chats.shown(place).filter((said) => said.startsWith('user'))).toHaveLength(1);
+  await ask(chats, { ...ids, text: 'Tell me.', isRetry: true });
+  expect(chats.shown(ids).at(-1)).toBe('assistant: Once upon a time.');
+  expect(chats.shown(ids).filter((line) => line.startsWith('user'))).toHaveLength(1);
   chats.sqlite.close();
 });
 
@@ -139,7 +139,7 @@ test('a model that keeps calling tools is stopped, and the error says that its c
   const chats = await openChats('rounds');
   insertSmallNovel(chats.db);
   await chats.llmProvidersModel.create(models.connection('ollama'));
-  const place = await chats.begin({ novelId: 'novel' });
+  const ids = await chats.begin({ novelId: 'novel' });
   const toolSchema = {
     type: 'function' as const,
     function: { name: 'ring_bell', description: '', parameters: { type: 'object', properties: {} } },
@@ -153,11 +153,11 @@ test('a model that keeps calling tools is stopped, and the error says that its c
     execute,
   });
   models.setting.play = () => ({ calls: [{ name: 'ring_bell', arguments: {} }] });
-  const heard = await ask(chats, { ...place, text: 'Ring!' });
+  const events = await ask(chats, { ...ids, text: 'Ring!' });
   expect(execute).toHaveBeenCalledTimes(8);
   const message = expect.stringMatching(
     /^Ollama exceeded .* 8 rounds\..* stands, and one undo takes it back\.$/,
   );
-  expect(heard.at(-1)).toEqual(['error', expect.objectContaining({ message })]);
+  expect(events.at(-1)).toEqual(['error', expect.objectContaining({ message })]);
   chats.sqlite.close();
 });

@@ -26,7 +26,7 @@ afterEach(() => handles.sqlite.close());
 const connect = (id: string, model: string, enabled = true) =>
   connections.push({ id, providerKey: 'lmstudio', enabled, settings: { model } });
 
-const nothing = { promptId: null, modelConfig: null, reasoningEffort: null };
+const noSelection = { promptId: null, modelConfig: null, reasoningEffort: null };
 
 function addPrompt(id: string, libraryPromptId?: string) {
   const { db } = handles;
@@ -37,7 +37,7 @@ function addPrompt(id: string, libraryPromptId?: string) {
 }
 
 test('without prompts and models nothing is selected and no event is sent', async () => {
-  expect(await store.getSelection()).toEqual(nothing);
+  expect(await store.getSelection()).toEqual(noSelection);
   expect(onSelectionUpdated).not.toHaveBeenCalled();
 });
 
@@ -74,7 +74,7 @@ test('a connection without a default model offers the first enabled one', async 
   sqlite.exec("insert into llm_providers (id, provider_key, name) values ('one', 'lmstudio', 'One')");
   connect('one', '');
   Object.assign(connections[0]!, { modelsCache: { chat: [{ id: 'a' }, { id: 'b' }] } });
-  expect(await store.getSelection()).toEqual(nothing);
+  expect(await store.getSelection()).toEqual(noSelection);
   new ModelAvailabilityModel(handles.db).upsert({ providerId: 'one', modelId: 'b', enabled: true });
   expect((await store.getSelection()).modelConfig).toEqual({ connectionId: 'one', modelId: 'b' });
 });

@@ -8,57 +8,57 @@ import { scenesTable } from '../storage/schema';
 import type { KnownTexts } from './tools/known-texts';
 
 let service: Awaited<ReturnType<typeof startChatService>>;
-let place: { conversationId: string; branchId: string };
+let ids: { conversationId: string; branchId: string };
 
 beforeEach(async () => {
   service = await startChatService();
   insertSmallNovel(service.db, { ebb: 'The water fell.' });
-  place = await service.begin({ novelId: 'novel' });
+  ids = await service.begin({ novelId: 'novel' });
 });
 afterEach(() => service.sqlite.close());
 
-const kinds = (heard: [string, unknown][]) => heard.map(([kind]) => kind);
+const kinds = (events: [string, unknown][]) => events.map(([kind]) => kind);
 
 /** Sends a question and completes the model's answer. Returns the stored answer. */
 async function exchange(text: string, answer: string, request: object = {}) {
-  const { heard, sent } = service.send({ ...place, text, ...request });
+  const { events, sent } = service.send({ ...ids, text, ...request });
   await sent;
   const run = service.runs.at(-1)!;
   run.onData({ text: answer });
   run.onComplete();
-  await eventually(() => expect(kinds(heard)).toContain('complete'));
+  await eventually(() => expect(kinds(events)).toContain('complete'));
   return service.stores.messagesModel.list().data.at(-1)!;
 }
 
 async function answerAnew(messageId: string) {
   const { branch, text, ...plan } = service.chat.prepareAssistantRegeneration({ messageId });
   const { sourceAssistantMessageId, sourceUserMessageId } = plan;
-  return { ...place, branchId: branch.id, text, sourceAssistantMessageId, sourceUserMessageId };
+  return { ...ids, branchId: branch.id, text, sourceAssistantMessageId, sourceUserMessageId };
 }
 
 test('two questions in quick succession get one answer to both', async () => {
-  const [first, second] = ['Who did it?', 'And why?'].map((text) => service.send({ ...place, text }));
+  const [first, second] = ['Who did it?', 'And why?'].map((text) => service.send({ ...ids, text }));
   await Promise.all([first!.sent, second!.sent]);
-  expect(first!.heard).toEqual([['error', expect.objectContaining({ name: 'AbortError' })]]);
+  expect(first!.events).toEqual([['error', expect.objectContaining({ name: 'AbortError' })]]);
   expect(service.runs).toHaveLength(1);
   expect(service.runs[0]!.messages.map(({ content }) => content)).toEqual(['Who did it?', 'And why?']);
-  await expect(service.chat.cloneConversation(place)).rejects.toThrow('while it is generating');
+  await expect(service.chat.cloneConversation(ids)).rejects.toThrow('while it is generating');
 
   // A repeated question is not stored twice.
-  await service.send({ ...place, text: ' And why? ' }).sent;
+  await service.send({ ...ids, text: ' And why? ' }).sent;
   service.runs[1]!.onData({ text: 'The cook.' });
   service.runs[1]!.onComplete();
   await eventually(() =>
-    expect(service.shown(place)).toEqual(['user: Who did it?', 'user: And why?', 'assistant: The cook.']),
+    expect(service.shown(ids)).toEqual(['user: Who did it?', 'user: And why?', 'assistant: The cook.']),
   );
 });
 
 test('a question that waited for a model is stored once and keeps its attachments', async () => {
   const attachments = [{ type: 'scene' as const, entityId: 'ebb' }];
-  service.chat.turns.keepQuestion({ ...place, text: 'Who did it?', attachments });
-  expect(service.shown(place)).toEqual(['user: Who did it?']);
-  await service.send({ ...place, text: 'Who did it?' }).sent;
-  expect(service.shown(place)[0]).toBe('user: Who did it?');
+  service.chat.turns.keepQuestion({ ...ids, text: 'Who did it?', attachments });
+  expect(service.shown(ids)).toEqual(['user: Who did it?']);
+  await service.send({ ...ids, text: 'Who did it?' }).sent;
+  expect(service.shown(ids)[0]).toBe('user: Who did it?');
   expect(service.runs[0]!.messages.map(({ content }) => content)).toEqual([
     expect.stringContaining('The water fell.'),
     'Who did it?',
@@ -66,20 +66,20 @@ test('a question that waited for a model is stored once and keeps its attachment
 });
 
 test('a stopped answer keeps its text so far, and later text is ignored', async () => {
-  const { heard, sent } = service.send({ ...place, text: 'Who did it?' });
+  const { events, sent } = service.send({ ...ids, text: 'Who did it?' });
   await sent;
   const run = service.runs[0]!;
   run.onData({ text: 'The co' });
-  service.chat.turns.abort(place.conversationId);
+  service.chat.turns.abort(ids.conversationId);
   expect(run.abortSignal?.aborted).toBe(true);
   run.onData({ text: 'ok.' });
   run.onComplete();
-  expect(kinds(heard)).toEqual(['data', 'error']);
-  expect(service.shown(place)).toEqual(['user: Who did it?', 'assistant: The co']);
+  expect(kinds(events)).toEqual(['data', 'error']);
+  expect(service.shown(ids)).toEqual(['user: Who did it?', 'assistant: The co']);
 
-  await service.send({ ...place, text: 'Go on.' }).sent;
-  service.chat.turns.abort(place.conversationId);
-  expect(service.shown(place)).toEqual(['user: Who did it?', 'assistant: The co', 'user: Go on.']);
+  await service.send({ ...ids, text: 'Go on.' }).sent;
+  service.chat.turns.abort(ids.conversationId);
+  expect(service.shown(ids)).toEqual(['user: Who did it?', 'assistant: The co', 'user: Go on.']);
 });
 
 /** Registers a tool. Returns the mock that runs when the model calls it. */
@@ -92,7 +92,7 @@ function offerTool(name: string) {
 
 test('the tools know the text of the attached scenes as it was when the question was sent', async () => {
   const execute = offerTool('create_note');
-  await service.send({ ...place, text: 'Go on.', attachments: [{ type: 'scene', entityId: 'ebb' }] }).sent;
+  await service.send({ ...ids, text: 'Go on.', attachments: [{ type: 'scene', entityId: 'ebb' }] }).sent;
   service.db.update(scenesTable).set({ content: null }).run();
   await service.runs[0]!.plugins![0]!.execute({}, { tool: 'create_note', parameters: {} });
   const [, { knownTexts }] = execute.mock.calls[0] as unknown as [object, { knownTexts: KnownTexts }];
@@ -101,9 +101,9 @@ test('the tools know the text of the attached scenes as it was when the question
 
 test('a long series of tool calls can be stopped at any point', async () => {
   const execute = offerTool('create_act');
-  await service.send({ ...place, text: 'Forty acts, please.' }).sent;
+  await service.send({ ...ids, text: 'Forty acts, please.' }).sent;
   const tools = service.runs[0]!.plugins![0]!;
-  setImmediate(() => service.chat.turns.abort(place.conversationId));
+  setImmediate(() => service.chat.turns.abort(ids.conversationId));
   const callAll = async () => {
     for (let call = 0; call < 40; call++) await tools.execute({}, { tool: 'create_act', parameters: {} });
   };
@@ -113,7 +113,7 @@ test('a long series of tool calls can be stopped at any point', async () => {
 
 test('text before and after a tool call is two paragraphs', async () => {
   offerTool('create_note');
-  const { sent, heard } = service.send({ ...place, text: 'Note that.' });
+  const { sent, events } = service.send({ ...ids, text: 'Note that.' });
   await sent;
   const run = service.runs[0]!;
   run.onData({ text: 'Let me ' });
@@ -122,15 +122,17 @@ test('text before and after a tool call is two paragraphs', async () => {
   run.onData({ text: 'There ' });
   run.onData({ text: 'it is.' });
   run.onComplete();
-  await vi.waitFor(() => expect(kinds(heard).at(-1)).toBe('complete'));
-  expect(service.shown(place).at(-1)).toBe('assistant: Let me look.\n\nThere it is.');
-  const told = heard.flatMap(([kind, event]) => (kind === 'data' ? [(event as { text: string }).text] : []));
-  expect(told.join('')).toBe('Let me look.\n\nThere it is.');
+  await vi.waitFor(() => expect(kinds(events).at(-1)).toBe('complete'));
+  expect(service.shown(ids).at(-1)).toBe('assistant: Let me look.\n\nThere it is.');
+  const texts = events.flatMap(([kind, event]) =>
+    kind === 'data' ? [(event as { text: string }).text] : [],
+  );
+  expect(texts.join('')).toBe('Let me look.\n\nThere it is.');
 });
 
 test('a failed answer that ran a tool is kept and lists the tool calls', async () => {
   const execute = offerTool('create_note');
-  const { sent, heard } = service.send({ ...place, text: 'Note that.' });
+  const { sent, events } = service.send({ ...ids, text: 'Note that.' });
   await sent;
   const run = service.runs[0]!;
   const tools = run.plugins![0]!;
@@ -142,8 +144,8 @@ test('a failed answer that ran a tool is kept and lists the tool calls', async (
   run.onError(new Error('The line is dead.'));
 
   expect(execute).toHaveBeenCalledWith({}, expect.objectContaining({ novelId: 'novel' }));
-  expect(kinds(heard)).toEqual(['tool', 'tool', 'tool', 'error']);
-  expect(service.shown(place)).toEqual(['user: Note that.', 'assistant: ']);
+  expect(kinds(events)).toEqual(['tool', 'tool', 'tool', 'error']);
+  expect(service.shown(ids)).toEqual(['user: Note that.', 'assistant: ']);
   const { branch } = service.chat.editMessage({ messageId: service.stores.messagesModel.list().data[0]!.id });
   const fork = service.chat.forks.forkFromMessage(service.stores.messagesModel.list().data[1]!.id);
   expect(service.chat.listToolInvocations({ branchId: branch.id }).data).toEqual([]);
@@ -152,45 +154,45 @@ test('a failed answer that ran a tool is kept and lists the tool calls', async (
     { toolName: 'create_note', status: 'canceled', error: 'Tool execution aborted.' },
   ]);
 
-  await service.send({ ...place, text: 'Go on.' }).sent;
+  await service.send({ ...ids, text: 'Go on.' }).sent;
   const next = service.runs[1]!;
   // The answer without text is left out: services refuse empty messages.
   expect(next.messages.map(({ content }) => content)).toEqual(['Note that.', 'Go on.']);
-  service.chat.deleteConversation(place.conversationId);
+  service.chat.deleteConversation(ids.conversationId);
   await expect(next.plugins![0]!.execute({}, { tool: 'create_note', parameters: {} })).rejects.toThrow(
     /abort/i,
   );
 });
 
 test('a retry answers the stored question', async () => {
-  const request = { ...place, text: 'Who did it?' };
+  const request = { ...ids, text: 'Who did it?' };
   await service.send(request).sent;
   service.runs[0]!.onError(new Error('No model there.'));
-  expect(service.shown(place)).toEqual(['user: Who did it?']);
+  expect(service.shown(ids)).toEqual(['user: Who did it?']);
 
   await service.send(request).sent;
   service.runs[1]!.onData({ text: 'The' });
   service.runs[1]!.onError(new Error('The line is dead.'));
-  expect(service.shown(place)).toEqual(['user: Who did it?', 'assistant: The']);
+  expect(service.shown(ids)).toEqual(['user: Who did it?', 'assistant: The']);
 
   await exchange('Who did it?', 'Nobody.', { isRetry: true });
   expect(service.runs[2]!.messages).toEqual([{ role: 'user', content: 'Who did it?' }]);
-  expect(service.shown(place)).toEqual(['user: Who did it?', 'assistant: The', 'assistant: Nobody.']);
+  expect(service.shown(ids)).toEqual(['user: Who did it?', 'assistant: The', 'assistant: Nobody.']);
 });
 
 test('a failed regeneration shows the previous answer again', async () => {
   const first = await exchange('Who did it?', 'The cook.');
   const second = await exchange('', 'The ferryman.', await answerAnew(first.id));
   expect(second.metadataJson?.regeneration?.sourceAssistantMessageId).toBe(first.id);
-  const shown = () => service.stores.conversationsModel.getOne(place.conversationId)!.activeBranchId;
-  expect(shown()).toBe(second.branchId);
+  const activeBranchId = () => service.stores.conversationsModel.getOne(ids.conversationId)!.activeBranchId;
+  expect(activeBranchId()).toBe(second.branchId);
 
   const third = await answerAnew(second.id);
-  expect(shown()).toBe(third.branchId);
+  expect(activeBranchId()).toBe(third.branchId);
   await service.send(third).sent;
   expect(service.runs.at(-1)!.messages).toEqual([{ role: 'user', content: 'Who did it?' }]);
   service.runs.at(-1)!.onError(new Error('No model there.'));
-  expect(shown()).toBe(second.branchId);
+  expect(activeBranchId()).toBe(second.branchId);
   expect(service.stores.branchesModel.getOne(third.branchId)).toBeNull();
 });
 
@@ -201,14 +203,14 @@ test('an answer stores its model and how full the context window is', async () =
   service.sqlite.prepare('update llm_providers set models_cache = ?').run(cache);
 
   const modelConfig = { connectionId: connection.id, modelId: 'm' };
-  const { heard, sent } = service.send({ ...place, text: 'Who did it?', modelConfig });
+  const { events, sent } = service.send({ ...ids, text: 'Who did it?', modelConfig });
   await sent;
   const run = service.runs[0]!;
   run.onReasoning!({ text: 'Hm.' });
   run.onData({ text: 'The cook.' });
   run.onUsage!({ promptTokens: 1000 });
   run.onComplete();
-  await eventually(() => expect(kinds(heard)).toContain('complete'));
+  await eventually(() => expect(kinds(events)).toContain('complete'));
   const { metadataJson } = service.stores.messagesModel.list().data.at(-1)!;
   expect(metadataJson).toMatchObject({
     reasoningText: 'Hm.',
@@ -218,12 +220,12 @@ test('an answer stores its model and how full the context window is', async () =
       usage: { promptTokens: 1000, contextLength: 3000, percentUsed: 33.3 },
     },
   });
-  const conversation = service.stores.conversationsModel.getOne(place.conversationId);
+  const conversation = service.stores.conversationsModel.getOne(ids.conversationId);
   expect(conversation).toMatchObject({ providerConnectionId: connection.id, modelId: 'm' });
 });
 
 test('a new chat is named after its first answer, unless the writer names it meanwhile', async () => {
-  const title = () => service.stores.conversationsModel.getOne(place.conversationId)?.title;
+  const title = () => service.stores.conversationsModel.getOne(ids.conversationId)?.title;
   const nameIt = async (answer: string, isCutOff = false) => {
     await eventually(() => expect(service.runs.at(-1)!.structuredOutput?.name).toBe('chat_title'));
     const { onData, onComplete, onError } = service.runs.at(-1)!;
@@ -237,14 +239,14 @@ test('a new chat is named after its first answer, unless the writer names it mea
   await exchange('Why?', 'For the ring.');
   expect(service.runs).toHaveLength(3);
 
-  place = await service.begin();
+  ids = await service.begin();
   await exchange('Who did it?', 'The cook.');
-  service.chat.updateConversation(place.conversationId, { title: 'Mine', userRenamed: true });
+  service.chat.updateConversation(ids.conversationId, { title: 'Mine', userRenamed: true });
   await nameIt('{"title": "The Cook"}');
   await eventually(() => expect(service.titled).toHaveLength(2));
   expect(title()).toBe('Mine');
 
-  place = await service.begin();
+  ids = await service.begin();
   await exchange('Who did it?', 'The cook.');
   await nameIt('{"title": "The Cook", "why": "Because of', true);
   await eventually(() => expect(title()).toBe('The Cook'));
@@ -253,9 +255,9 @@ test('a new chat is named after its first answer, unless the writer names it mea
 test('the token estimate measures the same messages that are sent', async () => {
   await exchange('Who did it?', 'The cook.');
   const attachments = [{ type: 'act', entityId: 'act' }] as const;
-  service.chat.updateConversation(place.conversationId, { permanentAttachments: [...attachments] });
+  service.chat.updateConversation(ids.conversationId, { permanentAttachments: [...attachments] });
   const request = {
-    ...place,
+    ...ids,
     text: ' And why? ',
     attachments: [{ type: 'novel', entityId: 'novel' } as const],
   };
@@ -272,29 +274,29 @@ test('the token estimate measures the same messages that are sent', async () => 
 });
 
 test('a growing answer is saved every few seconds', async () => {
-  await service.send({ ...place, text: 'Who did it?' }).sent;
+  await service.send({ ...ids, text: 'Who did it?' }).sent;
   const run = service.runs[0]!;
   run.onData({ text: 'The ' });
-  expect(service.shown(place)[1]).toBe('assistant: ');
+  expect(service.shown(ids)[1]).toBe('assistant: ');
   const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3000);
   run.onData({ text: 'cook' });
   now.mockRestore();
   run.onData({ text: '.' });
-  expect(service.shown(place)[1]).toBe('assistant: The cook');
+  expect(service.shown(ids)[1]).toBe('assistant: The cook');
 });
 
 test.each([
   ['while it is prepared', 0],
   ['while it is written', 3000],
 ])('an answer whose chat is deleted %s is aborted without a model error', async (_, later) => {
-  const { heard, sent } = service.send({ ...place, text: 'Who did it?' });
+  const { events, sent } = service.send({ ...ids, text: 'Who did it?' });
   if (later) await sent;
-  service.stores.conversationsModel.remove(place.conversationId);
+  service.stores.conversationsModel.remove(ids.conversationId);
   await sent;
   const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + later);
   service.runs[0]?.onData({ text: 'The cook.' });
   now.mockRestore();
-  expect(heard.at(-1)).toEqual(['error', expect.objectContaining({ name: 'AbortError' })]);
+  expect(events.at(-1)).toEqual(['error', expect.objectContaining({ name: 'AbortError' })]);
   expect(service.runs.every(({ abortSignal }) => abortSignal?.aborted)).toBe(true);
-  expect(service.chat.turns.isGenerating(place.conversationId)).toBe(false);
+  expect(service.chat.turns.isGenerating(ids.conversationId)).toBe(false);
 });

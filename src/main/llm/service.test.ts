@@ -43,11 +43,11 @@ const question: LlmMessage[] = [
 
 /** All events of a run in order, with consecutive pieces of text joined. */
 async function run(opts?: CompletionOpts, options?: GenerateOptions, messages = question) {
-  const heard: [string, unknown][] = [];
-  const add = (kind: string) => (what: unknown) => {
-    const last = heard.at(-1);
-    if (last?.[0] === kind && typeof what === 'string') last[1] += what;
-    else heard.push([kind, what]);
+  const events: [string, unknown][] = [];
+  const add = (kind: string) => (value: unknown) => {
+    const last = events.at(-1);
+    if (last?.[0] === kind && typeof value === 'string') last[1] += value;
+    else events.push([kind, value]);
   };
   const text = (kind: string) => (piece: { text: string }) => add(kind)(piece.text);
   let error: LlmUserFacingError | undefined;
@@ -71,7 +71,7 @@ async function run(opts?: CompletionOpts, options?: GenerateOptions, messages = 
     opts,
     options,
   );
-  return { heard, error, usage };
+  return { events, error, usage };
 }
 
 const services = PROVIDER_KEYS;
@@ -88,9 +88,9 @@ test.each(bothWays)(
       reasoning: 'A question. Quite short.',
       text: messages.map(({ role, content }) => `${role}: ${content}`).join('\n'),
     });
-    const { heard, error, usage } = await run({}, { forceNonStreaming: !isStreaming });
+    const { events, error, usage } = await run({}, { forceNonStreaming: !isStreaming });
     expect(error).toBeUndefined();
-    expect(heard).toEqual([
+    expect(events).toEqual([
       ['thinking', true],
       ['reasoning', 'A question. Quite short.'],
       ['thinking', false],
@@ -130,34 +130,34 @@ test.each(bothWays)(
         return { text: 'Hm. ', calls: [{ name: 'ask', arguments: { name: 'Cy', note: 'last' } }] };
       return { text: `${tools}: ${messages.at(-1)?.content}; ${messages[0]!.content}` };
     };
-    const asked: unknown[] = [];
+    const toolCalls: unknown[] = [];
     const options = toolbox(async (_, { tool, parameters }) => {
-      asked.push([tool, parameters]);
+      toolCalls.push([tool, parameters]);
       const { name } = parameters as { name: string };
       if (name === 'Bo') throw new Error('Bo is out.');
       return { said: name };
     });
-    const { heard, error } = await run({}, { ...options, forceNonStreaming: !isStreaming });
+    const { events, error } = await run({}, { ...options, forceNonStreaming: !isStreaming });
     expect(error).toBeUndefined();
-    expect(asked).toEqual([
+    expect(toolCalls).toEqual([
       ['ask', { name: 'Ann' }],
       ['ask', { name: 'Bo' }],
       ['ask', { name: 'Cy', note: 'last' }],
     ]);
-    const events = heard.flatMap(([kind, event]) => (kind === 'tool' ? [event as ToolChunk] : []));
-    const ended = events.filter((event) => event.type === 'tool' && event.done);
-    expect(ended).toMatchObject([
+    const toolEvents = events.flatMap(([kind, event]) => (kind === 'tool' ? [event as ToolChunk] : []));
+    const completed = toolEvents.filter((event) => event.type === 'tool' && event.done);
+    expect(completed).toMatchObject([
       { state: 'completed', name: 'ask', call: { params: { name: 'Ann' }, result: { said: 'Ann' } } },
       { state: 'error', status: 'Bo is out.' },
       { state: 'completed' },
     ]);
-    expect(new Set(ended.map((event) => event.type === 'tool' && event.id)).size).toBe(3);
-    const text = heard.flatMap(([kind, piece]) => (kind === 'data' ? [piece] : [])).join('');
+    expect(new Set(completed.map((event) => event.type === 'tool' && event.id)).size).toBe(3);
+    const text = events.flatMap(([kind, piece]) => (kind === 'data' ? [piece] : [])).join('');
     expect(text).toBe('Hm. ask: {"said":"Cy"}; Be brief.');
-    expect(heard.at(-1)).toEqual(['complete', true]);
+    expect(events.at(-1)).toEqual(['complete', true]);
 
     models.setting.play = ({ tools }) => ({ text: `tools: ${tools.length}` });
-    expect((await run()).heard[0]).toEqual(['data', 'tools: 0']);
+    expect((await run()).events[0]).toEqual(['data', 'tools: 0']);
   },
 );
 
@@ -241,9 +241,9 @@ test.each(
 )('a service %s: %s', async (_, service, setting, message, written) => {
   await connections.create(models.connection(service));
   Object.assign(models.setting, { ...setting });
-  const { heard, error } = await run();
+  const { events, error } = await run();
   expect(error).toMatchObject({ message, kind: 'unknown', modelId: 'model-a' });
-  expect(heard).toEqual(written ? [['data', written]] : []);
+  expect(events).toEqual(written ? [['data', written]] : []);
   await expect.poll(() => connections.list()[0]?.lastStatus).toBe('error');
 });
 
@@ -269,9 +269,9 @@ test('LM Studio gets requests with a reasoning effort over HTTP, and conversatio
   const paths = () => models.requests.splice(0).map(({ path }) => path);
   paths();
   for (const forceNonStreaming of [false, true]) {
-    const { heard, usage } = await run({ reasoningEffort: 'high' }, { forceNonStreaming });
-    expect(heard).toContainEqual(['reasoning', 'Hm.']);
-    expect(heard.at(-2)).toEqual(['data', 'system: Be brief., user: Who goes there?']);
+    const { events, usage } = await run({ reasoningEffort: 'high' }, { forceNonStreaming });
+    expect(events).toContainEqual(['reasoning', 'Hm.']);
+    expect(events.at(-2)).toEqual(['data', 'system: Be brief., user: Who goes there?']);
     expect(usage).toEqual({ promptTokens: 7, predictedTokens: 5, totalTokens: 12, tokensPerSecond: 9 });
     expect(models.requests[0]!.body).toMatchObject({
       reasoning: 'high',
@@ -290,7 +290,7 @@ test('a model that LM Studio unloads before the first word is asked once more', 
   let loads = 0;
   models.loaded.load = (modelId) => ++loads > 1 && load(modelId);
   models.loaded.unload('model-a');
-  expect((await run()).heard.at(-1)).toEqual(['complete', true]);
+  expect((await run()).events.at(-1)).toEqual(['complete', true]);
 
   models.loaded.unload('model-a');
   models.loaded.load = () => false;
@@ -360,7 +360,7 @@ test.each<[ProviderKey, string, ReasoningEffort, object]>([
   ['anthropic', 'claude-sonnet-5', 'off', { thinking: { type: 'disabled' }, max_tokens: 64_000 }],
   ['gemini', 'gemini-2.5-flash', 'off', { generationConfig: { thinkingConfig: { thinkingBudget: 0 } } }],
   ['gemini', 'gemini-3.5-flash', 'high', { generationConfig: { thinkingConfig: { thinkingLevel: 'HIGH' } } }],
-])('%s tells %s to think: %s', async (service, model, reasoningEffort, asked) => {
+])('%s tells %s to think: %s', async (service, model, reasoningEffort, body) => {
   models.setting.models = [
     'model-a',
     'gpt-oss:20b',
@@ -376,7 +376,7 @@ test.each<[ProviderKey, string, ReasoningEffort, object]>([
     settings: { ...models.connection(service).settings, model, defaultModel: model },
   });
   expect((await run({ reasoningEffort, temperature: 0.5 })).error).toBeUndefined();
-  expect(models.requests.at(-1)!.body).toMatchObject(asked);
+  expect(models.requests.at(-1)!.body).toMatchObject(body);
 });
 
 test('an Ollama model without tool support gets no tools', async () => {
@@ -384,7 +384,7 @@ test('an Ollama model without tool support gets no tools', async () => {
   models.setting.abilities = ['completion'];
   await testConnection(connections, id);
   models.setting.play = ({ tools }) => ({ text: `tools: ${tools.length}` });
-  expect((await run({}, toolbox(vi.fn()))).heard[0]).toEqual(['data', 'tools: 0']);
+  expect((await run({}, toolbox(vi.fn()))).events[0]).toEqual(['data', 'tools: 0']);
 });
 
 test('a long prompt gets a larger context from Ollama, up to the model’s limit', async () => {
@@ -410,7 +410,7 @@ test.each<[ProviderKey, string, object]>([
   ['lmstudio', 'model-a', { max_output_tokens: 120, reasoning: 'off' }],
   ['openai', 'gpt-5-mini', { max_output_tokens: 8312 }],
   ['openai', 'gpt-4o-mini', { max_output_tokens: 120 }],
-])('%s: the reasoning of %s does not count against the answer’s length', async (service, model, asked) => {
+])('%s: the reasoning of %s does not count against the answer’s length', async (service, model, body) => {
   models.setting.models = [model];
   const { settings, ...connection } = models.connection(service);
   const { id } = await connections.create({
@@ -419,14 +419,14 @@ test.each<[ProviderKey, string, object]>([
   });
   await testConnection(connections, id);
   await run({ maxTokens: 120, reasoningEffort: 'off' });
-  expect(models.requests.at(-1)!.body).toMatchObject(asked);
+  expect(models.requests.at(-1)!.body).toMatchObject(body);
 });
 
 test('the format of a model’s reasoning is detected and stored', async () => {
   const { id } = await connections.create(models.connection('ollama'));
   await testConnection(connections, id);
   models.setting.play = () => ({ text: '<thinking>Hm.</thinking>Yes.' });
-  expect((await run()).heard).toContainEqual(['reasoning', 'Hm.']);
+  expect((await run()).events).toContainEqual(['reasoning', 'Hm.']);
   const traits = { reasoningWrapper: 'think-tag', reasoningTag: { start: '<thinking>', end: '</thinking>' } };
   expect(connections.getById(id)?.modelsCache?.chat[0]).toMatchObject({ id: 'model-a', traits });
 });
@@ -471,7 +471,7 @@ test('an account without access to reasoning summaries still gets answers', asyn
   const message = 'Your organization must be verified to generate reasoning summaries.';
   models.setting.play = () =>
     models.requests.length === 1 ? { refusal: { status: 400, message } } : { text: 'Yes.' };
-  expect((await run({ reasoningEffort: 'low' })).heard).toEqual([
+  expect((await run({ reasoningEffort: 'low' })).events).toEqual([
     ['data', 'Yes.'],
     ['complete', true],
   ]);
@@ -489,8 +489,8 @@ test('a tool call that the validation refuses does not run, and the model gets t
   };
   const reason = { extra: { reason: 'Ann sleeps.' } };
   const execute = vi.fn();
-  const { heard } = await run({ toolExecutionValidation: () => reason }, toolbox(execute));
-  expect(heard).toEqual([
+  const { events } = await run({ toolExecutionValidation: () => reason }, toolbox(execute));
+  expect(events).toEqual([
     ['tool', { type: 'tool_abort', name: 'ask', params: { name: 'Ann' }, reason }],
     ['data', 'Error: Ann sleeps.'],
     ['complete', true],
@@ -511,8 +511,8 @@ test('a run whose callback throws ends with an error', async () => {
 test('an endless answer is cut off at the length limit', async () => {
   await connections.create(models.connection('ollama'));
   models.setting.play = () => ({ text: 'On and on. '.repeat(100_000) });
-  const { heard, error } = await run({}, { forceNonStreaming: true });
-  expect(heard).toEqual([['data', expect.stringMatching(/^(On and on\. ){90000}/)]]);
+  const { events, error } = await run({}, { forceNonStreaming: true });
+  expect(events).toEqual([['data', expect.stringMatching(/^(On and on\. ){90000}/)]]);
   expect(error?.message).toBe('The answer was cut off at the limit of the model.');
 });
 
@@ -530,8 +530,8 @@ test('a tool call with endless parameters is refused, and the model gets the rea
     return answer ? { text: answer.content } : { calls: [{ name: 'ask', arguments: { name } }] };
   };
   const execute = vi.fn();
-  const { heard } = await run({}, toolbox(execute));
-  expect(heard).toContainEqual(['data', 'Error: The parameters are too long.']);
+  const { events } = await run({}, toolbox(execute));
+  expect(events).toContainEqual(['data', 'Error: The parameters are too long.']);
   expect(execute).not.toHaveBeenCalled();
 });
 

@@ -40,8 +40,8 @@ const prose = () => ({
   promptId: promptOf('general_prose_generation'),
   inputValues: {},
 });
-const asked = () => play.mock.lastCall![0];
-const request = () => asked().messages.at(-1)!.content;
+const conversation = () => play.mock.lastCall![0];
+const request = () => conversation().messages.at(-1)!.content;
 
 /** Runs a streamed request to its end. */
 function run(member: 'generateProse' | 'generateTextEnhancement' | 'generateDialogueLine', payload: object) {
@@ -61,7 +61,7 @@ test('a model gets exactly the messages that the preview shows', async () => {
   expect(problems).toEqual({ missingComponents: [], warnings: [] });
   expect(messages.map(({ role }) => role)).toEqual(['system', 'user']);
   expect(await run('generateProse', prose())).toBe(' It was night. ');
-  expect(asked().messages).toEqual(messages);
+  expect(conversation().messages).toEqual(messages);
 });
 
 test('the estimate follows the story, and there is none without a model', async () => {
@@ -150,7 +150,7 @@ test('the page’s choice of a model comes first, then the prompt’s own', asyn
   ofPrompt.create({ promptId, connectionId, modelId: ' model-b ' });
   const chosen = async (model: unknown) => {
     await run('generateProse', { ...prose(), promptId, model });
-    return asked().model;
+    return conversation().model;
   };
   const large = { connectionId, modelId: 'model-c' };
   expect([await chosen(large), await chosen(null), await chosen('?')]).toEqual([

@@ -138,14 +138,14 @@ test('every change of a prompt, from creation to deletion, can be undone and red
   later(() => prompts.update(id, { name: 'Second', nsfw: true }));
   const end = rows();
   later(() => prompts.remove(id));
-  const gone = rows();
+  const rowsAfter = rows();
 
   for (let step = 0; step < 5; step += 1) await undoHistory.undo();
   expect(rows()).toEqual([]);
   for (let step = 0; step < 4; step += 1) await undoHistory.redo();
   expect(rows()).toEqual(end);
   await undoHistory.redo();
-  expect(rows()).toEqual(gone);
+  expect(rows()).toEqual(rowsAfter);
 });
 
 test('a prompt whose model’s connection is gone comes back without that model', async () => {

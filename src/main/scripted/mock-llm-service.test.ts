@@ -10,25 +10,25 @@ const user = (content: string): LlmMessage => ({ role: 'user', content });
 
 /** Records every callback in order. */
 function listen() {
-  const heard: unknown[] = [];
-  const note = (name: string) => (what?: unknown) =>
-    void heard.push(what === undefined ? name : [name, what]);
+  const events: unknown[] = [];
+  const record = (name: string) => (value?: unknown) =>
+    void events.push(value === undefined ? name : [name, value]);
   const callbacks: GenerationCallbacks = {
-    onData: ({ text }) => heard.push(text),
-    onThinking: note('thinking'),
-    onTool: (event) => heard.push(event.type === 'tool' && `${event.id} ${event.state}`),
-    onComplete: note('complete'),
-    onError: ({ message }) => heard.push(['error', message]),
+    onData: ({ text }) => events.push(text),
+    onThinking: record('thinking'),
+    onTool: (event) => events.push(event.type === 'tool' && `${event.id} ${event.state}`),
+    onComplete: record('complete'),
+    onError: ({ message }) => events.push(['error', message]),
   };
-  return { heard, callbacks };
+  return { events, callbacks };
 }
 
 async function answerTo(messages: LlmMessage[], tools?: Partial<ToolProvider>, connections = [connection]) {
-  const { heard, callbacks } = listen();
+  const { events, callbacks } = listen();
   const plugins = tools && [{ getTools: () => [], execute: async () => ({}), ...tools }];
   const model = new MockLlmService({ list: () => connections });
   await model.generate(messages, callbacks, null, {}, { plugins });
-  return heard;
+  return events;
 }
 
 test('the answer repeats the messages word by word, without directives', async () => {
@@ -47,12 +47,12 @@ test('the command in the latest user message runs the tools', async () => {
       ],
     };
   };
-  const heard = await answerTo([user(`${NO_DELAY}[e2e-tool:rename-seeded-note]`)], { execute });
+  const events = await answerTo([user(`${NO_DELAY}[e2e-tool:rename-seeded-note]`)], { execute });
   expect(calls).toEqual([
     { tool: 'search_notes', parameters: { query: 'Seeded Note', scope: 'title', limit: 5 } },
     { tool: 'update_note', parameters: { id: 'note-1', name: 'Seeded Note Chat Renamed' } },
   ]);
-  expect(heard.slice(0, 5)).toEqual([
+  expect(events.slice(0, 5)).toEqual([
     'e2e-search-notes running',
     'e2e-search-notes completed',
     'e2e-update-note running',
@@ -68,14 +68,14 @@ test.each<[string, string, ProviderConnection[], Partial<ToolProvider> | undefin
   ['All AI connections are disabled.', '', [{ ...connection, enabled: false }], undefined],
   ['no tool provider is available', '[e2e-tool:create-outline]', [connection], undefined],
   ['at least two scenes', '[e2e-tool:split-scenes]', [connection], {}],
-])('it ends with "%s"', async (reason, asked, connections, tools) => {
-  const heard = await answerTo([user(asked)], tools, connections);
-  expect(heard.at(-1)).toEqual(['error', expect.stringContaining(reason)]);
-  expect(heard).not.toContain('complete');
+])('it ends with "%s"', async (reason, question, connections, tools) => {
+  const events = await answerTo([user(question)], tools, connections);
+  expect(events.at(-1)).toEqual(['error', expect.stringContaining(reason)]);
+  expect(events).not.toContain('complete');
 });
 
 test('a cancelled answer stops in the middle of a sentence', async () => {
-  const { heard, callbacks } = listen();
+  const { events, callbacks } = listen();
   const stop = new AbortController();
   const onData: GenerationCallbacks['onData'] = (piece) => {
     callbacks.onData(piece);
@@ -84,5 +84,5 @@ test('a cancelled answer stops in the middle of a sentence', async () => {
   const model = new MockLlmService({ list: () => [connection] });
   const opts = { abortSignal: stop.signal };
   await model.generate([user('[e2e-chat:chunk-delay=60000] one two')], { ...callbacks, onData }, null, opts);
-  expect(heard).toEqual(['one ', ['thinking', false], ['error', 'Chat generation aborted.']]);
+  expect(events).toEqual(['one ', ['thinking', false], ['error', 'Chat generation aborted.']]);
 });

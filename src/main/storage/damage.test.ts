@@ -21,10 +21,10 @@ const open = (dataFolder: string) =>
   initializeDatabase({ dataFolder, migrationsFolder: resolve('resources/migrations'), seeds });
 
 let folder: string;
-let whole: string;
+let intactFile: string;
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'damage-'));
-  whole = join(folder, 'app.db');
+  intactFile = join(folder, 'app.db');
   const { sqlite } = await open(folder);
   sqlite.exec(`
     INSERT INTO novels (id, title, tense, language) VALUES ('n', 'N', 'past', 'en');
@@ -41,16 +41,16 @@ beforeAll(async () => {
 afterAll(() => rmSync(folder, { recursive: true }));
 
 test('an intact file is not damaged', async () => {
-  expect(await isDamaged(whole)).toBe(false);
+  expect(await isDamaged(intactFile)).toBe(false);
 });
 
 test.each([0.2, 0.5, 0.9])(
   'the scenes outside a damaged page at %d of the file are rescued',
-  async (place) => {
-    const [damaged, rescued] = [join(folder, `${place}.db`), join(folder, 'rescued.db')];
-    copyFileSync(whole, damaged);
+  async (fraction) => {
+    const [damaged, rescued] = [join(folder, `${fraction}.db`), join(folder, 'rescued.db')];
+    copyFileSync(intactFile, damaged);
     const file = openSync(damaged, 'r+');
-    const page = Math.floor((statSync(whole).size / 4096) * place);
+    const page = Math.floor((statSync(intactFile).size / 4096) * fraction);
     writeSync(file, Buffer.alloc(4096, 7), 0, 4096, page * 4096);
     closeSync(file);
     const before = readFileSync(damaged);

@@ -44,9 +44,9 @@ test.each([
   ['off', undefined, false],
   ['perhaps', '1', false],
   ['perhaps', undefined, true],
-])('windows with TAMBERLYN_WINDOW_VISIBLE=%o and E2E=%o: %s', (visible, scripted, shown) => {
+])('windows with TAMBERLYN_WINDOW_VISIBLE=%o and E2E=%o: %s', (visible, scripted, expected) => {
   setEnvironment({ TAMBERLYN_WINDOW_VISIBLE: visible, E2E: scripted });
-  expect(shouldShowWindows()).toBe(shown);
+  expect(shouldShowWindows()).toBe(expected);
 });
 
 test('the update feed is the base without trailing slashes, or none', () => {
@@ -59,10 +59,10 @@ test('the update feed is the base without trailing slashes, or none', () => {
 describe('the environment file', () => {
   function loadIn(files: Record<string, string>, values: Record<string, string | undefined>) {
     const folder = realpathSync(mkdtempSync(join(tmpdir(), 'env-')));
-    const here = join(folder, 'project');
-    mkdirSync(here);
+    const workingFolder = join(folder, 'project');
+    mkdirSync(workingFolder);
     for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text);
-    vi.spyOn(process, 'cwd').mockReturnValue(here);
+    vi.spyOn(process, 'cwd').mockReturnValue(workingFolder);
     setEnvironment({ ...values, FROM_FILE: undefined });
     vi.resetModules();
     return import('./environment').then(({ loadEnvironment }) => {

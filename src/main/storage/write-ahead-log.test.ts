@@ -37,8 +37,8 @@ function write(sqlite: Opened, day: string) {
   for (let count = 0; count < 60; count += 1) insert.run(day, `${count} `.repeat(500));
 }
 
-function read(place: string): string[] {
-  const { sqlite } = openDatabase(join(folder, place, 'app.db'));
+function read(folderName: string): string[] {
+  const { sqlite } = openDatabase(join(folder, folderName, 'app.db'));
   try {
     expect(sqlite.pragma('integrity_check', { simple: true })).toBe('ok');
     const hasTexts = sqlite.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'texts'").get();
@@ -55,7 +55,7 @@ function read(place: string): string[] {
  * as a killed program leaves it that evening.
  */
 function work() {
-  for (const place of ['data', 'monday', 'noon', 'killed']) mkdirSync(join(folder, place));
+  for (const folderName of ['data', 'monday', 'noon', 'killed']) mkdirSync(join(folder, folderName));
   const open = () => openDatabase(join(folder, 'data', 'app.db')).sqlite;
   const monday = open();
   write(monday, 'Monday');

@@ -11,7 +11,7 @@ import {
 import { readCodexForAi } from './codex-for-ai';
 
 const hidden = { type: 'collapsible', attrs: { hideFromAi: true }, content: [block('She is the killer.')] };
-const told = { type: 'collapsible', attrs: { hideFromAi: false }, content: [block('She rows.'), hidden] };
+const visible = { type: 'collapsible', attrs: { hideFromAi: false }, content: [block('She rows.'), hidden] };
 
 function block(text: string) {
   return { type: 'paragraph', content: [{ type: 'text', text }] };
@@ -22,7 +22,7 @@ test('models see the codex without the parts that the writer hides from them', (
   insertSmallNovel(db);
   db.insert(seriesTable).values({ id: 'series', title: 'Rivers' }).run();
   db.update(novelsTable).set({ seriesId: 'series' }).run();
-  const text = JSON.stringify({ type: 'doc', content: [told] });
+  const text = JSON.stringify({ type: 'doc', content: [visible] });
   const novelId = 'novel';
   db.insert(loreEntriesTable)
     .values([

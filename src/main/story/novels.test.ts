@@ -86,9 +86,9 @@ describe('a change of structure mode', () => {
       for (const name of names) {
         const chapter = chapters.create({ actId: act.id, title: name });
         scenes.create({ chapterId: chapter.id, subtitle: `${name}1` });
-        const gone = scenes.create({ chapterId: chapter.id, subtitle: `${name}2` }).id;
-        scenes.remove(gone);
-        deleted.push(gone);
+        const deletedId = scenes.create({ chapterId: chapter.id, subtitle: `${name}2` }).id;
+        scenes.remove(deletedId);
+        deleted.push(deletedId);
       }
     }
     const lost = chapters.create({ actId: second.id, title: 'lost' }).id;
@@ -210,9 +210,9 @@ it('changes only the fields of the patch', () => {
 
 it('deletes a novel with all of its records, and no others', async () => {
   const { novels, db, sqlite, acts, mentions } = world;
-  const [kept, gone] = [novels.create({ title: 'Kept' }), novels.create({ title: 'Gone' })];
+  const [kept, removedNovel] = [novels.create({ title: 'Kept' }), novels.create({ title: 'Gone' })];
   const keptScene = acts.list({ filter: { novelId: kept.id } }).data[0]!.chapters![0]!.scenes![0]!;
-  for (const novelId of [kept.id, gone.id]) {
+  for (const novelId of [kept.id, removedNovel.id]) {
     const [entry, note] = [`entry-${novelId}`, `note-${novelId}`];
     db.insert(loreEntriesTable).values({ id: entry, novelId }).run();
     db.insert(loreEntriesRelations).values({ loreEntryId: entry, relatedId: entry }).run();
@@ -223,7 +223,7 @@ it('deletes a novel with all of its records, and no others', async () => {
   }
   // The search for mentions of the new names must finish first.
   await mentions.whenSearched();
-  for (const novelId of [kept.id, gone.id]) {
+  for (const novelId of [kept.id, removedNovel.id]) {
     const [entry, note] = [`entry-${novelId}`, `note-${novelId}`];
     const match = { startIndex: 0, endIndex: 1, matchedText: 'x', loreEntryId: entry };
     db.insert(loreMatchesTable)
@@ -233,7 +233,7 @@ it('deletes a novel with all of its records, and no others', async () => {
       ])
       .run();
   }
-  novels.update(gone.id, { structureMode: 'scenes_only' });
+  novels.update(removedNovel.id, { structureMode: 'scenes_only' });
   const tables = sqlite
     .prepare(
       `SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE '%fts%' AND name NOT LIKE 'sqlite%'`,
@@ -246,13 +246,13 @@ it('deletes a novel with all of its records, and no others', async () => {
     );
   const both = counts();
 
-  expect(novels.remove(gone.id).title).toBe('Gone');
+  expect(novels.remove(removedNovel.id).title).toBe('Gone');
   await novels.finishRemovals();
   const shared = { undo_history: 0, undo_rows: 0, novel_revisions: 0, scene_revisions: 0 };
   const half = Object.fromEntries(tables.map((name) => [name, (both[name] as number) / 2]));
   expect(counts()).toEqual({ ...half, ...shared });
   expect(novels.list().data.map((novel) => novel.title)).toEqual(['Kept']);
-  expect(() => novels.remove(gone.id)).toThrow(`Novel with id ${gone.id} not found`);
+  expect(() => novels.remove(removedNovel.id)).toThrow(`Novel with id ${removedNovel.id} not found`);
 });
 
 it('finishes an interrupted deletion at the next start', async () => {
@@ -260,11 +260,11 @@ it('finishes an interrupted deletion at the next start', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-test-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   novels.create({ title: 'Kept' });
-  const gone = novels.create({ title: 'Gone' });
-  novels.remove(gone.id);
+  const removedNovel = novels.create({ title: 'Gone' });
+  novels.remove(removedNovel.id);
   const removal = novels.finishRemovals();
-  const shelf = { data: [{ title: 'Kept' }], total: 1 };
-  expect(novels.list()).toMatchObject(shelf);
+  const expected = { data: [{ title: 'Kept' }], total: 1 };
+  expect(novels.list()).toMatchObject(expected);
   const file = join(folder, 'app.db');
   writeFileSync(file, sqlite.serialize());
   await removal;
@@ -272,10 +272,10 @@ it('finishes an interrupted deletion at the next start', async () => {
   const copy = openDatabase(file);
   onTestFinished(() => void copy.sqlite.close());
   const next = buildStory(copy);
-  expect(next.novels.list()).toMatchObject(shelf);
+  expect(next.novels.list()).toMatchObject(expected);
   expect(next.acts.list().total).toBe(2);
   await next.novels.finishRemovals();
-  expect(next.novels.getOne(gone.id)).toBeNull();
+  expect(next.novels.getOne(removedNovel.id)).toBeNull();
   expect(next.acts.list()).toEqual(acts.list());
 });
 

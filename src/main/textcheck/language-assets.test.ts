@@ -37,7 +37,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.unstubAllEnvs();
   rmSync(root, { recursive: true });
-  feed.halted.clear();
+  feed.interrupted.clear();
   for (const [path, file] of published) feed.files.set(path, file);
 });
 
@@ -152,7 +152,7 @@ it.each<[what: string, spoil: () => unknown, code: string, message: RegExp]>([
   ['a missing archive', () => feed.files.delete('uk/uk.dic.zip'), 'download_failed', /\(HTTP 404\)/],
   [
     'a feed that falls silent',
-    () => feed.halted.add('uk/uk.dic.zip'),
+    () => feed.interrupted.add('uk/uk.dic.zip'),
     'download_failed',
     /could not download/,
   ],
@@ -197,7 +197,7 @@ it('stops the download of an archive that is larger than announced', async () =>
 
 it('can be cancelled, and prevents other changes while it runs', async () => {
   const { service, phases } = start();
-  feed.halted.add('uk/uk.dic.zip');
+  feed.interrupted.add('uk/uk.dic.zip');
   const install = service.ensureInstalled('uk');
   await eventually(() => expect(service.getStatus()).toMatchObject({ currentFile: 'uk.dic.zip' }));
   expect(await service.getInfo('uk')).toMatchObject({ state: 'installing' });
@@ -209,7 +209,7 @@ it('can be cancelled, and prevents other changes while it runs', async () => {
   expect(stored()).toEqual({});
   await eventually(() => expect(feed.answering.size).toBe(0));
 
-  feed.halted.clear();
+  feed.interrupted.clear();
   await service.ensureInstalled('uk');
   await service.removeAssets('uk');
   expect(stored()).toEqual({});

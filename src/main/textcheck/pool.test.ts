@@ -56,9 +56,9 @@ describe('worker pool', () => {
       expect(first.threadId).not.toBe(second.threadId);
     });
     const order: string[] = [];
-    const note = (name: string) => () => order.push(name);
-    const before = run('slow').then(note('check'));
-    await Promise.all([before, pool.resetCaches().then(note('reset'))]);
+    const record = (name: string) => () => order.push(name);
+    const before = run('slow').then(record('check'));
+    await Promise.all([before, pool.resetCaches().then(record('reset'))]);
     expect(order).toEqual(['check', 'reset']);
     const after = await Promise.all([run('slow'), run('slow')]);
     expect(after.map(({ resets }) => resets)).toEqual([1, 1]);

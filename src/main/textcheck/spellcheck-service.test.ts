@@ -282,11 +282,11 @@ it('falls back to the defaults where the settings cannot be read', () => {
 });
 
 it('checks a novel once after many changes, and sends the result of every scene that can be checked', async () => {
-  const told: string[] = [];
+  const checkedIds: string[] = [];
   let isQuitting = false;
   const rechecks = new TextRechecks({
     spellcheck: service,
-    broadcast: (_, payload) => void told.push((payload as SceneTextCheckResult).sceneId),
+    broadcast: (_, payload) => void checkedIds.push((payload as SceneTextCheckResult).sceneId),
     isQuitting: () => isQuitting,
     resetTextCheckCaches: async () => {},
   });
@@ -295,11 +295,11 @@ it('checks a novel once after many changes, and sends the result of every scene 
     return findThreeLetters(input);
   };
   await Promise.all([1, 2, 3].map(() => rechecks.refreshNovelTextChecks('novel')));
-  await eventually(() => expect(told.sort()).toEqual(['one', 'three']));
+  await eventually(() => expect(checkedIds.sort()).toEqual(['one', 'three']));
   expect(run).toHaveBeenCalledTimes(3);
 
   await rechecks.refreshSceneTextChecks('one');
-  expect(told).toHaveLength(3);
+  expect(checkedIds).toHaveLength(3);
   isQuitting = true;
   await rechecks.refreshSceneTextChecks('one');
   await rechecks.refreshNovelTextChecks('novel');

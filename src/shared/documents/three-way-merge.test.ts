@@ -23,7 +23,7 @@ const sectionOf = (blocks: string) =>
     schema.node('section', null, paragraphsOf(blocks)),
     schema.node('paragraph'),
   ]);
-const textOf = (holder: Node) => holder.children.map(({ textContent }) => textContent).join('|');
+const textOf = (parent: Node) => parent.children.map(({ textContent }) => textContent).join('|');
 
 test.each<[what: string, known: string, typed: string, incoming: string, together: string, isWhole: boolean]>(
   [
@@ -426,17 +426,17 @@ test('random changes of two authors lose nothing that only one has changed, and 
       string[],
       string[],
     ];
-    const what = `${before}\n${own}\n${theirs}\n${text.doc}`;
+    const details = `${before}\n${own}\n${theirs}\n${text.doc}`;
     const stays = typed.filter((word) => others.includes(word) || !old.includes(word));
     expect(
       stays.filter((word) => !together.includes(word)),
-      what,
+      details,
     ).toEqual([]);
     if (!isWhole) continue;
     expect(
       others.filter((word) => !old.includes(word) && !together.includes(word)),
-      what,
+      details,
     ).toEqual([]);
-    expect(together.length, what).toBe(new Set(together).size);
+    expect(together.length, details).toBe(new Set(together).size);
   }
 });

@@ -17,13 +17,13 @@ test.each<[string, ModelTraits]>([
 });
 
 test('the writer’s overrides come first, then those of a run, the server and the name', () => {
-  const known = { candidates: ['gpt-oss-20b'], capabilities: { reasoning: false, tools: true } };
-  expect(resolveModelTraits(known)).toEqual({
+  const sources = { candidates: ['gpt-oss-20b'], capabilities: { reasoning: false, tools: true } };
+  expect(resolveModelTraits(sources)).toEqual({
     ...gptOss,
     supportsReasoningEffort: false,
     supportsTools: true,
   });
-  const running = { ...known, runtimeTraits: { supportsReasoningEffort: true, supportsTools: false } };
+  const running = { ...sources, runtimeTraits: { supportsReasoningEffort: true, supportsTools: false } };
   expect(resolveModelTraits(running)).toMatchObject({ supportsReasoningEffort: true, supportsTools: false });
   const overridden = { ...running, userOverrides: { supportsReasoningEffort: false } };
   expect(resolveModelTraits(overridden)).toMatchObject({ supportsReasoningEffort: false, family: 'gpt-oss' });

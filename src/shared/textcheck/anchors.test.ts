@@ -20,6 +20,6 @@ test('an anchor has thirty characters on each side, without split characters or 
 test('an ignored finding in a refrain is ignored in every verse, but not in other places', () => {
   const place = { ruleId: 'IT_IS', prefix: 'O river,', suffix: 'to the sea.' };
   const refrain = [1, 2, 3].map((verse) => ({ ...place, text: 'flow', verse }));
-  const elsewhere = { ...place, text: 'flow', suffix: 'on.', verse: 4 };
-  expect(withoutIgnored([...refrain, elsewhere], [{ ...place, matchedText: 'flow' }])).toEqual([elsewhere]);
+  const otherPlace = { ...place, text: 'flow', suffix: 'on.', verse: 4 };
+  expect(withoutIgnored([...refrain, otherPlace], [{ ...place, matchedText: 'flow' }])).toEqual([otherPlace]);
 });

@@ -12,17 +12,17 @@ test('listeners hear of new text once per frame, and of the end at once', () => 
   const chat = { conversationId: 'plot' };
   const request = { ...chat, branchId: 'main', text: 'Who?' };
   startChatStream(request, null);
-  const told: string[] = [];
+  const states: string[] = [];
   subscribeChatStream('plot', ({ streamingContent, isStreaming }) =>
-    told.push(`${streamingContent}${isStreaming ? '…' : ''}`),
+    states.push(`${streamingContent}${isStreaming ? '…' : ''}`),
   );
-  const hear = (...words: string[]) => {
+  const receive = (...words: string[]) => {
     for (const text of words) appendChatStreamChunk({ ...chat, messageId: 'reply', text });
   };
-  hear('The ', 'cook, ');
-  expect(told).toEqual([]);
+  receive('The ', 'cook, ');
+  expect(states).toEqual([]);
   for (const frame of frames.splice(0)) frame();
-  hear('at ', 'night.');
+  receive('at ', 'night.');
   completeChatStream(chat, request);
-  expect(told).toEqual(['The cook, …', 'The cook, at night.']);
+  expect(states).toEqual(['The cook, …', 'The cook, at night.']);
 });

@@ -237,10 +237,10 @@ describe('the text and its host', () => {
     await press('Tab', 'Shift+Tab', 'Shift+Tab', 'Shift+Tab');
     expect(await html()).toContain('One</p></li></ul><p>Two</p>');
     expect(await hasFocus()).toBe(true);
-    for (const way of ['Tab', 'Shift+Tab']) {
+    for (const key of ['Tab', 'Shift+Tab']) {
       // The editor's own focus command waits for a frame, which may come after the keys.
       await withEditor((editor) => editor.view.focus());
-      await press('Escape', way);
+      await press('Escape', key);
       expect(await hasFocus()).toBe(false);
     }
     expect(await html()).toContain('One</p></li></ul><p>Two</p>');
@@ -273,12 +273,12 @@ describe('a text that a model writes', () => {
   type Waiting = Omit<Parameters<Workbench['models']['awaitText']>[1], 'callId'>;
   const begin = (waiting: Waiting) =>
     page.evaluate(
-      (given: Waiting) =>
-        workbench.models.awaitText(workbench.cards[0]!.editor!, { callId: 'call', ...given }),
+      (options: Waiting) =>
+        workbench.models.awaitText(workbench.cards[0]!.editor!, { callId: 'call', ...options }),
       waiting,
     );
-  const end = (how: 'endText' | 'acceptText' | 'removeText') =>
-    page.evaluate((name) => void workbench.models[name](workbench.cards[0]!.editor!, 'call'), how);
+  const end = (method: 'endText' | 'acceptText' | 'removeText') =>
+    page.evaluate((name) => void workbench.models[name](workbench.cards[0]!.editor!, 'call'), method);
   const stored = () =>
     page.evaluate(() => {
       const { content = [] } = workbench.cards[0]!.changes.at(-1)!;
@@ -1144,7 +1144,7 @@ test.each([
   const ann = { id: 'ann', name: 'Ann', aliases: [], type: 'character', description: '', tags: [] };
   const loreEntries = [{ ...ann, aiVisibility: 'visible' as const, updatedAt: '1' }];
   await open({ value: doc(paragraph('Ann')), loreEntries });
-  const heard = await page.evaluateHandle(() => {
+  const keys = await page.evaluateHandle(() => {
     const keys: string[] = [];
     window.addEventListener('keydown', ({ key }) => keys.push(key));
     return keys;
@@ -1156,7 +1156,7 @@ test.each([
   await press('Escape', 'Escape');
   await settle();
   expect(await closing()).toBeNull();
-  expect((await heard.jsonValue()).filter((key) => key === 'Escape')).toHaveLength(1);
+  expect((await keys.jsonValue()).filter((key) => key === 'Escape')).toHaveLength(1);
 });
 
 test('transactions are traced while the switch is on', async () => {

@@ -68,14 +68,14 @@ test('a floater is filled from its entry and stored once for each entry', () => 
 });
 
 test('the type and the placeholder name of an entry are translated', async () => {
-  const said = () => [
+  const typeLabels = () => [
     ...['character', 'magic_system', null].map(loreEntryTypeLabel),
     hydrateFloater(entry({ name: ' ' }), floater('a'))?.label,
   ];
-  expect(said()).toEqual(['Character', 'Magic System', 'Lore Entry', 'Unnamed Entry']);
+  expect(typeLabels()).toEqual(['Character', 'Magic System', 'Lore Entry', 'Unnamed Entry']);
   await texts.changeLocale('uk');
   try {
-    expect(said()).toEqual(['Персонаж', 'Magic System', 'Запис лору', 'Запис без назви']);
+    expect(typeLabels()).toEqual(['Персонаж', 'Magic System', 'Запис лору', 'Запис без назви']);
   } finally {
     await texts.changeLocale('en');
   }
@@ -95,8 +95,8 @@ test('there is no chat with a character that is hidden from the AI, archived or 
 });
 
 /** The pairs of floaters that overlap. */
-function overlapsOf(floaters: OverlayFloater[], within = area) {
-  const rects = floaters.map((one) => layoutFloater(one, within).hitTargetRect);
+function overlapsOf(floaters: OverlayFloater[], inArea = area) {
+  const rects = floaters.map((one) => layoutFloater(one, inArea).hitTargetRect);
   return rects.flatMap((one, i) =>
     rects
       .slice(i + 1)
@@ -111,8 +111,8 @@ function overlapsOf(floaters: OverlayFloater[], within = area) {
 }
 
 test('open floaters at one position are moved apart, and a locked one stays', () => {
-  const pile = Array.from({ length: 8 }, (_, index) => floater(String(index)));
-  const settled = settleFloaters(pile, area, { lockedIds: ['0'] });
+  const floaters = Array.from({ length: 8 }, (_, index) => floater(String(index)));
+  const settled = settleFloaters(floaters, area, { lockedIds: ['0'] });
   expect(settled[0]).toMatchObject({ x: 300, y: 300, mode: 'compact' });
   expect(overlapsOf(settled)).toEqual([]);
   for (const { x, y } of settled) expect([x >= 0, x <= 950, y >= 0, y <= 600]).not.toContain(false);
@@ -134,8 +134,11 @@ test('even many floaters do not overlap', () => {
   const crowded = { ...area, bounds: { maxX: 850, maxY: 450 } };
   let floaters: OverlayFloater[] = [];
   for (let index = 0; index < 14; index += 1) {
-    const spot = findFreeFloaterSpot(floaters, crowded.bounds);
-    floaters = settleFloaters([...floaters, floater(String(index), { ...spot, mode: 'minimal' })], crowded);
+    const position = findFreeFloaterSpot(floaters, crowded.bounds);
+    floaters = settleFloaters(
+      [...floaters, floater(String(index), { ...position, mode: 'minimal' })],
+      crowded,
+    );
   }
   for (const { id } of floaters) {
     const opened = floaters.map((one) => (one.id === id ? { ...one, mode: 'compact' as const } : one));

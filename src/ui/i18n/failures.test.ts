@@ -34,7 +34,7 @@ test.each([
   const failure = await Promise.resolve()
     .then(() => new Template(text).renderAsync({ message: 'Rain', nothing: null }, { promptResolver }))
     .then(String, ({ message }: Error) => `System message 1: ${message}`);
-  const said = translateFailure(failure, ukrainian);
-  expect(said).toMatch(/^Системне повідомлення 1: /);
-  expect(said.replace(/«.*?»|include\(.*?\)/g, '')).not.toMatch(/[a-z]/i);
+  const translated = translateFailure(failure, ukrainian);
+  expect(translated).toMatch(/^Системне повідомлення 1: /);
+  expect(translated.replace(/«.*?»|include\(.*?\)/g, '')).not.toMatch(/[a-z]/i);
 });

@@ -67,7 +67,7 @@ test('every key in the code exists', () => {
   const actions = new Set(
     Object.values(sources).flatMap((source) => [...source.matchAll(/'([\w.]+)':/g)].map((match) => match[1])),
   );
-  const asked = new RegExp(
+  const keyPattern = new RegExp(
     `(?<!storageKey = |useTexts\\()['"]((?:${families.join('|')})\\.[\\w.-]+)['"]`,
     'g',
   );
@@ -78,7 +78,7 @@ test('every key in the code exists', () => {
   );
 
   const unknown = Object.entries(sources).flatMap(([file, source]) =>
-    [...source.matchAll(asked)]
+    [...source.matchAll(keyPattern)]
       .map((match) => match[1] as string)
       .filter((key) => !known.has(key) && !actions.has(key))
       .map((key) => `${file}: ${key}`),

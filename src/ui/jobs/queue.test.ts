@@ -46,8 +46,8 @@ const jobOf = ({ id }: { id: string }) => listAiJobs().jobs.find((job) => job.id
 
 test('one job at a time on a connection, in order; different connections side by side', async () => {
   const [first, second, third] = [start('study'), start('study'), start('study')];
-  const elsewhere = start('attic');
-  expect([first, second, third, elsewhere].map((job) => jobOf(job).status)).toEqual([
+  const otherJob = start('attic');
+  expect([first, second, third, otherJob].map((job) => jobOf(job).status)).toEqual([
     ...['running', 'queued', 'queued'],
     'running',
   ]);

@@ -14,7 +14,7 @@ const entry = (id: string, more: object) =>
   }) as unknown as LoreEntry;
 const detail = (id: string, type: string, more = {}) =>
   ({ id, name: id, type, collects: [], ...more }) as unknown as LoreField;
-const said = (loreFieldId: string, content: object) => ({ loreFieldId, content });
+const fieldValue = (loreFieldId: string, content: object) => ({ loreFieldId, content });
 
 const details = [
   detail('Allies', 'lore_reference'),
@@ -27,9 +27,9 @@ const entries = [
     description: '<p>She <strong>rows</strong>.</p>',
     notes: 'Dies in the end.',
     loreEntriesToLoreFields: [
-      said('Role', { select: { values: ['lead'] } }),
-      said('Allies', { reference: { entryIds: ['Weir', 'gone'] } }),
-      said('Trade', { textarea: { contents: '' } }),
+      fieldValue('Role', { select: { values: ['lead'] } }),
+      fieldValue('Allies', { reference: { entryIds: ['Weir', 'gone'] } }),
+      fieldValue('Trade', { textarea: { contents: '' } }),
     ],
   }),
   entry('Tom', { state: 'archived' }),

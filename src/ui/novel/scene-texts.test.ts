@@ -7,7 +7,7 @@ const text = plainTextToDoc;
 const stamps = (ids: string[], updatedAt = '1') => ids.map((id) => ({ id, updatedAt }));
 
 let program: Record<string, SceneText>;
-let asked: string[][];
+let requests: string[][];
 let beforeAnswer: () => void;
 
 const store = (id: string, words: string, updatedAt = '1') => {
@@ -15,7 +15,7 @@ const store = (id: string, words: string, updatedAt = '1') => {
 };
 const readTexts = () =>
   new SceneTexts(async (ids) => {
-    asked.push(ids);
+    requests.push(ids);
     const data = ids.flatMap((id) => program[id] ?? []);
     await Promise.resolve();
     beforeAnswer();
@@ -26,7 +26,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   vi.stubGlobal('requestIdleCallback', (work: () => void) => setTimeout(work, 0));
   program = {};
-  asked = [];
+  requests = [];
   beforeAnswer = () => {};
 });
 afterEach(() => {
@@ -40,7 +40,7 @@ test('the scene that the writer is in is read first, and the words are counted w
   const counts: (number | null)[] = [];
   texts.subscribe(() => counts.push(texts.wordCount));
   await texts.read(stamps(['a', 'b', 'c', 'd']), 'c');
-  expect(asked[0]).toEqual(['c', 'b']);
+  expect(requests[0]).toEqual(['c', 'b']);
   expect(new Set(counts)).toEqual(new Set([null, 12]));
 });
 
@@ -48,7 +48,7 @@ test('a reload reads texts that have changed elsewhere, and never replaces typed
   for (const id of ['typed', 'saved', 'changed', 'same']) store(id, 'old');
   const texts = readTexts();
   await texts.read(stamps(Object.keys(program)));
-  asked = [];
+  requests = [];
   texts.typed('typed', text('mine'));
   store('typed', 'theirs', '2');
   store('changed', 'theirs', '2');
@@ -56,7 +56,7 @@ test('a reload reads texts that have changed elsewhere, and never replaces typed
   const mine = text('mine, saved');
   beforeAnswer = () => texts.saved('saved', mine, '3');
   await texts.read([...stamps(['saved', 'typed', 'changed'], '2'), ...stamps(['same'])]);
-  expect(asked.flat().sort()).toEqual(['changed', 'saved', 'typed']);
+  expect(requests.flat().sort()).toEqual(['changed', 'saved', 'typed']);
   expect(texts.latest('typed')).toEqual(text('mine'));
   expect(texts.latest('changed')).toEqual(text('theirs'));
   expect(texts.latest('saved')).toBe(mine);

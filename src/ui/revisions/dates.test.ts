@@ -13,8 +13,8 @@ test.each([
   ['a time to come', before(-3 * hours), '3 hours'],
   ['no date', 'soon', null],
   ['nothing', undefined, null],
-])('%s between two dates is told as a length of time', (_, value, told) => {
-  expect(formatTimeBetween(value, reference)).toBe(told);
+])('%s between two dates is told as a length of time', (_, value, text) => {
+  expect(formatTimeBetween(value, reference)).toBe(text);
 });
 
 test('dates are written in the language of the page', () => {

@@ -20,7 +20,7 @@ const shout: Setting['play'] = ({ messages }) => ({ text: messages.at(-1)!.conte
  * Simulates all five kinds of model services on one local address. Tests can change their behaviour at any time in
  * `setting`.
  */
-export async function startModels(given: Partial<Setting> = {}) {
+export async function startModels(changes: Partial<Setting> = {}) {
   const setting: Setting = {
     play: shout,
     models: ['model-a', 'model-b', 'model-c'],
@@ -28,7 +28,7 @@ export async function startModels(given: Partial<Setting> = {}) {
     pace: 0,
     contextLength: 9000,
     abilities: ['completion', 'tools', 'thinking'],
-    ...given,
+    ...changes,
   };
   const loaded = new LoadedModels();
   const requests: { path: string; headers: IncomingMessage['headers']; body: unknown }[] = [];
@@ -80,7 +80,7 @@ export async function startModels(given: Partial<Setting> = {}) {
   server.on('connection', (socket) => sockets.add(socket));
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
-  const place = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
 
   return {
     setting,
@@ -89,13 +89,13 @@ export async function startModels(given: Partial<Setting> = {}) {
     requests,
     /** The unfinished answers and open sockets, with their requests. */
     answering,
-    address: `http://${place}`,
+    address: `http://${host}`,
     /** The settings that connect to one of the services. */
     connection: (providerKey: ProviderKey): ProviderConnectionInput => ({
       providerKey,
       enabled: true,
       enableStreaming: true,
-      settings: settingsFor(providerKey, place),
+      settings: settingsFor(providerKey, host),
     }),
     async stop() {
       for (const socket of sockets) socket.destroy();
@@ -104,23 +104,23 @@ export async function startModels(given: Partial<Setting> = {}) {
   };
 }
 
-function settingsFor(providerKey: ProviderKey, place: string): Record<string, string> {
+function settingsFor(providerKey: ProviderKey, host: string): Record<string, string> {
   const key = { apiKey: `key-of-${providerKey}` };
   switch (providerKey) {
     case 'lmstudio':
-      return { endpoint: `ws://${place}`, model: 'model-a' };
+      return { endpoint: `ws://${host}`, model: 'model-a' };
     case 'ollama':
-      return { endpoint: `http://${place}`, model: 'model-a' };
+      return { endpoint: `http://${host}`, model: 'model-a' };
     case 'openai':
-      return { ...key, baseUrl: `http://${place}/v1`, defaultModel: 'model-a' };
+      return { ...key, baseUrl: `http://${host}/v1`, defaultModel: 'model-a' };
     case 'anthropic':
     case 'gemini':
-      return { ...key, baseUrl: `http://${place}`, defaultModel: 'model-a' };
+      return { ...key, baseUrl: `http://${host}`, defaultModel: 'model-a' };
   }
 }
 
 function answerAs({ play }: Setting, { model, messages, tools = [] }: ChatCompletionRequest) {
-  const asked: Asked = {
+  const question: Asked = {
     model,
     messages: messages.map(({ role, content }) => ({
       role,
@@ -128,7 +128,7 @@ function answerAs({ play }: Setting, { model, messages, tools = [] }: ChatComple
     })),
     tools: tools.map((tool) => tool.function.name),
   };
-  const { text = '', calls, reasoning, refusal } = play(asked);
+  const { text = '', calls, reasoning, refusal } = play(question);
   if (refusal) return { status: refusal.status, error: { message: refusal.message } };
   if (!calls) return { content: text, reasoning };
   const toolCalls = calls.map((call) => ({ name: call.name, arguments: JSON.stringify(call.arguments) }));

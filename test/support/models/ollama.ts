@@ -20,8 +20,8 @@ export async function answerOllamaChat(
     const error = `registry.ollama.ai/library/${model} does not support tools`;
     return response.writeHead(400).end(JSON.stringify({ error }));
   }
-  const asked = { model, messages, tools: tools.map((tool) => tool.function.name) };
-  const { text = '', reasoning = '', calls = [], refusal } = play(asked);
+  const question = { model, messages, tools: tools.map((tool) => tool.function.name) };
+  const { text = '', reasoning = '', calls = [], refusal } = play(question);
   if (refusal) return response.writeHead(refusal.status).end(JSON.stringify({ error: refusal.message }));
 
   const tool_calls = calls.map((call) => ({ function: call }));

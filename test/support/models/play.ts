@@ -16,7 +16,7 @@ export interface Answer {
   refusal?: { status: number; message: string };
 }
 
-export type Play = (asked: Asked) => Answer;
+export type Play = (question: Asked) => Answer;
 
 /**
  * The fault of every answer. 'cut' and 'error' end it after `FIRST_WORDS`, 'silent' sends nothing, 'web page',

@@ -2,17 +2,17 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStreamBatcher } from './batcher';
 
 let pieces: unknown[];
-const note = (kind: string) => (piece: unknown) => void pieces.push([kind, piece]);
+const record = (kind: string) => (piece: unknown) => void pieces.push([kind, piece]);
 
 function batcher() {
   return createStreamBatcher({
-    onData: note('data'),
-    onReasoning: note('reasoning'),
-    onUsage: note('usage'),
-    onThinking: note('thinking'),
-    onTool: note('tool'),
-    onComplete: note('complete'),
-    onError: note('error'),
+    onData: record('data'),
+    onReasoning: record('reasoning'),
+    onUsage: record('usage'),
+    onThinking: record('thinking'),
+    onTool: record('tool'),
+    onComplete: record('complete'),
+    onError: record('error'),
   });
 }
 const chunk = (messageId: string, text: string) => ({ messageId, text });

@@ -116,13 +116,13 @@ test.each(Object.keys(reading))('%s reads and leaves everything as it is', async
 function visibleStory({ stored }: ReturnType<typeof openChatTools>) {
   const all = stored() as Record<string, Record<string, unknown>[]>;
   const tables = ['novels', 'acts', 'chapters', 'scenes', 'notes', 'lore_entries', 'lore_fields'];
-  const shown = [...tables, 'lore_field_select_options', 'lore_entries_to_lore_fields'].map((table) =>
+  const tableRows = [...tables, 'lore_field_select_options', 'lore_entries_to_lore_fields'].map((table) =>
     all[table]!.filter(({ state = 'active' }) => state === 'active').map((row) => {
       const { created_at: _, updated_at: __, id, ...columns } = row;
       return table === 'lore_entries_to_lore_fields' ? columns : { id, ...columns };
     }),
   );
-  return shown.map((rows) => rows.map((row) => JSON.stringify(row)).sort());
+  return tableRows.map((rows) => rows.map((row) => JSON.stringify(row)).sort());
 }
 
 test.each(Object.keys(editing))('%s changes the story, sends events, and can be undone', async (tool) => {

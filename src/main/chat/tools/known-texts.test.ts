@@ -92,8 +92,8 @@ test('after random changes by a model and the writer, the words and list markers
     const [before, mine, theirs, both] = [told, own, written, together].map(partsIn) as Set<string>[];
     const missing = (from: Set<string>, other: Set<string>) =>
       [...from].filter((part) => (other.has(part) || !before!.has(part)) && !both!.has(part));
-    const what = [told, own, written, together].join('\n=====\n');
-    expect(missing(mine!, theirs!), what).toEqual([]);
-    if (!answer.includes('Theirs stay')) expect(missing(theirs!, mine!), what).toEqual([]);
+    const details = [told, own, written, together].join('\n=====\n');
+    expect(missing(mine!, theirs!), details).toEqual([]);
+    if (!answer.includes('Theirs stay')) expect(missing(theirs!, mine!), details).toEqual([]);
   }
 });

@@ -24,8 +24,8 @@ test.each([
   ['analyze_scene_summary_alignment', 'Analyze scene summary alignment'],
   ['a_b_c_d_e_f_g_h_i_j', 'A b c d e f g h'],
   ['___', '___'],
-])('%s is described to the model as "%s"', (name, words) => {
-  expect(offered(named(name)).description).toBe(words);
+])('%s is described to the model as "%s"', (name, description) => {
+  expect(offered(named(name)).description).toBe(description);
 });
 
 test('the descriptions of parameters are left out, but not a parameter called description', () => {
@@ -77,7 +77,7 @@ test('hidden sections are removed from the results of all tools', async () => {
     { type: 'text', text: 'The killer' },
   ];
   const text = { type: 'doc', content: [section(false, open, section(true, secret)), section(true, secret)] };
-  const told = { type: 'doc', content: [section(false, open)] };
+  const visible = { type: 'doc', content: [section(false, open)] };
   const registry = new ChatToolRegistry();
   const answer = {
     notes: [{ content: text, favourite: null }],
@@ -87,8 +87,8 @@ test('hidden sections are removed from the results of all tools', async () => {
   registry.register({ ...named('get_note'), execute: async () => answer });
 
   expect(await registry.execute('get_note', { id: 'a' }, reply)).toEqual({
-    notes: [{ content: told, favourite: null }],
-    stored: JSON.stringify(told),
+    notes: [{ content: visible, favourite: null }],
+    stored: JSON.stringify(visible),
   });
 });
 
@@ -105,7 +105,7 @@ test.each([
   [{ matches: [1, 2, 3] }, 'Found 3 matches'],
   [{ matches: null }, 'Found 0 matches'],
   [{ success: true }, 'Completed get_note'],
-])('the result %j is described as "%s"', (result, told) => {
+])('the result %j is described as "%s"', (result, description) => {
   const plugin = new ChatToolsPlugin(new ChatToolRegistry(), reply);
-  expect(plugin.getCompletedDescription('get_note', {}, result)).toBe(told);
+  expect(plugin.getCompletedDescription('get_note', {}, result)).toBe(description);
 });

@@ -86,9 +86,9 @@ test('a test of settings that changed meanwhile starts over with the new ones', 
   await eventually(() => expect(models.answering.size).toBe(1));
   await connections.update(id, { settings: { endpoint: 'http://127.0.0.1:9' } });
   await expect(silent).rejects.toThrow('Ollama is not reachable at http://127.0.0.1:9.');
-  const gone = testConnection(connections, id);
+  const running = testConnection(connections, id);
   connections.remove(id);
-  await expect(gone).rejects.toThrow(`LLM provider connection ${id} not found.`);
+  await expect(running).rejects.toThrow(`LLM provider connection ${id} not found.`);
 });
 
 test('two tests of one connection at the same time are one, and `onTested` is called before it ends', async () => {

@@ -75,15 +75,15 @@ test.each<[string, ProviderKey, unknown, LlmErrorKind, string]>([
     'Ollama could not load "m". This usually means the model was removed, crashed, or the machine ran out of memory.',
   ],
 ])('%s', (_, providerKey, error, kind, message) => {
-  const told = toUserFacingError({ error, providerKey, modelId: 'm', endpoint: 'http://here' });
-  expect(told).toMatchObject({ message, kind, providerKey, modelId: 'm', endpoint: 'http://here' });
-  expect(toUserFacingError({ error: told, providerKey: 'openai' })).toBe(told);
+  const readable = toUserFacingError({ error, providerKey, modelId: 'm', endpoint: 'http://here' });
+  expect(readable).toMatchObject({ message, kind, providerKey, modelId: 'm', endpoint: 'http://here' });
+  expect(toUserFacingError({ error: readable, providerKey: 'openai' })).toBe(readable);
 });
 
 test('the key is removed from the messages of a service', () => {
-  const said = 'Incorrect API key provided: sk-te***************-key.\nThe key sk-test-key\nis wrong.';
+  const original = 'Incorrect API key provided: sk-te***************-key.\nThe key sk-test-key\nis wrong.';
   const { message } = toUserFacingError({
-    error: new ServiceError(said),
+    error: new ServiceError(original),
     providerKey: 'openai',
     secrets: { apiKey: 'sk-test-key' },
   });

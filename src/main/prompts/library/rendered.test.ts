@@ -20,17 +20,19 @@ function requests(): Partial<Record<PromptType, PromptContext[]>> {
   const contexts = new ContextDataLoader(db);
   const scene = scenes[4]!;
   const [beat] = findNodes(scenes[0]!.content!, 'beat');
-  const asked = { promptId: '', inputValues: {}, sceneId: scene.id };
-  const rewrite = { ...asked, sourceText: 'It rained.', instruction: 'Make it colder.' };
+  const request = { promptId: '', inputValues: {}, sceneId: scene.id };
+  const rewrite = { ...request, sourceText: 'It rained.', instruction: 'Make it colder.' };
   const pia = story.loreEntries.list({ perPage: 500 }).data.find(({ name }) => name === 'Pia Laskaris')!;
-  const line = { ...asked, loreEntryId: pia.id, textAfterCursor: 'He laughed.' };
+  const line = { ...request, loreEntryId: pia.id, textAfterCursor: 'He laughed.' };
   const update = { mode: 'update', existingSummary: 'It rained.', appliedProse: 'It stopped.' } as const;
   return {
     scene_beat_completion: [
-      contexts.fetchContext({ ...asked, beatNodeId: 'none' }),
-      contexts.fetchContext({ ...asked, sceneId: scenes[0]!.id, beatNodeId: String(beat!.attrs!.id) }),
+      contexts.fetchContext({ ...request, beatNodeId: 'none' }),
+      contexts.fetchContext({ ...request, sceneId: scenes[0]!.id, beatNodeId: String(beat!.attrs!.id) }),
     ],
-    scene_summarization: [{}, update].map((more) => contexts.fetchSceneSummaryContext({ ...asked, ...more })),
+    scene_summarization: [{}, update].map((more) =>
+      contexts.fetchSceneSummaryContext({ ...request, ...more }),
+    ),
     text_enhancement: [
       contexts.fetchTextEnhancementContext({ ...rewrite, targetType: 'scene' }),
       contexts.fetchTextEnhancementContext({
@@ -70,8 +72,8 @@ test.each(modes)(
       for (const text of (await Promise.all(texts)).flat()) {
         expect(text, prompt.name).toBe(text.trim());
         expect(text, prompt.name).not.toBe('');
-        const told = text.match(/<(character|location|object|lore|subplot|other) name="[^"]*"/g) ?? [];
-        expect(told, prompt.name).toEqual([...new Set(told)]);
+        const entryTags = text.match(/<(character|location|object|lore|subplot|other) name="[^"]*"/g) ?? [];
+        expect(entryTags, prompt.name).toEqual([...new Set(entryTags)]);
         expect(text, prompt.name).not.toMatch(/[{}]|\n{3}|\S {2}\S| \n|undefined|null/);
       }
     }

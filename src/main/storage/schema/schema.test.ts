@@ -92,13 +92,13 @@ describe('the migrated database', () => {
 
   it('answers every declared relation', () => {
     const queries = db.query as unknown as Record<string, { findMany(options: object): { sync(): unknown } }>;
-    const asked = Object.entries(db._.schema!).flatMap(([table, { relations }]) =>
+    const relationChecks = Object.entries(db._.schema!).flatMap(([table, { relations }]) =>
       Object.keys(relations).map((relation) => {
         expect(queries[table]!.findMany({ with: { [relation]: true } }).sync()).toEqual([]);
         return relation;
       }),
     );
-    expect(asked.length).toBeGreaterThan(47);
+    expect(relationChecks.length).toBeGreaterThan(47);
   });
 
   it('reads damaged lists as empty ones', () => {

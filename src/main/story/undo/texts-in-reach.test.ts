@@ -52,13 +52,13 @@ function openEditor(story: ReturnType<typeof buildStory>, sceneId: string) {
     keep,
     /** Undoes or redoes several steps in the editor. A slow writer is saved in between. */
     walk(direction: 'undo' | 'redo', steps: number, isSavedOnTheWay = () => false) {
-      let gone = 0;
-      while (gone < steps && step(direction)) {
-        gone += 1;
+      let stepsDone = 0;
+      while (stepsDone < steps && step(direction)) {
+        stepsDone += 1;
         if (isSavedOnTheWay()) save(direction);
       }
-      if (gone) save(direction);
-      return gone;
+      if (stepsDone) save(direction);
+      return stepsDone;
     },
   };
 }
@@ -75,10 +75,10 @@ test.each(Array.from({ length: walks }, (_, index) => index + 1))(
     const { id: noteId } = story.notes.create({ novelId: 'novel', content: paragraph('Ask.') as never });
     let loreId = story.loreEntries.create({ novelId: 'novel', name: 'Ann' }).id;
     let editor: ReturnType<typeof openEditor> | null = null;
-    let said = 0;
+    let wordCount = 0;
     const word = () => {
-      said += 1;
-      return `w${said}.`;
+      wordCount += 1;
+      return `w${wordCount}.`;
     };
     const done: string[] = [];
 
@@ -161,31 +161,31 @@ test.each(Array.from({ length: walks }, (_, index) => index + 1))(
         leave();
         const before = rows();
         const steps = 1 + below(6);
-        let gone = 0;
-        while (gone < steps && (await keyStep('undo'))) gone += 1;
+        let stepsDone = 0;
+        while (stepsDone < steps && (await keyStep('undo'))) stepsDone += 1;
         if (below(2)) story = buildStory(handles);
-        for (let count = 0; count < gone; count += 1) await keyStep('redo');
-        expect(rows(), `${gone} steps back and forth`).toEqual(before);
+        for (let count = 0; count < stepsDone; count += 1) await keyStep('redo');
+        expect(rows(), `${stepsDone} steps back and forth`).toEqual(before);
       },
       async undoAndRedoAtOnce() {
         const before = texts();
         const steps = 1 + below(6);
-        let gone = 0;
-        while (gone < steps && (await story.undoHistory.undo())) gone += 1;
-        for (let count = 0; count < gone; count += 1) await story.undoHistory.redo();
+        let stepsDone = 0;
+        while (stepsDone < steps && (await story.undoHistory.undo())) stepsDone += 1;
+        for (let count = 0; count < stepsDone; count += 1) await story.undoHistory.redo();
         editor = null;
-        expect(texts(), `${gone} steps back and forth`).toEqual(before);
+        expect(texts(), `${stepsDone} steps back and forth`).toEqual(before);
       },
       async undoInTextAndRedoLater() {
         const scene = open();
         if (!scene) return;
         const before = scene.read();
-        const gone = scene.walk('undo', 1 + below(6), () => !below(3));
-        if (gone && below(2)) scene.walk('redo', below(gone));
+        const stepsDone = scene.walk('undo', 1 + below(6), () => !below(3));
+        if (stepsDone && below(2)) scene.walk('redo', below(stepsDone));
         if (below(2)) actions.restart!();
         else leave();
-        for (let count = 0; count < gone; count += 1) await keyStep('redo');
-        expect(texts()[scene.sceneId], `${gone} steps in the text`).toBe(before);
+        for (let count = 0; count < stepsDone; count += 1) await keyStep('redo');
+        expect(texts()[scene.sceneId], `${stepsDone} steps in the text`).toBe(before);
       },
       async undo() {
         leave();

@@ -38,7 +38,7 @@ const pause = () => vi.advanceTimersByTime(60_000);
 
 const rows = (visibleOnly = true) => readStoryRows(handles.sqlite, visibleOnly);
 
-const standing = () =>
+const countApplied = () =>
   handles.sqlite.prepare('select count(*) from undo_history where undone_at is null').pluck().get() as number;
 
 test('every kind of change can be undone and redone step by step', async () => {
@@ -108,17 +108,17 @@ test('every kind of change can be undone and redone step by step', async () => {
   ];
   const stages = [];
   for (const work of day) {
-    stages.push({ before: rows(), steps: standing() });
+    stages.push({ before: rows(), steps: countApplied() });
     await work();
     pause();
-    expect(standing(), work.toString()).toBeGreaterThan(stages.at(-1)!.steps);
+    expect(countApplied(), work.toString()).toBeGreaterThan(stages.at(-1)!.steps);
   }
   const end = rows(false);
 
   handles.sqlite.close();
   start();
   for (const { before, steps } of stages.reverse()) {
-    while (standing() > steps) await story.undoHistory.undo();
+    while (countApplied() > steps) await story.undoHistory.undo();
     expect(rows()).toEqual(before);
   }
   expect(await story.undoHistory.undo()).toBeNull();
@@ -233,7 +233,7 @@ test.each([
     story.scenes.create({ chapterId, subtitle: 'Night' });
     const after = rows();
     for (let round = 0; round < 2; round += 1) {
-      while (standing() > 1) await story.undoHistory.undo();
+      while (countApplied() > 1) await story.undoHistory.undo();
       expect(rows()).toEqual(before);
       while (await story.undoHistory.redo());
       expect(rows()).toEqual(after);
@@ -339,7 +339,7 @@ test('undo and redo move a scene between its revisions, and so does the undo of 
   write('Three.');
   const stepsAfter = (words: string) => {
     sync(words);
-    return standing();
+    return countApplied();
   };
   expect(['Two.', 'One.', 'Two.', 'Three.'].map(stepsAfter)).toEqual([2, 1, 2, 3]);
   expect(story.undoHistory.syncSceneRevision({ sceneId: 'dusk', content: null })).toBeNull();
@@ -603,7 +603,7 @@ test('an undone text that was overwritten does not return in further undos', asy
   expect(story.loreEntries.getOne(id)).toMatchObject({ name: 'Ann', state: 'active' });
   await story.undoHistory.undo();
   expect(story.scenes.getOne('dawn')?.summary).toBeNull();
-  expect(standing()).toBe(1);
+  expect(countApplied()).toBe(1);
 });
 
 test('changes of a new column can be undone', async () => {

@@ -36,9 +36,9 @@ test('a draft follows the writer to a chat without a draft, even in another nove
   turn(unbegun, plot);
   turn(plot, names);
   expect([textIn(plot), textIn(names)]).toEqual([undefined, 'Who ']);
-  const elsewhere = inNovel('ice', 'other');
-  turn(names, elsewhere);
-  expect(textIn(elsewhere)).toBe('Who ');
+  const inOtherNovel = inNovel('ice', 'other');
+  turn(names, inOtherNovel);
+  expect(textIn(inOtherNovel)).toBe('Who ');
 });
 
 test('a draft never replaces another draft', () => {

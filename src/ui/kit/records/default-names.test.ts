@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { texts } from '../../i18n';
 import { type Nameable, shownTitle } from './default-names';
 
@@ -9,5 +9,6 @@ test.each<[Nameable, string, string]>([
   ['chapter', 'Untitled Chapter', 'Розділ без назви'],
 ])('to a Ukrainian writer, the title of the %s "%s" is "%s"', async (kind, stored, shown) => {
   await texts.changeLocale('uk');
+  onTestFinished(() => texts.changeLocale('en'));
   expect(shownTitle(kind, stored)).toBe(shown);
 });

@@ -31,7 +31,7 @@ test('a change stands on the page until what is read has it, and one that is ref
   let answerReading: ((notes: Note[]) => void) | undefined;
   const queryFn = () => new Promise<Note[]>((resolve) => (answerReading = resolve));
   const list = new QueryObserver(client, { queryKey, queryFn, staleTime: 30_000 });
-  const leave = list.subscribe(() => {});
+  const unsubscribe = list.subscribe(() => {});
 
   let answer = () => {};
   let refuse = (_: Error) => {};
@@ -49,5 +49,5 @@ test('a change stands on the page until what is read has it, and one that is ref
   answerReading!([oars, net]);
   await vi.waitFor(() => expect(client.isMutating()).toBe(0));
   expect(shown()).toBe('Oars,Net');
-  leave();
+  unsubscribe();
 });

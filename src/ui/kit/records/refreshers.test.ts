@@ -21,7 +21,7 @@ test.each([
       return read;
     },
   };
-  const leave = isShown ? new QueryObserver(client, list).subscribe(() => {}) : () => {};
+  const unsubscribe = isShown ? new QueryObserver(client, list).subscribe(() => {}) : () => {};
   const first = client.fetchQuery(list);
   stored.push('Tom');
   const change = readAgain(client, { queryKey: ['loreEntries'] });
@@ -29,5 +29,5 @@ test.each([
   expect(await first).toEqual(['Mira']);
   await change;
   expect(await client.fetchQuery(list)).toEqual(['Mira', 'Tom']);
-  leave();
+  unsubscribe();
 });

@@ -239,9 +239,9 @@ test('what could not be saved is continued by the next field for the same thing,
       },
     });
   const inFog = open('fog');
-  const leave = inFog.attach();
+  const detach = inFog.attach();
   inFog.change('smart');
-  leave();
+  detach();
   await allSaved();
   expect(open('rain').value).toBe('off');
   expect(open('fog').value).toBe('smart');

@@ -24,8 +24,8 @@ describe('the value of an input', () => {
     ['a checkbox that was unchecked', input('checkbox', { defaultValue: true }), false, false],
     ['a checkbox without a default', input('checkbox', null), undefined, false],
     ['no content', input('content_selection', 'damaged'), undefined, undefined],
-  ])('is %s', (_, asked, entered, value) => {
-    expect(resolvePromptInputValue(asked, { i: entered })).toBe(value);
+  ])('is %s', (_, promptInput, entered, value) => {
+    expect(resolvePromptInputValue(promptInput, { i: entered })).toBe(value);
   });
 });
 
@@ -38,8 +38,8 @@ test.each<[ReturnType<typeof input>, unknown, string | undefined]>([
   [input('checkbox'), false, undefined],
   [input('content_selection'), [{ type: 'act', id: 'a' }], '1 item(s)'],
   [input('content_selection'), [], undefined],
-])('%j with %j is summed up as %s', (asked, value, summary) => {
-  expect(summarizePromptInputValue(asked, value)).toBe(summary);
+])('%j with %j is summed up as %s', (promptInput, value, summary) => {
+  expect(summarizePromptInputValue(promptInput, value)).toBe(summary);
 });
 
 test('the id of an option is never shown as text', () => {

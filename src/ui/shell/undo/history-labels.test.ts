@@ -81,8 +81,8 @@ test('what nobody has named yet is called so in the language of the page', async
 
 test('an entry tells the place of its scene and what was written there', () => {
   const summary = { summary: 'Ann rows out.\nTom waits.' };
-  const told = (entityId: string) =>
+  const linesFor = (entityId: string) =>
     historyDetails(entry('scene.summary', { entityId, after: summary }), translate, structure);
-  expect(told('opening')).toEqual(['Chapter 1, Scene 1', '“Ann rows out. Tom waits.”']);
-  expect(told('of another novel')).toEqual(['“Ann rows out. Tom waits.”']);
+  expect(linesFor('opening')).toEqual(['Chapter 1, Scene 1', '“Ann rows out. Tom waits.”']);
+  expect(linesFor('of another novel')).toEqual(['“Ann rows out. Tom waits.”']);
 });

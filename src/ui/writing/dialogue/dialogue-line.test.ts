@@ -9,7 +9,7 @@ const settings = { ...defaultNovelSpellcheckSettings(), quoteStyle: 'angular' as
 test.each([
   ['\n\n"Come  in,"\nhe said.\n\nShe came.', '«Come in,» he said.'],
   [' \n ', ''],
-])('%j is the line %j', (said, line) => expect(finalizeDialogueLine(said, settings)).toBe(line));
+])('%j is the line %j', (answer, line) => expect(finalizeDialogueLine(answer, settings)).toBe(line));
 
 const hidden = { type: 'collapsible', attrs: { hideFromAi: true }, content: paragraph('Secret.').content };
 const doc = editorSchemas.scene.nodeFromJSON({

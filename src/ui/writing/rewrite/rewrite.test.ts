@@ -62,6 +62,6 @@ test.each([
     settings: { allowCustom: true },
   }));
   const prompt = { id: 'prompt', name: 'Rewrite', inputs, messages: [] } as unknown as Prompt;
-  const asked = { source: 'source', instruction: ' shorter ', scope: 'selection' } as const;
-  expect(Object.values(mapRewriteInputs(prompt, [prompt], asked))).toEqual(values);
+  const request = { source: 'source', instruction: ' shorter ', scope: 'selection' } as const;
+  expect(Object.values(mapRewriteInputs(prompt, [prompt], request))).toEqual(values);
 });

@@ -52,8 +52,8 @@ test('lore can be searched, listed and read, except hidden entries and those of 
   expect(await tools.call('get_lore_entry', { id: secret }, allowed)).toMatchObject({
     loreEntry: { description: 'Ann did it.', xml: '' },
   });
-  const elsewhere = /^Lore entry does not belong to the active novel\.$/;
-  await expect(tools.call('get_lore_entry', { id: foreign })).rejects.toThrow(elsewhere);
+  const notInNovel = /^Lore entry does not belong to the active novel\.$/;
+  await expect(tools.call('get_lore_entry', { id: foreign })).rejects.toThrow(notInNovel);
 });
 
 test('an entry is created with its details, and a missing option is created once', async () => {
@@ -125,21 +125,21 @@ test('an update keeps the sections and details that are hidden from the model', 
 test('destructive calls need a confirmation', async () => {
   const id = addEntry('Ann', { type: 'character' });
   const field = addField('Age');
-  const asked = async (tool: string, parameters: object) => {
+  const expectConfirmation = async (tool: string, parameters: object) => {
     await expect(tools.call(tool, parameters), tool).rejects.toThrow(/^Confirmation required: /);
     return tools.call(tool, { ...parameters, confirm: true });
   };
   await tools.call('update_lore_entry', { id, patch: { type: 'character' } });
-  await asked('update_lore_entry', { id, patch: { type: 'location' } });
-  await asked('batch_update_lore_entries', { updates: [{ id, patch: { type: 'location' } }] });
+  await expectConfirmation('update_lore_entry', { id, patch: { type: 'location' } });
+  await expectConfirmation('batch_update_lore_entries', { updates: [{ id, patch: { type: 'location' } }] });
   const details = [{ fieldName: 'Age', value: '40' }];
-  await asked('set_lore_entry_details', { entryId: id, details, clear: ['Age'] });
+  await expectConfirmation('set_lore_entry_details', { entryId: id, details, clear: ['Age'] });
   await tools.call('update_lore_field', { id: field, patch: { type: 'line', name: 'Years' } });
-  await asked('update_lore_field', { id: field, patch: { type: 'dropdown' } });
+  await expectConfirmation('update_lore_field', { id: field, patch: { type: 'dropdown' } });
   const { option } = await tools.call('create_lore_field_option', { loreFieldId: field, label: 'Old' });
-  await asked('delete_lore_field_option', { id: option.id });
-  await asked('delete_lore_field', { id: field });
-  expect(await asked('delete_lore_entry', { id })).toEqual({
+  await expectConfirmation('delete_lore_field_option', { id: option.id });
+  await expectConfirmation('delete_lore_field', { id: field });
+  expect(await expectConfirmation('delete_lore_entry', { id })).toEqual({
     deleted: { id, name: 'Ann', type: 'location' },
   });
 });

@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 
 const outline = () => readOutline(tools.story.acts);
-const begun: Outline = [['One', [['Water', ['Ann rows.', 'Bea waits.']]]]];
+const initial: Outline = [['One', [['Water', ['Ann rows.', 'Bea waits.']]]]];
 const mode = () => tools.story.novels.getOne('novel')?.structureMode;
 
 test('beats are added before or after the prose, and can be undone', async () => {
@@ -93,23 +93,23 @@ test.each<[StructureMode, object, Outline]>([
     expect([mode(), outline()]).toEqual([structureMode, expected]);
 
     await tools.undo();
-    expect([mode(), outline()]).toEqual(['acts_chapters_scenes', begun]);
+    expect([mode(), outline()]).toEqual(['acts_chapters_scenes', initial]);
     await tools.redo();
     expect([mode(), outline()]).toEqual([structureMode, expected]);
     await tools.undo();
-    expect([mode(), outline()]).toEqual(['acts_chapters_scenes', begun]);
+    expect([mode(), outline()]).toEqual(['acts_chapters_scenes', initial]);
   },
 );
 
 test.each<[StructureMode, Outline, object]>([
   [
     'acts_chapters_scenes',
-    [...begun, ['Act 1', [['Chapter 1', ['New']]]]],
+    [...initial, ['Act 1', [['Chapter 1', ['New']]]]],
     { acts: 1, chapters: 1, scenes: 1 },
   ],
   [
     'chapters_scenes',
-    [['One', [...begun[0]![1], ['Chapter 1', ['New']]]]],
+    [['One', [...initial[0]![1], ['Chapter 1', ['New']]]]],
     { acts: 0, chapters: 1, scenes: 1 },
   ],
   ['scenes_only', [['', [['', ['Ann rows.', 'Bea waits.', 'New']]]]], { acts: 0, chapters: 0, scenes: 1 }],

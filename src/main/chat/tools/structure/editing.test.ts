@@ -17,7 +17,7 @@ const written = (...texts: string[]) => ({
 const outline = () => readOutline(tools.story.acts);
 const textOf = (id: string) => docToPlainText(tools.story.scenes.getOne(id)?.content);
 
-const begun: Outline = [['One', [['Water', ['Ann rows.', 'Bea waits.']]]]];
+const initial: Outline = [['One', [['Water', ['Ann rows.', 'Bea waits.']]]]];
 
 test('one undo reverts all changes of an answer', async () => {
   const { act } = await tools.call('create_act', { title: 'Two' });
@@ -50,7 +50,7 @@ test('one undo reverts all changes of an answer', async () => {
   expect(outline()).toEqual(changed);
 
   await tools.undo();
-  expect(outline()).toEqual(begun);
+  expect(outline()).toEqual(initial);
   expect(tools.story.scenes.getOne('b')?.summary).toBeNull();
   await tools.redo();
   expect(outline()).toEqual(changed);
@@ -148,8 +148,8 @@ test('changes that the writer makes during an answer are undone separately', asy
   expect([summary(), textOf('b')]).toEqual(['By the model', 'Bea reads.']);
   await tools.undo();
   expect([summary(), textOf('b')]).toEqual(['Before', 'Bea writes.']);
-  const left = tools.story.undoLog.list({ novelId: 'novel' });
-  expect(new Set(left.map(({ source }) => source))).toEqual(new Set(['ui']));
+  const remaining = tools.story.undoLog.list({ novelId: 'novel' });
+  expect(new Set(remaining.map(({ source }) => source))).toEqual(new Set(['ui']));
 });
 
 test('an answer that repeats an undone change can be undone too', async () => {

@@ -133,12 +133,12 @@ test('each scene gets a status and a recommendation', async () => {
   tools.story.scenes.update('aligned', { summary: 'The king dies.', pov });
   tools.story.scenes.update('summary', { summary: 'The king dies.' });
   const { scenes, totals } = await tools.call('analyze_scene_summary_alignment');
-  const told = scenes.map(({ status, signals, recommendation }: Record<string, unknown>) => [
+  const results = scenes.map(({ status, signals, recommendation }: Record<string, unknown>) => [
     status,
     signals,
     recommendation,
   ]);
-  expect(told).toEqual([
+  expect(results).toEqual([
     ['aligned', [], 'No major alignment issues detected.'],
     ['summary_missing', ['summary_missing'], 'Add or regenerate a summary from scene prose.'],
     ['manuscript_missing', ['manuscript_missing'], 'Generate manuscript prose from summary or scene beats.'],

@@ -5,12 +5,12 @@ import { readStream, readWholeAnswer } from './http-answer';
 
 /** Records the events that the caller of a run gets. */
 function listen() {
-  const heard: unknown[] = [];
+  const events: unknown[] = [];
   const callbacks = {
-    onData: ({ text }: { text: string }) => heard.push(text),
-    onReasoning: ({ text }: { text: string }) => heard.push(`(${text})`),
-    onThinking: (isThinking: boolean) => heard.push(isThinking),
-    onTool: (event: object) => heard.push(event),
+    onData: ({ text }: { text: string }) => events.push(text),
+    onReasoning: ({ text }: { text: string }) => events.push(`(${text})`),
+    onThinking: (isThinking: boolean) => events.push(isThinking),
+    onTool: (event: object) => events.push(event),
     onComplete: () => {},
     onError: () => {},
   };
@@ -20,7 +20,7 @@ function listen() {
     () => {},
     new AbortController().signal,
   );
-  return { heard, report };
+  return { events, report };
 }
 
 /** A stream of events in pieces of seven bytes. */
@@ -32,7 +32,7 @@ function streamed(events: [string, unknown][]) {
 }
 
 test('the tool calls of the server itself are reported, and its answer only once', async () => {
-  const { heard, report } = listen();
+  const { events, report } = listen();
   const stats = { input_tokens: 3 };
   const result = await readStream(
     streamed([
@@ -51,15 +51,15 @@ test('the tool calls of the server itself are reported, and its answer only once
     ]),
     report,
   );
-  const look = { type: 'tool', id: 'lmstudio-native-tool-1', name: 'look' };
+  const toolEvent = { type: 'tool', id: 'lmstudio-native-tool-1', name: 'look' };
   const params = { at: 'sea' };
-  expect(heard).toEqual([
+  expect(events).toEqual([
     true,
     '(Гм)',
     false,
-    { ...look, state: 'running', call: { params: null, result: null }, done: false },
-    { ...look, state: 'running', call: { params, result: null }, done: false },
-    { ...look, state: 'completed', call: { params, result: { seen: 'fog' } }, done: true },
+    { ...toolEvent, state: 'running', call: { params: null, result: null }, done: false },
+    { ...toolEvent, state: 'running', call: { params, result: null }, done: false },
+    { ...toolEvent, state: 'completed', call: { params, result: { seen: 'fog' } }, done: true },
     expect.objectContaining({ id: 'lmstudio-native-tool-2', name: 'row', state: 'running' }),
     expect.objectContaining({ id: 'lmstudio-native-tool-2', state: 'error', status: 'No boat.', done: true }),
     'Туман.',
@@ -68,7 +68,7 @@ test('the tool calls of the server itself are reported, and its answer only once
 });
 
 test('an answer in one piece gives the same events', async () => {
-  const { heard, report } = listen();
+  const { events, report } = listen();
   const output = [
     { type: 'reasoning', content: 'Hm' },
     { type: 'invalid_tool_call', tool: 'row' },
@@ -76,7 +76,7 @@ test('an answer in one piece gives the same events', async () => {
     { type: 'message', content: 'Fog.' },
   ];
   await readWholeAnswer(Response.json({ output }), report);
-  expect(heard).toEqual([
+  expect(events).toEqual([
     true,
     '(Hm)',
     expect.objectContaining({ state: 'error', status: 'Invalid tool call.' }),

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { describeTool, withoutForcedNulls } from './strict-tools';
 
 const text = { type: 'string' };
-const nothing = { type: 'null' };
+const nullType = { type: 'null' };
 const tool = (parameters?: Record<string, unknown>) =>
   describeTool({ type: 'function', function: { name: 'update', parameters } });
 
@@ -11,7 +11,7 @@ const scene = {
   properties: {
     id: text,
     title: { ...text, default: 'Untitled' },
-    pov: { anyOf: [text, nothing] },
+    pov: { anyOf: [text, nullType] },
     beats: { type: 'array', items: { type: 'object', properties: { note: text }, required: [] } },
   },
   required: ['id'],
@@ -20,7 +20,7 @@ const scene = {
 test('optional parameters may be null, at every depth', () => {
   const beat = {
     type: 'object',
-    properties: { note: { anyOf: [text, nothing] } },
+    properties: { note: { anyOf: [text, nullType] } },
     required: ['note'],
     additionalProperties: false,
   };
@@ -33,9 +33,9 @@ test('optional parameters may be null, at every depth', () => {
       type: 'object',
       properties: {
         id: text,
-        title: { anyOf: [text, nothing] },
-        pov: { anyOf: [text, nothing] },
-        beats: { anyOf: [{ type: 'array', items: beat }, nothing] },
+        title: { anyOf: [text, nullType] },
+        pov: { anyOf: [text, nullType] },
+        beats: { anyOf: [{ type: 'array', items: beat }, nullType] },
       },
       required: ['id', 'title', 'pov', 'beats'],
       additionalProperties: false,
@@ -54,8 +54,14 @@ test.each([
 });
 
 test('a null for an optional parameter does not reach the tool', () => {
-  const given = { id: '1', title: null, pov: null, beats: [{ note: null }, { note: 'Run.' }], unknown: null };
-  expect(withoutForcedNulls(given, scene)).toEqual({
+  const parameters = {
+    id: '1',
+    title: null,
+    pov: null,
+    beats: [{ note: null }, { note: 'Run.' }],
+    unknown: null,
+  };
+  expect(withoutForcedNulls(parameters, scene)).toEqual({
     id: '1',
     pov: null,
     beats: [{}, { note: 'Run.' }],
@@ -66,7 +72,9 @@ test('a null for an optional parameter does not reach the tool', () => {
 test('deep nesting in an open object is passed on unchanged', () => {
   let content: object[] = [];
   for (let level = 0; level < 20_000; level += 1) content = [{ content }];
-  const given = { id: '1', title: null, contentJson: { content } };
+  const parameters = { id: '1', title: null, contentJson: { content } };
   const open = { type: 'object', properties: { ...scene.properties, contentJson: { type: 'object' } } };
-  expect((withoutForcedNulls(given, open) as typeof given).contentJson.content === content).toBe(true);
+  expect((withoutForcedNulls(parameters, open) as typeof parameters).contentJson.content === content).toBe(
+    true,
+  );
 });
