@@ -30,11 +30,11 @@ export class LocalStorageFlush {
   }
 
   async waitUntilWritten() {
-    for (const start = Date.now(); !this.isWrittenDown() && Date.now() - start < WRITE_TIMEOUT_MS; )
+    for (const start = Date.now(); !this.isWritten() && Date.now() - start < WRITE_TIMEOUT_MS; )
       await wait(10);
   }
 
-  private isWrittenDown(): boolean {
+  private isWritten(): boolean {
     const { mark } = this;
     if (!mark) return true;
     try {

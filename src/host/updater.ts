@@ -78,7 +78,7 @@ export class Updater {
 
   private async fetchNewer({ url, headers }: UpdateFeed, signal: AbortSignal) {
     this.events.emit({ name: 'checking-for-update' });
-    const answer = await succeed(fetch(url, { headers, signal }));
+    const answer = await requireSuccess(fetch(url, { headers, signal }));
     const release = parseReleaseInfo(await answer.json(), this.options.version);
     if (!release?.url || !release.version || compareVersions(release.version, this.options.version) <= 0) {
       this.events.emit({ name: 'update-not-available' });
@@ -88,14 +88,14 @@ export class Updater {
     const address = new URL(release.url, url);
     this.downloaded = undefined;
     const file = await this.fetchPackage(address, headers, signal);
-    await this.refuseForgery(file, address, { headers, signal });
-    await this.refuseOlder(file);
+    await this.requireSignature(file, address, { headers, signal });
+    await this.requireNewerVersion(file);
     this.downloaded = file;
     this.events.emit({ name: 'update-downloaded', info: release });
   }
 
   /** Deletes a release that its makers have not signed: it could do everything that the writer may do. */
-  private async refuseForgery(file: string, address: URL, request: RequestInit) {
+  private async requireSignature(file: string, address: URL, request: RequestInit) {
     const signatureAddress = new URL(address);
     signatureAddress.pathname += '.sig';
     const answer = await fetch(signatureAddress, request);
@@ -109,7 +109,7 @@ export class Updater {
   /**
    * Deletes a release that is not newer. Somebody who controls the feed could offer an old one with known flaws as new.
    */
-  private async refuseOlder(file: string) {
+  private async requireNewerVersion(file: string) {
     const about = await readFromArchive(file, 'package.json');
     const { version } = JSON.parse(about ?? '{}') as { version?: unknown };
     if (compareVersions(String(version), this.options.version) > 0) return;
@@ -122,7 +122,7 @@ export class Updater {
     headers: Record<string, string>,
     signal: AbortSignal,
   ): Promise<string> {
-    const answer = await succeed(fetch(url, { headers, signal }));
+    const answer = await requireSuccess(fetch(url, { headers, signal }));
     const file = join(this.options.downloadFolder, 'update.zip');
     await mkdir(dirname(file), { recursive: true });
     const total = Number(answer.headers.get('content-length')) || 0;
@@ -155,7 +155,7 @@ function isSigned(content: Buffer, signature: Buffer, releaseKey: string): Promi
   return verifyInThread(null, content, key, signature);
 }
 
-async function succeed(request: Promise<Response>): Promise<Response> {
+async function requireSuccess(request: Promise<Response>): Promise<Response> {
   const answer = await request;
   if (!answer.ok) throw new Error(`The update server answered ${answer.status}.`);
   return answer;

@@ -37,6 +37,6 @@ export function buildChat(
     },
     onAutoTitleStatusChanged: (status) => broadcast(channels.chat.onAutoTitleStatusChanged, status),
   });
-  onWillQuit(() => chat.turns.breakOffAll());
+  onWillQuit(() => chat.turns.interruptAll());
   return { chat, chatStores: stores, chatSelection, detachedChats };
 }

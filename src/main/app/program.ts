@@ -105,7 +105,7 @@ export class Program {
           closeDatabase(sqlite);
           if (sqlite.memory) return;
           shrinkDatabase(this.dataFolder);
-          if (!this.router.hasMetDamage) writeClosedMarker(this.dataFolder);
+          if (!this.router.hasFoundDamage) writeClosedMarker(this.dataFolder);
         },
         () => {},
       );

@@ -22,7 +22,7 @@ export class Router implements PageHandler {
   private readonly earlyRequests = new Map<string, Signal>();
   private isComplete = false;
   /** Whether a request has found damage in the database. The next start checks the whole file then. */
-  hasMetDamage = false;
+  hasFoundDamage = false;
 
   /** `afterwards` does longer work that follows from a write. The reply waits for it. */
   // biome-ignore lint/suspicious/noExplicitAny: any request of the channel map
@@ -75,7 +75,7 @@ export class Router implements PageHandler {
       return await handler(payload, caller);
     } catch (error) {
       log.warn(`Request failed: ${channel}`, error);
-      this.hasMetDamage ||= isDamageError(error);
+      this.hasFoundDamage ||= isDamageError(error);
       throw toReadableError(error);
     }
   }

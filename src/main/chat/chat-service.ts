@@ -181,7 +181,7 @@ export class ChatService {
   }
 
   listToolInvocations(filter: { branchId?: string; messageId?: string }): ListResult<ChatToolInvocation> {
-    const data = listToolInvocations(this.options, filter, (id) => this.turns.isBeingWritten(id));
+    const data = listToolInvocations(this.options, filter, (id) => this.turns.isMessageRunning(id));
     return { data, total: data.length };
   }
 

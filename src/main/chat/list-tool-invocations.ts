@@ -7,7 +7,7 @@ export const ABORTED = 'Tool execution aborted.';
 export function listToolInvocations(
   stores: ChatStores,
   { branchId, messageId }: { branchId?: string; messageId?: string },
-  isBeingWritten: (messageId: string) => boolean,
+  isMessageRunning: (messageId: string) => boolean,
 ): ChatToolInvocation[] {
   const { branchesModel, toolInvocationsModel } = stores;
   const branch = branchId && !messageId ? branchesModel.getOne(branchId) : null;
@@ -16,7 +16,7 @@ export function listToolInvocations(
     ? toolInvocationsModel.list({ messageId: history.map(({ id }) => id) })
     : toolInvocationsModel.list({ branchId, messageId });
   return invocations.data.map((invocation) =>
-    isRunning(invocation) && !isBeingWritten(invocation.messageId) ? asInterrupted(invocation) : invocation,
+    isRunning(invocation) && !isMessageRunning(invocation.messageId) ? asInterrupted(invocation) : invocation,
   );
 }
 

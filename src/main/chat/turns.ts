@@ -26,7 +26,7 @@ export class ChatTurns {
     return this.running.has(conversationId);
   }
 
-  isBeingWritten(messageId: string): boolean {
+  isMessageRunning(messageId: string): boolean {
     return [...this.running.values()].some(({ messageId: replyId }) => replyId === messageId);
   }
 
@@ -83,13 +83,13 @@ export class ChatTurns {
   }
 
   /** Ends an answer that nobody reads any more. The page offers to ask for it again. */
-  breakOff(conversationId: string): void {
+  interrupt(conversationId: string): void {
     this.running.get(conversationId)?.stop({ byWriter: false });
   }
 
   /** Called when the program quits. */
-  breakOffAll(): void {
-    for (const conversationId of [...this.running.keys()]) this.breakOff(conversationId);
+  interruptAll(): void {
+    for (const conversationId of [...this.running.keys()]) this.interrupt(conversationId);
   }
 
   /** Stores the prompt and model of the first question as those of the chat. */

@@ -91,7 +91,7 @@ test('a new prompt is a chat prompt with a message to begin with; a component is
   expect(prompts.list().data.map(({ name }) => name)).toEqual(['Part', 'Fresh']);
 });
 
-test('a patch changes what it carries and nothing else', () => {
+test('an update changes only the given fields', () => {
   const { id } = createWhole();
   expect(prompts.update(id, { name: 'Plan' })).toMatchObject({
     name: 'Plan',
@@ -184,7 +184,7 @@ test('edits that follow quickly are one step of undo, whatever part of the promp
   expect(undo.list()).toHaveLength(steps);
 });
 
-test('an input keeps the key by which templates know it', () => {
+test('a renamed input keeps the key that templates use', () => {
   const { id: promptId } = prompts.create({ name: 'Draft' });
   handles.db
     .insert(promptInputsTable)
@@ -241,7 +241,7 @@ test('new models and copies go to the end', () => {
   expect(() => models.remove('gone')).toThrow('Prompt model gone not found.');
 });
 
-test('an include finds the copy of the library’s component, then a name, then the library', () => {
+test('an include uses the writer’s copy of a library component first, then a component of that name, then the library', () => {
   const inLibrary = addToLibrary('style', { type: 'component', version: 3 }, 'library');
   const found = () => prompts.getComponentTemplateByReference('style');
   expect(found()).toBe('library');

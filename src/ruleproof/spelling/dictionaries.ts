@@ -13,13 +13,13 @@ const english: Record<string, () => Promise<{ default: Dictionary }>> = {
   'en-AU': () => import('dictionary-en-au'),
   'en-CA': () => import('dictionary-en-ca'),
   'en-ZA': () =>
-    import('dictionary-en-za').then(({ default: dictionary }) => ({ default: mend(dictionary) })),
+    import('dictionary-en-za').then(({ default: dictionary }) => ({ default: repairDictionary(dictionary) })),
   // New Zealand uses British spelling. Its own words are in `vocabulary.ts`.
   'en-NZ': () => import('dictionary-en-gb'),
 };
 
 /** Removes a table that this affix file defines twice, because Hunspell stops reading there. */
-function mend({ aff, dic }: Dictionary): Dictionary {
+function repairDictionary({ aff, dic }: Dictionary): Dictionary {
   return {
     aff: Buffer.from(
       Buffer.from(aff)

@@ -18,7 +18,7 @@ export class SimilarWords {
     for (const [index, candidate] of this.words.entries()) {
       if (Math.abs(candidate.length - word.length) > most) continue;
       if (countBits(letters ^ this.letters[index]!) > 2 * most) continue;
-      const distance = slipsBetween(word, candidate.toLowerCase());
+      const distance = editDistance(word, candidate.toLowerCase());
       if (distance <= most) found.push([distance, candidate]);
     }
     return found.sort(([a], [b]) => a - b).map(([, candidate]) => candidate);
@@ -38,7 +38,7 @@ function countBits(value: number): number {
 }
 
 /** Counts the letters that were added, left out, changed or swapped with their neighbour. */
-function slipsBetween(first: string, second: string): number {
+function editDistance(first: string, second: string): number {
   let beforeLast: number[] = [];
   let last = Array.from({ length: second.length + 1 }, (_, index) => index);
   for (let row = 1; row <= first.length; row++) {

@@ -5,7 +5,7 @@ import { knownCorrections } from './known-misspellings';
 import { SimilarWords } from './similar';
 import { vocabularyOf } from './vocabulary';
 
-const REMEMBERED_SUGGESTIONS = 5000;
+const MAX_CACHED_SUGGESTIONS = 5000;
 
 /** Frequent words, which come first among equally similar suggestions. */
 const common = new Set(
@@ -67,7 +67,7 @@ let factory: Promise<HunspellFactory> | undefined;
 
 /** The dictionary of one language, for checks and suggestions. */
 export class Speller {
-  private readonly remembered = new Map<string, string[]>();
+  private readonly suggestionCache = new Map<string, string[]>();
   private opened: Hunspell | undefined;
   private similar: SimilarWords | undefined;
 
@@ -118,11 +118,11 @@ export class Speller {
   }
 
   suggest(word: string): string[] {
-    let suggestions = this.remembered.get(word);
+    let suggestions = this.suggestionCache.get(word);
     if (!suggestions) {
-      if (this.remembered.size >= REMEMBERED_SUGGESTIONS) this.remembered.clear();
+      if (this.suggestionCache.size >= MAX_CACHED_SUGGESTIONS) this.suggestionCache.clear();
       suggestions = this.findSuggestions(word);
-      this.remembered.set(word, suggestions);
+      this.suggestionCache.set(word, suggestions);
     }
     return suggestions;
   }
@@ -140,7 +140,7 @@ export class Speller {
       );
     // The Ukrainian dictionary lists too few forms of its words for a second search to find the right one.
     if (isEnglish && suggestions.every((suggestion) => suggestion.includes(' ')))
-      suggestions.push(...this.lookFurther(word));
+      suggestions.push(...this.suggestByStem(word));
     if (isEnglish && /^\p{L}+$/u.test(word))
       suggestions.push(
         ...withLettersLeftOut(word.toLowerCase()).map((correction) => likeOriginal(correction, word)),
@@ -154,7 +154,7 @@ export class Speller {
   /**
    * Searches for the word without its ending, because the dictionary lists words that way, and adds the ending again.
    */
-  private lookFurther(word: string): string[] {
+  private suggestByStem(word: string): string[] {
     this.similar ??= new SimilarWords(
       Buffer.from(this.dictionary.dic).toString().split('\n').flatMap(withPrefixes),
     );

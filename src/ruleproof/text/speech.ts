@@ -6,7 +6,7 @@ import type { Sentence, Token } from './passage';
  */
 export function markSpeech(tokens: Token[], sentences: Sentence[]) {
   markQuotations(tokens, sentences);
-  if (isToldAsPeopleTalk(tokens)) for (const token of tokens) token.spoken = true;
+  if (isNarratorColloquial(tokens)) for (const token of tokens) token.spoken = true;
 }
 
 const speechMarks = new Map([
@@ -40,7 +40,7 @@ const negation = /n't$|^never$/;
 const secondNegation = /^(?:no|nothing|nobody|none|never)$/;
 
 /** Whether the narrator speaks dialect. "Ain't" and double negations are no mistakes when they are frequent. */
-function isToldAsPeopleTalk(tokens: Token[]): boolean {
+function isNarratorColloquial(tokens: Token[]): boolean {
   const narration = tokens.filter(({ spoken }) => !spoken);
   const signs = narration.filter(({ lower }, index) => {
     if (/^(?:ain't|h?ain't|tain't|warn't|y'all)$/.test(lower)) return true;

@@ -2,7 +2,7 @@ import { Button, Dialog, DialogActions, DialogContent, DialogContentText, Dialog
 import { useCallback, useState } from 'react';
 import { useTranslate } from 'react-admin';
 
-interface Question {
+interface ConfirmationQuestion {
   title?: string;
   text: string;
   /** The labels of the buttons. `no` is "Cancel" by default. */
@@ -12,7 +12,7 @@ interface Question {
   isDestructive?: boolean;
 }
 
-interface OpenQuestion extends Question {
+interface OpenQuestion extends ConfirmationQuestion {
   answer: (isYes: boolean) => void;
 }
 
@@ -20,7 +20,7 @@ interface OpenQuestion extends Question {
 export function useConfirmation() {
   const [openQuestion, setOpenQuestion] = useState<OpenQuestion | null>(null);
   const ask = useCallback(
-    (question: Question) =>
+    (question: ConfirmationQuestion) =>
       new Promise<boolean>((resolve) => {
         const answer = (isYes: boolean) => {
           setOpenQuestion(null);

@@ -6,7 +6,7 @@ import {
   subscribeChatStream,
 } from './streaming-store';
 
-test('listeners hear of new text once per frame, and of the end at once', () => {
+test('listeners are notified of new text once per frame, and of the end at once', () => {
   const frames: (() => void)[] = [];
   vi.stubGlobal('requestAnimationFrame', (frame: () => void) => frames.push(frame));
   const chat = { conversationId: 'plot' };

@@ -100,7 +100,7 @@ export function FancyEditor(props: FancyEditorProps) {
         {hasDragHandle && editorUi?.showDragHandle !== false && <DragHandleBlockMenu editor={editor} />}
         <div ref={container} />
       </EditorSurface>
-      <DrawnBlocks views={blockViews} />
+      <RenderedBlocks views={blockViews} />
       {hasFocusWithin && <SlashMenu editor={editor} />}
       {hasFocusWithin && editorUi?.showBubbleMenu !== false && (
         <BubbleMenu
@@ -159,7 +159,7 @@ function createEditor(latest: { current: FancyEditorProps }) {
 }
 
 /** Sections, beats and lore additions are drawn by React, each into its own place in the text. */
-function DrawnBlocks({ views }: { views: BlockViews }) {
+function RenderedBlocks({ views }: { views: BlockViews }) {
   const portals = useSyncExternalStore(views.subscribe, views.getSnapshot);
   return <>{Object.values(portals)}</>;
 }

@@ -525,7 +525,7 @@ describe('beats', () => {
   const beat = (attrs: Record<string, unknown>, ...content: DocumentNode[]) =>
     block('beat', attrs, ...content);
 
-  test('come from a typed bar, from pasted lines and from the shortcut', async () => {
+  test('are created by typing a bar, by pasting lines that begin with one, and by the shortcut', async () => {
     await open({ value: doc(paragraph()) });
     await type('| She finds the key');
     expect(await html()).toContain('class="story-beat"><p>She finds the key</p></div>');
@@ -548,7 +548,7 @@ describe('beats', () => {
     expectUnique(await ids());
   });
 
-  test('are whole after copy and paste', async () => {
+  test('keep their options when they are copied and pasted', async () => {
     const attrs = {
       collapsed: true,
       prompt: 'prompt-1',
@@ -570,7 +570,7 @@ describe('beats', () => {
     expectUnique(await ids());
   });
 
-  test('are left alone by Backspace, and cleared up to the next beat', async () => {
+  test('are not deleted by Backspace, and their prose can be cleared up to the next beat', async () => {
     await open({
       value: doc(
         paragraph('Start'),
@@ -618,7 +618,7 @@ describe('beats', () => {
     expect(texts).toEqual(['plan', 'A text!']);
   });
 
-  test('are what Mod-a selects first', async () => {
+  test('are selected by the first Mod-a, the whole text by the second', async () => {
     await open({
       value: doc(paragraph('before'), beat({}, paragraph('one'), paragraph('two')), paragraph('after')),
     });
@@ -696,7 +696,7 @@ describe('sections', () => {
   test.each([
     ['Backspace', 'below'],
     ['Delete', 'above'],
-  ])('that are folded open before %s joins them with the text %s', async (key, side) => {
+  ])('that are folded are opened before %s joins them with the text %s', async (key, side) => {
     const folded = block('collapsible', { collapsed: true }, paragraph('hidden'));
     await open({ value: doc(paragraph('above'), folded, paragraph('below')) });
     if (side === 'above') await withEditor((editor) => editor.commands.setTextSelection(6));
@@ -707,7 +707,7 @@ describe('sections', () => {
     expect(await plainText()).toBe(before);
   });
 
-  test('never hold a pasted section', async () => {
+  test('cannot contain a pasted section', async () => {
     const copy =
       '<div data-type="collapsible" data-title="Inner" data-color="red"><p>two</p><p>three</p></div>';
     await open({ value: doc(section('Outer', paragraph('one')), paragraph('outside')) });
@@ -762,7 +762,7 @@ describe('the slash menu', () => {
     expect(await html()).toBe('<hr><p>after</p>');
   });
 
-  test('speaks the language of the writer', async () => {
+  test('is translated into the language of the page', async () => {
     await page.evaluate(() => workbench.speak('uk'));
     await open({ value: doc(paragraph()) });
     await type('/список');

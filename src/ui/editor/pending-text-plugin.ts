@@ -44,9 +44,9 @@ interface PendingState {
   parts: readonly PendingText[];
 }
 
-const nothingPending: PendingState = { waiting: [], texts: [], parts: [] };
+const noPendingTexts: PendingState = { waiting: [], texts: [], parts: [] };
 const pendingTexts = new PluginKey<PendingState>('pendingTexts');
-const pendingIn = (state: EditorState): PendingState => pendingTexts.getState(state) ?? nothingPending;
+const pendingIn = (state: EditorState): PendingState => pendingTexts.getState(state) ?? noPendingTexts;
 
 const isOfModel = ({ type }: Mark) => type.name === 'aiInteraction';
 const withoutModelMarks = (marks: readonly Mark[]) => marks.filter((mark) => !isOfModel(mark));
@@ -54,7 +54,7 @@ const withoutModelMarks = (marks: readonly Mark[]) => marks.filter((mark) => !is
 export const PendingTexts = pluginExtension<PendingState>('pendingTexts', () => ({
   key: pendingTexts,
   state: {
-    init: () => nothingPending,
+    init: () => noPendingTexts,
     apply(tr, pending) {
       const next: PendingState = { ...pending, ...tr.getMeta(pendingTexts) };
       if (!tr.docChanged || !next.waiting.length) return tr.getMeta(pendingTexts) ? next : pending;

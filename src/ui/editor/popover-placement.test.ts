@@ -37,7 +37,7 @@ describe('a card that is in the way', () => {
   });
 });
 
-test('covering costs most, then nearness, then the edge of the window, then distance', () => {
+test('a position is worst if it covers the other popover, then if it is too near, then at the window’s edge, then if it is far away', () => {
   const score = (x: number, y: number) =>
     popoverPlacementScore({
       candidate: rectAt(x, y, 100, 100),

@@ -7,10 +7,10 @@ import { flushSync } from 'react-dom';
 /** Wraps the selected blocks in a section and focuses its name. Inside a section, takes the blocks out instead. */
 export function toggleSection(editor: Editor) {
   const section = editor.schema.nodes.collapsible!;
-  if (!takeOut(editor, section)) wrap(editor, section);
+  if (!unwrap(editor, section)) wrap(editor, section);
 }
 
-function takeOut({ state, view }: Editor, section: NodeType): boolean {
+function unwrap({ state, view }: Editor, section: NodeType): boolean {
   const { $from, $to } = state.selection;
   const range = $from.blockRange($to, (around) => around.type === section);
   const target = range && liftTarget(range);

@@ -39,7 +39,7 @@ export interface OverlayView {
   dialogue: FloaterDialogueState;
 }
 
-const nothingHovered: FloaterHover = {
+const noHover: FloaterHover = {
   closeFloaterId: null,
   collapseFloaterId: null,
   toggleFloaterId: null,
@@ -62,7 +62,7 @@ export class FloaterOverlay {
     safeTop: 0,
     novelId: null,
     floaters: [],
-    hover: nothingHovered,
+    hover: noHover,
     dialogue: {
       manuscriptTargetAvailable: false,
       hasDialogueLinePrompt: false,
@@ -256,7 +256,7 @@ export class FloaterOverlay {
   private apply({ enabled, suspended, safeTop, novelId, ...state }: FloaterOverlayState) {
     const isMoved = safeTop !== this.view.safeTop;
     this.update({ enabled, suspended: enabled && suspended, safeTop });
-    if (!enabled || suspended) this.update({ hover: nothingHovered });
+    if (!enabled || suspended) this.update({ hover: noHover });
     const novel = enabled ? (novelId ?? this.view.novelId) : null;
     const settings = novel ? state.floaterSettings : null;
     const key = floaterStateKey(novel, settings);

@@ -9,7 +9,7 @@ import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import type { StructureScene } from '../novel/novel-structure';
 import { WritingCheckTextField } from '../textcheck/WritingCheckTextField';
 import { useSummaryWork } from '../writing/summary/summary-queue';
-import { useBeingRead } from './being-read';
+import { useIsBeingRead } from './being-read';
 import { useSearchedText, useSearchValue } from './find/NovelSearchProvider';
 import { useSceneField } from './scene-field';
 
@@ -34,7 +34,7 @@ export function SceneSummary(props: SceneSummaryProps) {
     disabled: work !== null,
   };
   const container = useRef<HTMLDivElement>(null);
-  const isRead = useBeingRead(container);
+  const isRead = useIsBeingRead(container);
   return (
     <div ref={container} className="scene-summary">
       <SummaryField {...props} {...field} summary={summary} isRead={isRead} key={shownText} />

@@ -4,7 +4,7 @@ import { type RefObject, useEffect, useState } from 'react';
 const readingTime = 600;
 
 /** Returns true while an element stays in view, starting when the page is idle. */
-export function useBeingRead(container: RefObject<Element | null>): boolean {
+export function useIsBeingRead(container: RefObject<Element | null>): boolean {
   const [isRead, setRead] = useState(false);
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;

@@ -17,7 +17,7 @@ afterEach(() => {
 const partAt = (top: number) =>
   ({ parentElement: null, getBoundingClientRect: () => ({ top, bottom: top + 100 }) }) as unknown as Element;
 
-test('on a busy machine every part has its turn too, the nearest first, whatever happens to another', () => {
+test('on a busy machine all parts are rendered, the nearest first, even if one of them fails', () => {
   const queue = new RenderQueue();
   const rendered: string[] = [];
   queue.request(partAt(9000), () => rendered.push('far'));

@@ -199,7 +199,7 @@ export function textsOf(novelId: string): SceneTexts {
 /** The word counts of texts and of their blocks. While the writer types, all except a few stay the same objects. */
 const wordsByPart = new WeakMap<object, number>();
 
-function remembered(part: object, count: () => number): number {
+function cachedWordCount(part: object, count: () => number): number {
   const wordCount = wordsByPart.get(part) ?? count();
   wordsByPart.set(part, wordCount);
   return wordCount;
@@ -207,11 +207,13 @@ function remembered(part: object, count: () => number): number {
 
 const wordsIn = (content: SceneContent | undefined): number =>
   content
-    ? remembered(content, () => (content.content ?? []).reduce((sum, block) => sum + wordsInBlock(block), 0))
+    ? cachedWordCount(content, () =>
+        (content.content ?? []).reduce((sum, block) => sum + wordsInBlock(block), 0),
+      )
     : 0;
 
 const wordsInBlock = (block: DocumentNode): number =>
-  remembered(block, () => {
+  cachedWordCount(block, () => {
     const text = { type: 'doc', content: [block] };
     return countWords(docToPlainText(text, { excludeWordCountExcludedSections: true }), 'en');
   });

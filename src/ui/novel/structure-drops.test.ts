@@ -30,7 +30,7 @@ test.each([
   ['back to its place', drop('one', 1, 'one', 1)],
   ['outside of any chapter', drop('one', 0, undefined, 0)],
   ['from a place that is empty by now', drop('two', 4, 'one', 0)],
-])('a drop %s means nothing', (_, move) => expect(move).toBeNull());
+])('a drop %s changes nothing', (_, move) => expect(move).toBeNull());
 
 test('the second report of one drop is ignored, the same drop later is not', () => {
   const isRepeated = createRepeatGuard();

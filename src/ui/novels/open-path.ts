@@ -78,23 +78,23 @@ async function prepare(opening: NovelOpening): Promise<string> {
   return path;
 }
 
-let lookedAt: string | null = null;
-let forgetting: ReturnType<typeof setTimeout> | undefined;
+let prerenderedNovelId: string | null = null;
+let dropTimer: ReturnType<typeof setTimeout> | undefined;
 /** The time before an unused page is dropped, in milliseconds. The pointer may return to the novel. */
-const forgetAfter = 5000;
+const dropDelay = 5000;
 
 /** Renders the page of a novel before the writer opens it. */
 export async function prerenderNovel(opening: NovelOpening) {
-  clearTimeout(forgetting);
-  lookedAt = opening.novelId;
+  clearTimeout(dropTimer);
+  prerenderedNovelId = opening.novelId;
   const path = await prepareNovel(opening);
-  if (lookedAt === opening.novelId) prerenderPage(path);
+  if (prerenderedNovelId === opening.novelId) prerenderPage(path);
 }
 
 export function cancelPrerender(novelId: string) {
   // The pointer may be on another novel by now.
-  if (lookedAt !== novelId) return;
-  lookedAt = null;
-  clearTimeout(forgetting);
-  forgetting = setTimeout(dropPrerenderedPage, forgetAfter);
+  if (prerenderedNovelId !== novelId) return;
+  prerenderedNovelId = null;
+  clearTimeout(dropTimer);
+  dropTimer = setTimeout(dropPrerenderedPage, dropDelay);
 }

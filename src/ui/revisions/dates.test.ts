@@ -13,7 +13,7 @@ test.each([
   ['a time to come', before(-3 * hours), '3 hours'],
   ['no date', 'soon', null],
   ['nothing', undefined, null],
-])('%s between two dates is told as a length of time', (_, value, text) => {
+])('the time between two dates is rounded to one unit: %s', (_, value, text) => {
   expect(formatTimeBetween(value, reference)).toBe(text);
 });
 

@@ -40,7 +40,7 @@ test.each<[string, string, string, string[], string[], number]>([
   expect(result.stats.sectionsEdited).toBe(sectionsEdited);
 });
 
-test('words that went next to each other stay words of their own', () => {
+test('removed words are listed one by one', () => {
   const { stats } = diffParagraphs(text('Alpha', 'Beta'), '');
   expect(stats.removedText).toEqual(['Alpha', 'Beta']);
   expect(diffWords('The cat sat on the mat', 'The dog sat on the rug')).toMatchObject({

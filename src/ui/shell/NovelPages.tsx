@@ -41,14 +41,14 @@ export function NovelPages({ children }: { children: ReactNode }) {
 function useLayoutAhead() {
   const stage = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    const observer = new MutationObserver(() => requestIdleCallback(() => layOut(stage.current)));
+    const observer = new MutationObserver(() => requestIdleCallback(() => forceLayout(stage.current)));
     observer.observe(stage.current!, { childList: true });
     return () => observer.disconnect();
   }, []);
   return stage;
 }
 
-function layOut(stage: HTMLElement | null) {
+function forceLayout(stage: HTMLElement | null) {
   const page = stage?.firstElementChild as HTMLElement | null | undefined;
   if (page?.style.display !== 'none') return;
   const { cssText } = page.style;

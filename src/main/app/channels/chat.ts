@@ -65,7 +65,7 @@ export function registerChat(router: Router, services: Services): void {
     abort: members.abort,
     onAbort: (conversationId) => turns.abort(conversationId),
     findOtherPage: (conversationId) => detachedChats.findPageShowing(conversationId),
-    onUnread: (conversationId) => turns.breakOff(conversationId),
+    onUnread: (conversationId) => turns.interrupt(conversationId),
   });
   serveDetachedChats(router, detachedChats, async (id) => conversationsModel.getOne(id));
 }

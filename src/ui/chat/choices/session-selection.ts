@@ -4,12 +4,12 @@ import type { ChatSessionSelection } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
 import { chatQueries } from '../chat-queries';
 
-const nothingChosen: ChatSessionSelection = { promptId: null, modelConfig: null };
+const emptySelection: ChatSessionSelection = { promptId: null, modelConfig: null };
 
 /** The prompt and model for new chats. All windows share them. */
 export function useSessionSelection() {
   const client = useQueryClient();
-  const { data: selection = nothingChosen } = useQuery({
+  const { data: selection = emptySelection } = useQuery({
     queryKey: chatQueries.selection,
     queryFn: async () => (await bridge.chat.getSessionSelection()).data,
   });

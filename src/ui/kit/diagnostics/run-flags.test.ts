@@ -19,7 +19,7 @@ test.each([
   expect(isCrashReportingEnabled()).toBe(isSent);
 });
 
-test('the environment that a report names', () => {
+test('a crash report names the mode of the run, or else production', () => {
   expect(crashReportEnvironment()).toBe('production');
   vi.stubEnv('TAMBERLYN_ENV_MODE', 'staging');
   expect(crashReportEnvironment()).toBe('staging');

@@ -5,15 +5,15 @@ import { AppErrorBoundary } from './AppErrorBoundary';
 /** The parts of the pages whose code is not loaded with the first screen, by name. */
 const loads = new Map<string, () => Promise<unknown>>();
 
-let firstPicture: Promise<void> | undefined;
+let firstPaint: Promise<void> | undefined;
 
 /** Waits for the first paint, which loading more code would delay. A hidden window never paints, hence the timeout. */
-function untilFirstPicture(): Promise<void> {
-  firstPicture ??= new Promise((resolve) => {
+function untilFirstPaint(): Promise<void> {
+  firstPaint ??= new Promise((resolve) => {
     new PerformanceObserver(() => resolve()).observe({ type: 'paint', buffered: true });
     setTimeout(resolve, 200);
   });
-  return firstPicture;
+  return firstPaint;
 }
 
 /**
@@ -39,7 +39,7 @@ export function part<Name extends string, Props extends object>(
         setShown(() => {
           throw error;
         });
-      untilFirstPicture().then(fetchPart).then(show, fail);
+      untilFirstPaint().then(fetchPart).then(show, fail);
     }, [Shown]);
     return Shown && <Shown {...props} />;
   }

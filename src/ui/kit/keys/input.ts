@@ -1,6 +1,6 @@
 import { clickMovedButton, isStrayClick, rememberPress } from './clicks';
 import { holdComposition } from './composition';
-import { clickLater, isReplaying, isTaskUnderWay, leavePlace, typeLater, waitsForTyping } from './key-queue';
+import { clickLater, isReplaying, isTaskRunning, leavePlace, typeLater, waitsForTyping } from './key-queue';
 import { beginHistoryNavigation } from './page-change';
 import { historyDirection, isReplayedKey, replayKey } from './replay-key';
 
@@ -77,7 +77,7 @@ const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]
   click(event) {
     if (isReplaying()) return;
     if (isStrayClick(event)) take(event);
-    else if (isTaskUnderWay()) {
+    else if (isTaskRunning()) {
       take(event);
       clickLater(event);
     }

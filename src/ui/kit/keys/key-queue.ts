@@ -68,7 +68,7 @@ export function afterKeys(act: () => unknown) {
   else tasks.push({ act: () => flushSync(act), waits: new Set([underWay]) });
 }
 
-export const isTaskUnderWay = () => waits.has('task');
+export const isTaskRunning = () => waits.has('task');
 /** Whether an input method composes text that will wait like a key. */
 export const isComposing = () => waits.has('composition');
 export const isReplaying = () => isRunningTask;

@@ -9,7 +9,7 @@ test.each([
   ['mixed', (number: number) => createHash('md5').update(`${number}`).digest('hex')],
   ['counted', (number: number) => `lore-${number}`],
   ['counted, in another order', (number: number) => `lore-${(number * 20) % 301}`],
-] as const)('a list of things with %s ids is cut into small chunks', (_, idOf) => {
+] as const)('a list with %s ids is split into small chunks', (_, idOf) => {
   const cut = sizes(numbers.map(idOf));
   expect(cut.reduce((sum, size) => sum + size)).toBe(300);
   expect(Math.max(...cut)).toBeLessThan(50);
@@ -17,7 +17,7 @@ test.each([
   expect(cut.length).toBeLessThan(75);
 });
 
-test('one thing more leaves all other chunks as they are', () => {
+test('an added item changes at most two chunks', () => {
   const ids = numbers.map((number) => `lore-${number}`);
   const before = new Set(chunksOf(ids, (id) => id).map(({ items }) => items.join()));
   const after = chunksOf(ids.toSpliced(150, 0, 'new'), (id) => id);

@@ -14,7 +14,7 @@ afterEach(() => {
   vi.clearAllMocks();
 });
 
-test('only what the program asks for crosses', async () => {
+test('a request contains only the id and the changed fields', async () => {
   const previousData = { id: 'S', subtitle: 'Old' };
   await dataProvider.update('scenes', { id: 'S', data: { subtitle: 'New' }, previousData, meta: { a: 1 } });
   expect(scenes.update).toHaveBeenCalledWith('S', { subtitle: 'New' });
@@ -24,7 +24,7 @@ test('only what the program asks for crosses', async () => {
   expect(scenes.getOne).toHaveBeenCalledWith('gone');
 });
 
-test('many records are asked for one by one', async () => {
+test('several records are read and deleted with one request each', async () => {
   expect(await dataProvider.getMany('scenes', { ids: ['S', 'gone', 'T'] })).toEqual({
     data: [{ id: 'S' }, { id: 'T' }],
   });
@@ -32,7 +32,7 @@ test('many records are asked for one by one', async () => {
   expect(scenes.delete.mock.calls).toEqual([['S'], ['T']]);
 });
 
-test('a failure reaches the screen in the words of the service', async () => {
+test('an error keeps the message of the program', async () => {
   scenes.delete.mockRejectedValueOnce(new Error('Scene not found'));
   await expect(dataProvider.delete('scenes', { id: 'S' })).rejects.toThrow('Scene not found');
   await expect(dataProvider.getOne('ghosts', { id: 'S' })).rejects.toThrow('Unknown resource: ghosts');

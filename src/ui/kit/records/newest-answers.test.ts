@@ -4,7 +4,7 @@ import { keepNewestAnswers } from './newest-answers';
 
 const queryKey = ['novels', 'getOne', { id: 'weir' }];
 
-test('an answer that was on its way when a record was stored does not take it back', async () => {
+test('a read that began before a record was stored does not bring the old record back', async () => {
   const client = keepNewestAnswers(new QueryClient());
   const answers: ((title: string) => void)[] = [];
   const read = { queryKey, queryFn: () => new Promise<string>((resolve) => answers.push(resolve)) };
@@ -17,14 +17,14 @@ test('an answer that was on its way when a record was stored does not take it ba
   expect(client.getQueryData(queryKey)).toBe('The Weir');
 });
 
-test('what a late list tells of a record does not count as read', async () => {
+test('a record that is known only from a list is still read', async () => {
   const client = keepNewestAnswers(new QueryClient());
   client.setQueryData<string>(queryKey, (known) => known ?? 'from the list');
   const read = { queryKey, queryFn: () => 'as it is now', staleTime: 30_000 };
   expect(await client.fetchQuery(read)).toBe('as it is now');
 });
 
-test('a record that has changed since it was read is read again, though a list tells of it first', async () => {
+test('a changed record is read again even if a list contains it already', async () => {
   const client = keepNewestAnswers(new QueryClient());
   client.setQueryData(queryKey, 'Weir');
   await client.invalidateQueries({ queryKey });

@@ -5,7 +5,7 @@ import { shownOf } from './pending-changes';
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('a choice shows at once, and no longer when it could not be saved', async () => {
+test('a changed preference is shown at once, and reset if it cannot be saved', async () => {
   const stored = { novelId: 'weir', rememberViewPosition: true };
   vi.stubGlobal('novelPreferences', {
     get: async () => ({ data: stored }),

@@ -17,7 +17,7 @@ function Names() {
     .join();
 }
 
-test('a change stands on the page until what is read has it, and one that is refused goes by itself', async () => {
+test('a change is shown until the stored list contains it, and a refused one disappears alone', async () => {
   const client = new QueryClient();
   const shown = () =>
     renderToStaticMarkup(

@@ -4,7 +4,7 @@ import { createPath, type NavigateOptions, useBlocker, useLocation, useNavigate 
 import { bridge } from '../bridge';
 import { messageOf } from '../errors';
 import { returnToWriting } from '../keys/focus-new-field';
-import { afterKeys, isTaskUnderWay } from '../keys/key-queue';
+import { afterKeys, isTaskRunning } from '../keys/key-queue';
 import { beginPageChange, endPageChange } from '../keys/page-change';
 import { useWindowListeners } from '../window-events';
 import { useSavingRegister } from './SavingStatusProvider';
@@ -99,7 +99,7 @@ export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isSaved: 
     const leavesScreen = screenOf(currentLocation.pathname) !== screenOf(nextLocation.pathname);
     if (leavesScreen && historyAction === 'POP' && isManuscript(nextLocation.pathname))
       returnToWriting('pointer');
-    const mayGoAtOnce = isSaved() && !isTaskUnderWay();
+    const mayGoAtOnce = isSaved() && !isTaskRunning();
     typed.current = leavesScreen && historyAction !== 'REPLACE' ? beginPageChange() : new Promise(afterKeys);
     if (mayGoAtOnce) return false;
     // A screen may redirect to its first tab. It shows nothing itself, so there is nothing to save.

@@ -28,7 +28,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test('a burst of edits is one save, and an edit during that save gets its own', async () => {
+test('quick edits are saved together, and an edit during that save is saved separately', async () => {
   const { autosave } = editTitle();
   autosave.change('Fog b');
   await vi.advanceTimersByTimeAsync(400);
@@ -47,7 +47,7 @@ test('a burst of edits is one save, and an edit during that save gets its own', 
   expect(program.undoGroups).toHaveLength(2);
 });
 
-test('no save waits for the one before; if that fails, the writer hears of it only when the next attempt fails too', async () => {
+test('a save does not wait for the previous one, whose failure is reported only if the next attempt fails too', async () => {
   const onFailure = vi.fn();
   const answers: ((error?: Error) => void)[] = [];
   const sent: string[] = [];
@@ -73,7 +73,7 @@ test('no save waits for the one before; if that fails, the writer hears of it on
   expect(register.globalStatus).toBe('saved');
 });
 
-test('a key that is held down puts off no save beyond its limit', async () => {
+test('text is saved regularly while a key is held down', async () => {
   const { autosave } = editTitle();
   for (let keys = 1; keys <= 200; keys += 1) {
     autosave.change('o'.repeat(keys));
@@ -99,7 +99,7 @@ test('typing without a pause is one undo step, however often it is saved', async
   expect(new Set(program.undoGroups).size).toBe(2);
 });
 
-test('one stay in a field is one undo step, the next stay another', async () => {
+test('all edits between focus and blur are one undo step', async () => {
   const { autosave } = editTitle();
   for (const [first, second] of [
     ['a', 'b'],
@@ -117,7 +117,7 @@ test('one stay in a field is one undo step, the next stay another', async () => 
   expect(a).not.toBe(c);
 });
 
-test('what is typed after an undo, in the same stay, is another undo step', async () => {
+test('text typed after an undo is a new undo step, even without leaving the field', async () => {
   const { autosave } = editTitle();
   autosave.focusHandlers.onFocus();
   autosave.change('Mist');
@@ -130,7 +130,7 @@ test('what is typed after an undo, in the same stay, is another undo step', asyn
 
 const allSaved = () => vi.advanceTimersByTimeAsync(1000);
 
-test('each step of a field’s own history is saved by itself, and tells its way', async () => {
+test('each undo and redo in a field is saved separately, with its direction', async () => {
   const saved: string[] = [];
   const save = async (title: string, _group: string, stepped?: string) =>
     void saved.push(`${stepped}: ${title}`);
@@ -142,7 +142,7 @@ test('each step of a field’s own history is saved by itself, and tells its way
   expect(saved).toEqual(['undefined: Fog bank', 'undo: Fog b', 'undo: Fog', 'redo: Fog b']);
 });
 
-test('a record that arrives does not overwrite what is unsaved, and is shown once nothing is', async () => {
+test('a new stored value never replaces unsaved edits, and is shown when there are none', async () => {
   const { autosave } = editTitle();
   autosave.change('Mine');
   autosave.setStored('Theirs');
@@ -152,7 +152,7 @@ test('a record that arrives does not overwrite what is unsaved, and is shown onc
   expect(autosave.value).toBe('Theirs');
 });
 
-test('a record that arrives is shown when the writer has taken back what they typed', () => {
+test('a new stored value is shown if the writer has reverted their edits', () => {
   const { autosave } = editTitle();
   autosave.change('Fog b');
   autosave.change('Fog');
@@ -161,7 +161,7 @@ test('a record that arrives is shown when the writer has taken back what they ty
   expect(register.globalStatus).toBe('saved');
 });
 
-test('a failed save tells the writer, keeps the text and is tried again by the next flush', async () => {
+test('a failed save is reported, keeps the text, and is repeated by the next flush', async () => {
   const onFailure = vi.fn();
   const { autosave } = editTitle({ onFailure });
   program.fails = new Error("Error invoking remote method 'acts:update': Error: The disk is full");
@@ -177,7 +177,7 @@ test('a failed save tells the writer, keeps the text and is tried again by the n
   expect(program.title).toBe('Mist');
 });
 
-test('an edit that could not be saved outlives its component and still holds the page', async () => {
+test('an edit that could not be saved is kept after its field has closed, and saved before the page closes', async () => {
   const { autosave, leave } = editTitle();
   program.fails = new Error('The disk is full');
   autosave.change('Mist');
@@ -191,7 +191,7 @@ test('an edit that could not be saved outlives its component and still holds the
   expect(program.title).toBe('Mist');
 });
 
-test('what was deleted while it was edited does not hold the page for ever', async () => {
+test('an edit of a deleted record does not prevent leaving the page', async () => {
   const { autosave, leave } = editTitle();
   program.fails = new GoneError('Act to update not found');
   autosave.change('Mist');
@@ -200,7 +200,7 @@ test('what was deleted while it was edited does not hold the page for ever', asy
   expect(register.globalStatus).toBe('saved');
 });
 
-test('discarding drops the waiting save and shows the stored value, also while a save runs', async () => {
+test('discarding an edit cancels its save and shows the stored value, even during a save', async () => {
   const { autosave } = editTitle();
   autosave.change('Mist');
   autosave.discard();
@@ -214,7 +214,7 @@ test('discarding drops the waiting save and shows the stored value, also while a
   expect(register.globalStatus).toBe('saved');
 });
 
-test('a text that two keys and a letter have overwritten is a step of its own', async () => {
+test('replacing a long text with a single letter is a separate undo step', async () => {
   const { autosave } = editTitle();
   autosave.focusHandlers.onFocus();
   const text = 'The river rises, and Ann rows on towards the weir.';
@@ -226,7 +226,7 @@ test('a text that two keys and a letter have overwritten is a step of its own', 
   expect(new Set(program.undoGroups).size).toBe(2);
 });
 
-test('what could not be saved is continued by the next field for the same thing, and by no other', async () => {
+test('an edit that could not be saved appears again in the next field for the same value, and in no other', async () => {
   const stored: Record<string, string> = { fog: 'off', rain: 'off' };
   let isFull = true;
   const open = (novelId: string) =>

@@ -53,7 +53,7 @@ describe('ensureSaved', () => {
   });
 });
 
-test('resetting the statuses keeps the save handlers and lets the waiting go on', async () => {
+test('resetting the statuses ends the wait for them and keeps the save handlers', async () => {
   const flush = vi.fn();
   register.registerSaveHandler('scene', flush);
   register.reportStatus('scene', 'dirty');
@@ -65,7 +65,7 @@ test('resetting the statuses keeps the save handlers and lets the waiting go on'
   expect(flush).toHaveBeenCalledTimes(2);
 });
 
-test('an old registration that ends leaves the newer handler of its key', async () => {
+test('unregistering an old handler keeps the newer one with the same key', async () => {
   const newer = vi.fn();
   const unregister = register.registerSaveHandler('scene', vi.fn());
   register.registerSaveHandler('scene', newer);

@@ -16,7 +16,7 @@ it.each([
   ['abc', 'dbd', 'abc'],
   ['', 'ab', ''],
   ['ab', '', 'ab'],
-])('sends of the known text "%s" beside "%s" only "%s"', (known, now, sent) => {
+])('of the known text "%s", a save of "%s" contains only the blocks "%s"', (known, now, sent) => {
   const save = { content: text(now), __known: text(known), __isAhead: true };
   const packed = JSON.parse(JSON.stringify(withoutSharedBlocks(save)));
   expect(packed.__knownBlocks.blocks).toEqual(text(sent).content);

@@ -69,7 +69,7 @@ test('a new order in a novel without acts or chapters names the novel', () => {
   expect(reordered('scene.reorder', 'scenes_only')).toBe('Reordered scenes in "Mist"');
 });
 
-test('what nobody has named yet is called so in the language of the page', async () => {
+test('default names are translated into the language of the page', async () => {
   await texts.changeLocale('uk');
   const before = { title: 'Untitled Chapter' };
   const label = (actionType: string, more: Partial<UndoHistoryEntry>) =>

@@ -1,13 +1,13 @@
 import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
 
-const cameNear = new WeakMap<Element, () => void>();
+const nearCallbacks = new WeakMap<Element, () => void>();
 let observer: IntersectionObserver | undefined;
 
 function watch(entries: IntersectionObserverEntry[]) {
   for (const { target, isIntersecting } of entries) {
     if (!isIntersecting) continue;
     observer?.unobserve(target);
-    cameNear.get(target)?.();
+    nearCallbacks.get(target)?.();
   }
 }
 
@@ -18,7 +18,7 @@ export function useNearScreen(container: RefObject<Element | null>): boolean {
     const element = container.current;
     if (!element || isNear) return;
     observer ??= new IntersectionObserver(watch, { rootMargin: '50%' });
-    cameNear.set(element, () => setNear(true));
+    nearCallbacks.set(element, () => setNear(true));
     observer.observe(element);
     return () => observer?.unobserve(element);
   }, [container, isNear]);
@@ -30,9 +30,9 @@ export function useOnScreen(container: RefObject<Element | null>): boolean {
   const [isOnScreen, setOnScreen] = useState(false);
   useEffect(() => {
     if (!container.current) return;
-    const own = new IntersectionObserver((entries) => setOnScreen(entries.at(-1)!.isIntersecting));
-    own.observe(container.current);
-    return () => own.disconnect();
+    const screenObserver = new IntersectionObserver((entries) => setOnScreen(entries.at(-1)!.isIntersecting));
+    screenObserver.observe(container.current);
+    return () => screenObserver.disconnect();
   }, [container]);
   return isOnScreen;
 }

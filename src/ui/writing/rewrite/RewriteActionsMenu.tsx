@@ -21,7 +21,7 @@ const modes: { mode: RewriteRequest['mode']; name: string }[] = [
 ];
 
 /** The key of the text that says why the selection cannot be rewritten; null when it can. */
-function whyNotRewrite(editor: Editor, target: RewriteTarget, prompts: readonly Prompt[] | undefined) {
+function reasonAgainstRewrite(editor: Editor, target: RewriteTarget, prompts: readonly Prompt[] | undefined) {
   const { state } = editor;
   const { from, to } = state.selection;
   const selectionTouches = (test: Parameters<typeof rangeTouchesNode>[2]) =>
@@ -39,7 +39,7 @@ export function RewriteActionsMenu({ editor, target }: SelectionToolProps) {
   const text = useTexts('novels.manuscript.rewrite');
   const prompts = usePrompts('text_enhancement');
   if (editor && !target) return null;
-  const whyNot = editor && target && whyNotRewrite(editor, target, prompts);
+  const whyNot = editor && target && reasonAgainstRewrite(editor, target, prompts);
   const hint = editor ? whyNot && text(whyNot) : translate('lore.sharedToolbar.noActiveField');
   const label = text('actions.rewriteSelection_action_command');
   return (
