@@ -43,7 +43,7 @@ export class Screen {
     this.buffer = Buffer.alloc(fstatSync(file).size);
   }
 
-  /** Records every change of the screen until `arrival` has resolved and nothing changes any more. */
+  /** Records every change of the screen until `pageReady` has resolved and nothing changes any more. */
   async watch(pageReady: Promise<unknown>): Promise<Picture[]> {
     const pictures = [this.read()];
     let since = Number.POSITIVE_INFINITY;

@@ -70,6 +70,6 @@ function closeWithoutListeners() {
 }
 
 function isEditable(target: EventTarget | null): boolean {
-  const places = 'input, textarea, [contenteditable="true"]';
-  return target instanceof HTMLElement && target.closest(places) !== null;
+  const editableFields = 'input, textarea, [contenteditable="true"]';
+  return target instanceof HTMLElement && target.closest(editableFields) !== null;
 }

@@ -101,8 +101,8 @@ export class Desktop {
 
   private async open(options: WindowOptions): Promise<DesktopWindow> {
     const first = this.claimFirstWindow();
-    const attach = async (coming: Promise<string>) => {
-      const id = await coming;
+    const attach = async (idPromise: Promise<string>) => {
+      const id = await idPromise;
       return { id, session: await this.connection.attach(id) };
     };
     // A starting browser answers slowly, so all commands are sent at once.

@@ -36,8 +36,8 @@ export function findBrowser(variables: Variables = process.env, platform = proce
 function findCommand(commands: string[], variables: Variables, platform: NodeJS.Platform): string | null {
   const ending = platform === 'win32' ? '.exe' : '';
   const folders = (variables.PATH ?? '').split(delimiter).filter(Boolean);
-  const places = commands.flatMap((command) => folders.map((folder) => join(folder, command + ending)));
-  return places.find(existsSync) ?? null;
+  const paths = commands.flatMap((command) => folders.map((folder) => join(folder, command + ending)));
+  return paths.find(existsSync) ?? null;
 }
 
 function usualPlaces(variables: Variables, platform: NodeJS.Platform): string[] {

@@ -68,10 +68,10 @@ async function replaceFile(path: string, write: (path: string) => Promise<void>)
 
 async function clear(folder: string, kept: string[]): Promise<void> {
   for (const name of await readdir(folder)) {
-    const inside = kept
+    const keptInside = kept
       .filter((path) => path.startsWith(name + sep))
       .map((path) => path.slice(name.length + 1));
-    if (inside.length) await clear(join(folder, name), inside);
+    if (keptInside.length) await clear(join(folder, name), keptInside);
     else if (!kept.includes(name)) await rm(join(folder, name), { recursive: true, force: true });
   }
 }

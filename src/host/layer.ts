@@ -40,7 +40,7 @@ export class Layer extends FramePage {
   constructor(
     session: Session,
     host: HostServices,
-    private readonly place: LayerFrame,
+    private readonly frame: LayerFrame,
   ) {
     super(session, host);
     this.hostMessages.subscribe(({ name, payload }) => {
@@ -68,7 +68,7 @@ export class Layer extends FramePage {
 
   private async onElement(functionDeclaration: string, ...values: string[]) {
     await this.session.send('Runtime.callFunctionOn', {
-      objectId: this.place.element,
+      objectId: this.frame.element,
       functionDeclaration,
       arguments: values.map((value) => ({ value })),
     });

@@ -20,8 +20,8 @@ export function compareVersions(a: string, b: string): 1 | 0 | -1 {
   const [one, other] = [a, b].map((version) =>
     version.split('.').map((part) => Number(/^\d+/.exec(part)?.[0] ?? 0)),
   ) as [number[], number[]];
-  for (let place = 0; place < Math.max(one.length, other.length); place += 1) {
-    const difference = (one[place] ?? 0) - (other[place] ?? 0);
+  for (let index = 0; index < Math.max(one.length, other.length); index += 1) {
+    const difference = (one[index] ?? 0) - (other[index] ?? 0);
     if (difference) return difference > 0 ? 1 : -1;
   }
   return 0;

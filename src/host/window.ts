@@ -114,11 +114,11 @@ export class DesktopWindow extends FramePage {
 
   /** Opens a transparent page over this one. It closes when this page closes or loads again. */
   async openLayer(route: string): Promise<Layer> {
-    const place = await createLayerFrame(this.session);
-    const layer = new Layer(this.session, this.host, place);
-    this.layersByFrame.set(place.frame, layer);
+    const layerFrame = await createLayerFrame(this.session);
+    const layer = new Layer(this.session, this.host, layerFrame);
+    this.layersByFrame.set(layerFrame.frame, layer);
     layer.onPointerMove((point) => this.followPointer(point));
-    await layer.load(`/?layer=${place.frame}#${route}`);
+    await layer.load(`/?layer=${layerFrame.frame}#${route}`);
     return layer;
   }
 

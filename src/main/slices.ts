@@ -61,10 +61,10 @@ export function afterWriting(subject: string, work: FollowUp): void {
  */
 export async function writeTogether(db: Database, write: () => unknown[]): Promise<void> {
   const remaining = new Map<string, FollowUp>();
-  let promised: unknown[];
+  let promises: unknown[];
   followUps = remaining;
   try {
-    promised = db.transaction(write);
+    promises = db.transaction(write);
   } finally {
     followUps = null;
   }
@@ -76,7 +76,7 @@ export async function writeTogether(db: Database, write: () => unknown[]): Promi
       logger.child('STORY').error(`The follow-up work for ${subject} has failed.`, error);
     }
   };
-  await Promise.all([...promised, writeInSlices(db, remaining, runFollowUp)]);
+  await Promise.all([...promises, writeInSlices(db, remaining, runFollowUp)]);
 }
 
 const MAX_PARALLEL = 8;
@@ -87,9 +87,9 @@ export async function mapInParallel<Item, Result>(
   work: (item: Item) => Promise<Result>,
 ): Promise<Result[]> {
   const results = new Array<Result>(items.length);
-  const waiting = items.entries();
+  const queue = items.entries();
   const workThrough = async () => {
-    for (const [index, item] of waiting) {
+    for (const [index, item] of queue) {
       results[index] = await work(item);
       await nextTurn();
     }

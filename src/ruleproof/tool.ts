@@ -106,7 +106,7 @@ export class Tool {
         category: { id: 'TYPOS' },
       }),
     );
-    const places = new Set<string>();
+    const seenRanges = new Set<string>();
     const broken = Array.from(this.findBroken(passage, options), ({ rule, from, to, replacements = [] }) => ({
       ruleId: rule.id,
       fromPos: from,
@@ -117,8 +117,8 @@ export class Tool {
       category: { id: rule.category },
     })).filter(({ fromPos, toPos }) => {
       // If two rules mark the same words, only the first finding is kept.
-      const place = `${fromPos}:${toPos}`;
-      return !places.has(place) && places.add(place);
+      const range = `${fromPos}:${toPos}`;
+      return !seenRanges.has(range) && seenRanges.add(range);
     });
     return { matches: [...misspelt, ...broken].sort((a, b) => a.fromPos - b.fromPos || a.toPos - b.toPos) };
   }

@@ -21,9 +21,14 @@ export interface CrashReport extends CrashDetails, CrashOrigin {
 /** Builds a report with the error's name and stack. The message is left out, since it may quote the writer's text. */
 export function writeCrashReport(thrown: unknown, origin: CrashOrigin, details?: CrashDetails): CrashReport {
   const { name, message, stack = '' } = toError(thrown);
-  const places = stack
+  const stackFrames = stack
     .replace(message, () => '')
     .split('\n')
     .filter((line) => /^\s+at .*:\d+:\d+\)?$/.test(line));
-  return { error: { name, stack: places.join('\n') }, ...details, ...origin, at: new Date().toISOString() };
+  return {
+    error: { name, stack: stackFrames.join('\n') },
+    ...details,
+    ...origin,
+    at: new Date().toISOString(),
+  };
 }

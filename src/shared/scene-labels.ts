@@ -1,8 +1,8 @@
 /** The displayed number for a stored position. Without a position, the index in the list counts. */
 export function positionToNumber(position?: number | null, index?: number | null): number {
   if (Number.isFinite(position)) {
-    const whole = Math.floor(position as number);
-    return whole >= 1 ? whole : Math.max(1, whole + 1);
+    const integer = Math.floor(position as number);
+    return integer >= 1 ? integer : Math.max(1, integer + 1);
   }
   return Number.isFinite(index) ? Math.max(1, Math.floor(index as number) + 1) : 1;
 }
@@ -58,9 +58,10 @@ export type SceneNumbers = ReadonlyMap<string, number>;
 
 /** Numbers scenes without gaps by their positions. Scenes without a position come last. */
 export function buildSceneNumbers(scenes: readonly PlacedScene[]): SceneNumbers {
-  const place = ({ position }: PlacedScene) => (Number.isFinite(position) ? (position as number) : Infinity);
+  const positionOf = ({ position }: PlacedScene) =>
+    Number.isFinite(position) ? (position as number) : Infinity;
   const inOrder = scenes.toSorted((a, b) => {
-    const [first, second] = [place(a), place(b)];
+    const [first, second] = [positionOf(a), positionOf(b)];
     if (first !== second) return first < second ? -1 : 1;
     return a.id < b.id ? -1 : 1;
   });

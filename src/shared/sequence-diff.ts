@@ -102,9 +102,9 @@ function diffParts(left: readonly string[], right: readonly string[]): DiffStep[
 }
 
 function placesOfSingles(values: readonly string[]): Map<string, number> {
-  const places = new Map<string, number>();
-  for (const [at, value] of values.entries()) places.set(value, places.has(value) ? -1 : at);
-  return new Map([...places].filter(([, at]) => at >= 0));
+  const indexOfValue = new Map<string, number>();
+  for (const [at, value] of values.entries()) indexOfValue.set(value, indexOfValue.has(value) ? -1 : at);
+  return new Map([...indexOfValue].filter(([, at]) => at >= 0));
 }
 
 /** Converts texts to numbers, which are compared much faster. */

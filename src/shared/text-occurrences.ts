@@ -33,8 +33,8 @@ export const foldText = (text: string, caseSensitive: boolean) =>
   plainApostrophes(caseSensitive ? text : foldCase(text));
 
 /** The nearest place for a cut that does not split a surrogate pair. */
-export function cutAt(text: string, place: number): number {
-  return (text.codePointAt(place - 1) ?? 0) > 0xffff ? place + 1 : place;
+export function cutAt(text: string, position: number): number {
+  return (text.codePointAt(position - 1) ?? 0) > 0xffff ? position + 1 : position;
 }
 
 /** Finds the trimmed query, from left to right and without overlaps. */

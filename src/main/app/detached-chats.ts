@@ -57,7 +57,7 @@ export class DetachedChats {
       await detachedWindow.focus();
       return false;
     }
-    for (const [id, bound] of this.detached) if (bound === window) this.detached.delete(id);
+    for (const [id, chatWindow] of this.detached) if (chatWindow === window) this.detached.delete(id);
     this.detached.set(chat.id, window);
     this.showChatTitle(chat);
     this.broadcastDetachedChats();
@@ -117,8 +117,8 @@ export class DetachedChats {
   }
 
   private unbind(window: DesktopWindow) {
-    for (const [id, bound] of this.detached) {
-      if (bound !== window) continue;
+    for (const [id, chatWindow] of this.detached) {
+      if (chatWindow !== window) continue;
       this.detached.delete(id);
       this.broadcastDetachedChats();
     }

@@ -93,14 +93,14 @@ export class Program {
     const [{ closeDatabase, shrinkDatabase, initializeDatabase }, { seeds }, { composeServices }] =
       await Promise.all([import('../storage/database'), import('./seeds'), import('./services')]);
     if (this.isQuitting) return;
-    const opening = initializeDatabase({
+    const databaseOpening = initializeDatabase({
       dataFolder: this.dataFolder,
       migrationsFolder: join(programFolder(), 'resources', 'migrations'),
       seeds,
     });
     // Filling a new database takes a while. If the program ends meanwhile, it is closed when that is done.
     this.closeDatabase = () =>
-      opening.then(
+      databaseOpening.then(
         ({ sqlite }) => {
           closeDatabase(sqlite);
           if (sqlite.memory) return;
@@ -109,7 +109,7 @@ export class Program {
         },
         () => {},
       );
-    const { db, sqlite } = await opening;
+    const { db, sqlite } = await databaseOpening;
     writeFileSync(filledMarkerPath(this.dataFolder), '');
     if (this.isQuitting) return;
     this.cleanupTasks.push(serveUnsentRequests(this.router));

@@ -10,9 +10,10 @@ export function mapStackToSources(stack: string): string {
   const maps = new Map<string, SourceMap | null>();
   return stack.replace(BUILT_POSITION, (built, file: string, line: string, column: string) => {
     if (!maps.has(file)) maps.set(file, readMap(file));
-    const place = maps.get(file)?.findEntry(Number(line) - 1, Number(column) - 1);
-    if (!place || !('originalSource' in place) || !place.originalSource) return built;
-    return `${place.originalSource.replace(/^(\.\.\/)+/, '')}:${place.originalLine + 1}:${place.originalColumn + 1}`;
+    const sourcePosition = maps.get(file)?.findEntry(Number(line) - 1, Number(column) - 1);
+    if (!sourcePosition || !('originalSource' in sourcePosition) || !sourcePosition.originalSource)
+      return built;
+    return `${sourcePosition.originalSource.replace(/^(\.\.\/)+/, '')}:${sourcePosition.originalLine + 1}:${sourcePosition.originalColumn + 1}`;
   });
 }
 

@@ -48,10 +48,10 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     if (!ownership) return null;
     cleanupTasks.push(ownership.release);
     refuseInvalidFile(dataFolder);
-    const opening = openBrowser(dataFolder);
-    cleanupTasks.push(() => opening.then((browser) => browser.process.close()).catch(() => {}));
+    const browserOpening = openBrowser(dataFolder);
+    cleanupTasks.push(() => browserOpening.then((browser) => browser.process.close()).catch(() => {}));
     const [browser, { Program }] = await Promise.all([
-      opening,
+      browserOpening,
       import('./program'),
       openLogOnce(),
       process.env.E2E !== '1' && prepareDatabase(dataFolder),

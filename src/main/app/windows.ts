@@ -155,10 +155,10 @@ export class ProgramWindows {
     const crashesRepeatedly = this.reopened.length >= MAX_REOPENINGS;
     if (crashesRepeatedly && window.route.startsWith(CRASHED_ROUTE)) return;
     this.reopened.push(now);
-    const opening = crashesRepeatedly
+    const reopening = crashesRepeatedly
       ? window.go(`${CRASHED_ROUTE}?page=${encodeURIComponent(window.route)}`)
       : window.reload();
-    opening.catch(() => {});
+    reopening.catch(() => {});
   }
 }
 

@@ -11,8 +11,8 @@ interface BranchSlotGroup {
 /** The places in a branch where the writer can switch to another continuation, from top to bottom. */
 export function buildBranchSlots(tree: BranchTree, shownBranchId: string): ChatBranchSlot[] {
   const shownBranch = new ShownBranch(tree, shownBranchId);
-  const places = new Map(shownBranch.visible.map(({ id }, place) => [id, place]));
-  const placeOf = ({ anchorMessageId }: ChatBranchSlot) => places.get(anchorMessageId)!;
+  const indexById = new Map(shownBranch.visible.map(({ id }, index) => [id, index]));
+  const placeOf = ({ anchorMessageId }: ChatBranchSlot) => indexById.get(anchorMessageId)!;
   return tree
     .lineage(shownBranchId)
     .flatMap((branch) => groupBranchSlotCandidates(tree, branch))

@@ -20,8 +20,8 @@ export function planDeletion(
     ? conversation.activeBranchId!
     : message.branchId;
   const shownMessages = tree.visibleHistory(activeBranchId);
-  const place = shownMessages.findIndex(({ id }) => id === message.id);
-  if (place < 0) throw new Error('Chat message not found in active branch history.');
+  const index = shownMessages.findIndex(({ id }) => id === message.id);
+  if (index < 0) throw new Error('Chat message not found in active branch history.');
 
   const deleted = findDeleted(tree, message);
   const remainingTree = new BranchTree(
@@ -31,7 +31,7 @@ export function planDeletion(
   return {
     ...deleted,
     nextActiveBranchId: resolveNextActiveBranchId(shownMessages, remainingTree),
-    anchorMessageId: shownMessages[place - 1]?.id ?? null,
+    anchorMessageId: shownMessages[index - 1]?.id ?? null,
   };
 }
 
@@ -73,6 +73,6 @@ function resolveNextActiveBranchId(shownMessages: ChatMessage[], remainingTree: 
 }
 
 function countCommonPrefix(one: ChatMessage[], other: ChatMessage[]): number {
-  const difference = one.findIndex(({ id }, place) => id !== other[place]?.id);
+  const difference = one.findIndex(({ id }, index) => id !== other[index]?.id);
   return difference < 0 ? one.length : difference;
 }

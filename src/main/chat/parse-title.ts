@@ -91,13 +91,13 @@ function readQuoted(text: string): string | null {
   return phrases.sort((a, b) => b.score - a.score)[0]?.title ?? null;
 }
 
-function scoreOf(title: string, textBefore: string, place: number): number {
+function scoreOf(title: string, textBefore: string, position: number): number {
   const wordCount = title.split(/\s+/).length;
   const isTitleLong = wordCount >= 3 && wordCount <= 7;
   return (
     (isTitleLong ? 4 : 0) +
     (PROPOSAL.test(textBefore) ? 6 : 0) -
     (QUOTATION.test(textBefore) ? 8 : 0) +
-    place / 1e6
+    position / 1e6
   );
 }

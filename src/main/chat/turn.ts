@@ -198,14 +198,14 @@ export class ChatTurn {
     if (this.hasEnded) return;
     this.hasEnded = true;
     const { conversationId, branchId } = this.askedQuestion.request;
-    const place = { conversationId, branchId, messageId: this.messageId };
+    const ids = { conversationId, branchId, messageId: this.messageId };
     if (isTurnAborted(error, this.abortController.signal)) {
-      log.info('Chat generation aborted.', place);
+      log.info('Chat generation aborted.', ids);
       this.tryToStore('Failed to finalize aborted assistant message.', () => this.storePartialReply(false));
       this.onEnd();
       this.callbacks.onError(toAbortError(error));
     } else {
-      log.error('Chat generation failed.', { ...place, error });
+      log.error('Chat generation failed.', { ...ids, error });
       this.tryToStore('Failed to finalize failed assistant message.', () => this.storePartialReply(true));
       this.onEnd();
       this.callbacks.onError(error);

@@ -169,9 +169,9 @@ export class LlmProvidersModel {
       const cache = stored?.modelsCache;
       const model = cache?.chat.find((candidate) => candidate.id === modelId);
       if (!stored || !cache || !model) return null;
-      const news = describe(model);
-      if (!news) return stored;
-      const chat = cache.chat.map((other) => (other === model ? { ...model, ...news } : other));
+      const changes = describe(model);
+      if (!changes) return stored;
+      const chat = cache.chat.map((other) => (other === model ? { ...model, ...changes } : other));
       return this.write(tx, id, { modelsCache: { ...cache, chat } });
     });
     return row && this.read(row);

@@ -74,8 +74,8 @@ class ConnectedLlmService implements LlmService {
       log.warn('No model could be chosen for a generation.', toError(error));
       return callbacks.onError(isCancelled(abortSignal) ? cancelledError() : toError(error));
     }
-    const learn = this.runtimes.registerDetectedTraits.bind(this.runtimes, runtime);
-    const report = new RunReport(callbacks, runtime.traits, learn, signal);
+    const onDetectedTraits = this.runtimes.registerDetectedTraits.bind(this.runtimes, runtime);
+    const report = new RunReport(callbacks, runtime.traits, onDetectedTraits, signal);
     try {
       const answered = this.run(messages, runtime, report, { ...completionOpts, signal }, options);
       await Promise.race([answered, report.callbackFailed, stopped]);

@@ -30,8 +30,9 @@ function cutBefore(node: DocumentNode, beatId: string): { beat: DocumentNode; be
     if (child.type === 'beat' && child.attrs?.id === beatId) {
       return { beat: child, before: { ...node, content: blocksBefore } };
     }
-    const inside = cutBefore(child, beatId);
-    if (inside) return { beat: inside.beat, before: { ...node, content: [...blocksBefore, inside.before] } };
+    const cutChild = cutBefore(child, beatId);
+    if (cutChild)
+      return { beat: cutChild.beat, before: { ...node, content: [...blocksBefore, cutChild.before] } };
   }
   return null;
 }

@@ -219,10 +219,10 @@ export function decodePrompt(encoded: string): PromptExchangeDocument {
 function refuseTooMany(value: unknown) {
   const { messages, inputs, tamberlyn } = Object(value);
   const lists = [messages, inputs, ...Object.values(Object(tamberlyn))].filter(Array.isArray);
-  const most = Math.max(0, ...lists.map(({ length }) => length));
-  if (most > MAX_PARTS)
+  const longest = Math.max(0, ...lists.map(({ length }) => length));
+  if (longest > MAX_PARTS)
     throw new Error(
-      `The imported prompt has ${most} parts. ${MAX_PARTS} are the most that a prompt can have.`,
+      `The imported prompt has ${longest} parts. ${MAX_PARTS} are the most that a prompt can have.`,
     );
 }
 

@@ -29,8 +29,8 @@ export function listPage<Item extends { id: string }>(
   where: SQL | undefined,
   read: (ids: string[]) => Item[],
 ): ListResult<Item> {
-  const page = Math.max(1, whole(params.page ?? params.pagination?.page, 1));
-  const perPage = whole(params.perPage ?? params.pagination?.perPage, rules.perPage);
+  const page = Math.max(1, toInteger(params.page ?? params.pagination?.page, 1));
+  const perPage = toInteger(params.perPage ?? params.pagination?.perPage, rules.perPage);
   const limit = Math.min(rules.maxPerPage ?? 500, Math.max(1, perPage));
   const ids = connection
     .select({ id: rules.table.id })
@@ -73,7 +73,7 @@ function byAlphabet(connection: Connection, table: ListRules['table'], name: SQL
 export const contains = (name: SQLWrapper, query: string) =>
   sql`folded(${name}) like ${`%${foldText(query, false)}%`}`;
 
-function whole(value: unknown, absent: number): number {
+function toInteger(value: unknown, absent: number): number {
   const number = Math.trunc(Number(value ?? absent));
   return Number.isFinite(number) ? number : absent;
 }

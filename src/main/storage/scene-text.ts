@@ -64,8 +64,8 @@ function joined(first: DocumentNode, second: DocumentNode): DocumentNode {
  * there is added at the end. Both are stored JSON.
  */
 export function withPendingTextOf(present: string | null, text: string | null): string | null {
-  const waiting = readPending(present);
-  return waiting ? JSON.stringify(addPendingTextOf(waiting, readStoredText(text))) : text;
+  const pendingDocument = readPending(present);
+  return pendingDocument ? JSON.stringify(addPendingTextOf(pendingDocument, readStoredText(text))) : text;
 }
 
 function addPendingTextOf(present: EditorDocument, text: EditorDocument | null): EditorDocument | null {
@@ -102,9 +102,9 @@ function addPendingTextOf(present: EditorDocument, text: EditorDocument | null):
 
 /** The scene with its pending text accepted. */
 export function withPendingTextAccepted(json: string | null): EditorDocument | null {
-  const waiting = readPending(json);
-  if (!waiting) return null;
-  return JSON.parse(JSON.stringify(waiting), (name, value) => {
+  const pendingDocument = readPending(json);
+  if (!pendingDocument) return null;
+  return JSON.parse(JSON.stringify(pendingDocument), (name, value) => {
     if (name !== 'marks' || !Array.isArray(value) || !value.some(isPendingMark)) return value;
     const marks = value.filter((mark) => !isPendingMark(mark));
     return marks.length ? marks : undefined;
@@ -113,8 +113,8 @@ export function withPendingTextAccepted(json: string | null): EditorDocument | n
 
 /** The hash of a document, computed from its stored JSON without pending text. Equal documents have equal hashes. */
 export function storedContentHash(json: string | Buffer | null): string {
-  const waiting = readPending(json);
-  return hashText(waiting ? JSON.stringify(withoutPendingText(waiting)) : (json ?? 'null'));
+  const pendingDocument = readPending(json);
+  return hashText(pendingDocument ? JSON.stringify(withoutPendingText(pendingDocument)) : (json ?? 'null'));
 }
 
 /**
@@ -129,7 +129,7 @@ export function readStoredText(json: string | null): EditorDocument | null {
 /** The content columns of a revision. */
 export function revisionContent(content: EditorDocument | null | undefined) {
   const json = JSON.stringify(content ?? null);
-  const waiting = readPending(json);
-  const kept = waiting ? withoutPendingText(waiting) : (content ?? null);
+  const pendingDocument = readPending(json);
+  const kept = pendingDocument ? withoutPendingText(pendingDocument) : (content ?? null);
   return { contentJson: kept, contentText: manuscriptText(kept), contentHash: storedContentHash(json) };
 }

@@ -67,10 +67,10 @@ function writeNumber(sqlite: Sqlite.Database, number: number): void {
  * database; true when a log was moved aside.
  */
 export function setForeignLogAside(path: string): boolean {
-  const [log, aside] = [logOf(path), asideOf(path)];
+  const [log, logAside] = [logOf(path), asideOf(path)];
   const isForeign = belongsTo(path, log) === false;
-  if (isForeign) renameSync(log, aside);
-  else if (sizeOf(log) === 0 && belongsTo(path, aside)) renameSync(aside, log);
+  if (isForeign) renameSync(log, logAside);
+  else if (sizeOf(log) === 0 && belongsTo(path, logAside)) renameSync(logAside, log);
   return isForeign;
 }
 

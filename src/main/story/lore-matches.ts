@@ -79,12 +79,15 @@ export class SourceMatches {
 
   replace(source: MentionSource, matches: Match[]): void {
     const stored = this.read(source);
-    const most = Math.min(stored.length, matches.length);
+    const shorterLength = Math.min(stored.length, matches.length);
     let before = 0;
-    while (before < most && isSame(stored[before]!, matches[before]!, 0)) before += 1;
-    const distance = most && matches.at(-1)!.startIndex - stored.at(-1)!.startIndex;
+    while (before < shorterLength && isSame(stored[before]!, matches[before]!, 0)) before += 1;
+    const distance = shorterLength && matches.at(-1)!.startIndex - stored.at(-1)!.startIndex;
     let after = 0;
-    while (after < most - before && isSame(stored.at(-1 - after)!, matches.at(-1 - after)!, distance))
+    while (
+      after < shorterLength - before &&
+      isSame(stored.at(-1 - after)!, matches.at(-1 - after)!, distance)
+    )
       after += 1;
 
     const { remove, move, add } = this.statements;

@@ -50,9 +50,9 @@ export function nextPosition(connection: Connection, level: Level, parentId: str
 export function placesAtEnd(connection: Connection, level: Level): (parentId: string) => number {
   const lastPositions = new Map<string, number>();
   return (parentId) => {
-    const place = (lastPositions.get(parentId) ?? nextPosition(connection, level, parentId) - 1) + 1;
-    lastPositions.set(parentId, place);
-    return place;
+    const position = (lastPositions.get(parentId) ?? nextPosition(connection, level, parentId) - 1) + 1;
+    lastPositions.set(parentId, position);
+    return position;
   };
 }
 

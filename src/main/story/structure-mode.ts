@@ -46,8 +46,8 @@ export function flattenToChaptersOnly(connection: Connection, novelId: string): 
   const updatedAt = new Date().toISOString();
   const actId = ensureDefaultAct(connection, novelId);
   chapterIdsOfNovel(connection, novelId).forEach((id, index) => {
-    const place = { actId, position: index + 1, updatedAt };
-    connection.update(chaptersTable).set(place).where(eq(chaptersTable.id, id)).run();
+    const values = { actId, position: index + 1, updatedAt };
+    connection.update(chaptersTable).set(values).where(eq(chaptersTable.id, id)).run();
   });
   connection.update(actsTable).set({ position: 1, updatedAt }).where(eq(actsTable.id, actId)).run();
   retireOtherActs(connection, novelId, actId);

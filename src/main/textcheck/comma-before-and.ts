@@ -80,6 +80,6 @@ function isCompoundSubject(before: string, first: string, subject: string): bool
   const words = clause.trim().split(/ +/).filter(Boolean);
   const article = words.slice(-3).findLastIndex((word) => determiner.test(word));
   if (article === -1 || [...words.slice(-2), first].some(isVerb)) return false;
-  const ahead = words.slice(0, Math.max(0, words.length - 3) + article).at(-1);
-  return ahead === undefined || clauseOpener.test(ahead);
+  const wordBefore = words.slice(0, Math.max(0, words.length - 3) + article).at(-1);
+  return wordBefore === undefined || clauseOpener.test(wordBefore);
 }

@@ -146,9 +146,9 @@ export class TextCheckWorkerPool {
 
   /** Starts a worker for each waiting check, except for those that a starting worker will take. */
   private startWorkers() {
-    const waiting = this.queue.filter(({ request }) => request.type !== 'resetCaches').length;
-    const coming = [...this.slots.values()].filter(({ ready }) => !ready).length;
-    for (const index of [...this.emptySlots].sort().slice(0, Math.max(0, waiting - coming))) {
+    const waitingCount = this.queue.filter(({ request }) => request.type !== 'resetCaches').length;
+    const startingCount = [...this.slots.values()].filter(({ ready }) => !ready).length;
+    for (const index of [...this.emptySlots].sort().slice(0, Math.max(0, waitingCount - startingCount))) {
       this.emptySlots.delete(index);
       this.startWorker(index);
     }

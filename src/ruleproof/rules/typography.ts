@@ -153,8 +153,8 @@ export const apostrophes: Rule[] = [
     category: 'TYPOGRAPHY',
     find: (passage) => {
       const marks = Array.from(passage.text.matchAll(apostrophe), ([mark]) => mark);
-      const usual = marks.filter((mark) => mark === "'").length > marks.length / 2 ? "'" : '’';
-      return matches(passage, apostrophe, ([mark]) => (mark === usual ? null : usual));
+      const usualApostrophe = marks.filter((mark) => mark === "'").length > marks.length / 2 ? "'" : '’';
+      return matches(passage, apostrophe, ([mark]) => (mark === usualApostrophe ? null : usualApostrophe));
     },
     wrong: ["It’s late and he’s gone. She[']s here. → ’"],
     right: ["It's late and he's gone.", 'It’s late and he’s gone.'],

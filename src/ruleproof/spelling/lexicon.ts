@@ -117,12 +117,12 @@ export class Lexicon {
 /** The possible stems of a word with this ending: "tries" gives "trie" and "try". */
 function stems(word: string, ending: 's' | 'ed' | 'er' | 'ing'): string[] {
   if (!word.endsWith(ending) || word.length < ending.length + 2) return [];
-  const cut = word.slice(0, -ending.length);
+  const stem = word.slice(0, -ending.length);
   if (ending === 's') {
-    if (cut.endsWith('ie')) return [`${cut.slice(0, -2)}y`, cut];
-    return /(?:[sxz]|[cs]h)e$/.test(cut) ? [cut.slice(0, -1), cut] : [cut];
+    if (stem.endsWith('ie')) return [`${stem.slice(0, -2)}y`, stem];
+    return /(?:[sxz]|[cs]h)e$/.test(stem) ? [stem.slice(0, -1), stem] : [stem];
   }
-  if (ending === 'ing') return [cut, `${cut}e`];
+  if (ending === 'ing') return [stem, `${stem}e`];
   // "cared" comes from "care", not from "car".
-  return cut.endsWith('i') ? [`${cut.slice(0, -1)}y`] : [`${cut}e`, cut];
+  return stem.endsWith('i') ? [`${stem.slice(0, -1)}y`] : [`${stem}e`, stem];
 }

@@ -62,8 +62,8 @@ function isWord(word: string, next: string | undefined, speller: Speller, ownWor
   if (word.length === 1 || /\p{N}/u.test(word) || /^[\p{Lu}]{2,5}s?$/u.test(word) || prefixes.test(word))
     return true;
   if (speller.isCorrect(word)) return true;
-  const whole = contraction.exec(word)?.[1];
-  if (whole && !ownWords.has(whole) && speller.isCorrect(whole)) return true;
+  const fullWord = contraction.exec(word)?.[1];
+  if (fullWord && !ownWords.has(fullWord) && speller.isCorrect(fullWord)) return true;
   const undone = /^un(.{3,}(?:ed|ing|en|able|ly))$/i.exec(word)?.[1];
   if (undone && speller.isCorrect(undone)) return true;
   // "Goin’" and "nooo" are spoken language and no misspellings.

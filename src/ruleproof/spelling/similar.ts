@@ -12,14 +12,14 @@ export class SimilarWords {
   }
 
   /** Returns the similar words, the nearest first, with at most the given number of typing mistakes. */
-  of(word: string, most: 1 | 2 = 2): string[] {
+  of(word: string, maxDistance: 1 | 2 = 2): string[] {
     const letters = lettersOf(word);
     const found: [distance: number, word: string][] = [];
     for (const [index, candidate] of this.words.entries()) {
-      if (Math.abs(candidate.length - word.length) > most) continue;
-      if (countBits(letters ^ this.letters[index]!) > 2 * most) continue;
+      if (Math.abs(candidate.length - word.length) > maxDistance) continue;
+      if (countBits(letters ^ this.letters[index]!) > 2 * maxDistance) continue;
       const distance = editDistance(word, candidate.toLowerCase());
-      if (distance <= most) found.push([distance, candidate]);
+      if (distance <= maxDistance) found.push([distance, candidate]);
     }
     return found.sort(([a], [b]) => a - b).map(([, candidate]) => candidate);
   }

@@ -9,12 +9,12 @@ import { type Token, tokenize } from './text-tokens';
  */
 export function replaceChangedParts(tr: Transform, incoming: Node): void {
   const { doc } = tr;
-  let place = doc.content.size;
+  let position = doc.content.size;
   // The last change is made first, so that the positions of the earlier ones stay valid.
   for (const parts of matchBlocks(doc.children, incoming.children).toReversed()) {
     const [before, after] = parts.map((blocks) => doc.copy(Fragment.fromArray(blocks))) as [Node, Node];
-    place -= before.content.size;
-    if (!before.eq(after)) replaceWords(tr, place, before, after);
+    position -= before.content.size;
+    if (!before.eq(after)) replaceWords(tr, position, before, after);
   }
 }
 
@@ -24,10 +24,10 @@ export function replaceChangedParts(tr: Transform, incoming: Node): void {
  */
 function matchBlocks(before: readonly Node[], after: readonly Node[]): [Node[], Node[]][] {
   const isSame = (one: Node, other: Node) => one === other || (one.attrs.id && one.sameMarkup(other));
-  const most = Math.min(before.length, after.length);
+  const shorterLength = Math.min(before.length, after.length);
   let [start, end] = [0, 0];
-  while (start < most && isSame(before[start]!, after[start]!)) start += 1;
-  while (end < most - start && isSame(before.at(-1 - end)!, after.at(-1 - end)!)) end += 1;
+  while (start < shorterLength && isSame(before[start]!, after[start]!)) start += 1;
+  while (end < shorterLength - start && isSame(before.at(-1 - end)!, after.at(-1 - end)!)) end += 1;
   const [rest, later] = [before.length - end, after.length - end];
   return [
     ...before.slice(0, start).map((block, at): [Node[], Node[]] => [[block], [after[at]!]]),
@@ -36,8 +36,8 @@ function matchBlocks(before: readonly Node[], after: readonly Node[]): [Node[], 
   ];
 }
 
-/** Replaces the changed words of the blocks that begin at `place`. */
-function replaceWords(tr: Transform, place: number, whole: Node, incoming: Node): void {
+/** Replaces the changed words of the blocks that begin at `position`. */
+function replaceWords(tr: Transform, position: number, whole: Node, incoming: Node): void {
   const { before, after, skipped, closing } = trimParagraph(whole, incoming);
   const [old, now] = tokenize([before, after], ({ type, attrs }) => type.name + JSON.stringify(attrs)) as [
     Token[],
@@ -46,7 +46,7 @@ function replaceWords(tr: Transform, place: number, whole: Node, incoming: Node)
   for (const { from, to, start, end } of changesBetween(formsIn(old), formsIn(now)).toReversed()) {
     const slice = after.slice(now[start - 1]?.to ?? 0, now[end]?.from ?? after.content.size - closing);
     const [first, last] = [old[from - 1]?.to ?? 0, old[to]?.from ?? before.content.size - closing];
-    tr.step(new ReplaceStep(place + skipped + first, place + skipped + last, slice));
+    tr.step(new ReplaceStep(position + skipped + first, position + skipped + last, slice));
   }
 }
 

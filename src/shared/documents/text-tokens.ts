@@ -53,8 +53,8 @@ export function tokenize(texts: readonly Node[], formOf: (block: Node) => string
 
 function linesOf(text: Node, formOf: (block: Node) => string): Token[] {
   const lines: Token[] = [];
-  const enter = (block: Node, place: number, ancestors: readonly Node[], entered: number) => {
-    const [path, from] = [[...ancestors, block], place + 1];
+  const enter = (block: Node, position: number, ancestors: readonly Node[], entered: number) => {
+    const [path, from] = [[...ancestors, block], position + 1];
     if (block.isTextblock || block.isLeaf)
       lines.push({
         text: `\n${JSON.stringify(block.content)}`,
@@ -70,7 +70,7 @@ function linesOf(text: Node, formOf: (block: Node) => string): Token[] {
         enter(child, from + offset, path, index ? path.length : entered);
       });
   };
-  text.forEach((block, place) => void enter(block, place, [], 0));
+  text.forEach((block, position) => void enter(block, position, [], 0));
   return lines;
 }
 

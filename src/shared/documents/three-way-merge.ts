@@ -40,13 +40,13 @@ export function threeWayMerge(tr: Transform, known: Node, incoming: Node): boole
 /** Like `threeWayMerge`, but returns the merged text; null if no editor could open it. */
 export function mergeTexts(texts: Texts): { text: Node | null; isWhole: boolean } {
   const settled = settleBlocks(texts);
-  const quick = new Merge(settled);
-  const text = quick.write();
-  const { isWhole, overlap } = quick;
+  const firstMerge = new Merge(settled);
+  const text = firstMerge.write();
+  const { isWhole, overlap } = firstMerge;
   if (settled === texts || !overlap.size) return { text, isWhole };
   // A refused change may be one half of a move. The block with its other half must then be compared too.
-  const thorough = new Merge(settleBlocks(texts, overlap));
-  return { text: thorough.write(), isWhole: thorough.isWhole };
+  const secondMerge = new Merge(settleBlocks(texts, overlap));
+  return { text: secondMerge.write(), isWhole: secondMerge.isWhole };
 }
 
 /**

@@ -46,16 +46,13 @@ export interface BranchContent {
   requestedAt: number;
 }
 
-async function loadBranchContent(place: {
-  conversationId: string;
-  branchId: string;
-}): Promise<BranchContent> {
+async function loadBranchContent(ids: { conversationId: string; branchId: string }): Promise<BranchContent> {
   const requestedAt = performance.now();
   const [messages, slots, toolInvocations, isGenerating] = await Promise.all([
-    bridge.chat.listMessages(place),
-    bridge.chat.listBranchSlots(place),
-    bridge.chat.listToolInvocations({ branchId: place.branchId }),
-    bridge.chat.isGenerating(place),
+    bridge.chat.listMessages(ids),
+    bridge.chat.listBranchSlots(ids),
+    bridge.chat.listToolInvocations({ branchId: ids.branchId }),
+    bridge.chat.isGenerating(ids),
   ]);
   const hasCalled = new Set(toolInvocations.data.map(({ messageId }) => messageId));
   /** Matches replies without any content. They are stored as soon as the model is asked. */
@@ -65,7 +62,7 @@ async function loadBranchContent(place: {
     !reasoningOf(message).trim() &&
     !hasCalled.has(message.id);
   return {
-    branchId: place.branchId,
+    branchId: ids.branchId,
     messages: messages.data.filter((message) => message.role !== 'system' && !isEmptyReply(message)),
     slots: slots.data,
     toolInvocations: toolInvocations.data,

@@ -43,10 +43,10 @@ export const useStoredDraft = <Draft, Picked>(
 ): Picked => useSyncExternalStore(subscribe, () => pick(store.read(key)));
 
 function subscribe(listener: () => void): () => void {
-  const forget = changed.subscribe(listener);
+  const unsubscribe = changed.subscribe(listener);
   window.addEventListener('storage', listener);
   return () => {
-    forget();
+    unsubscribe();
     window.removeEventListener('storage', listener);
   };
 }

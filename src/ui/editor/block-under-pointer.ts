@@ -82,6 +82,6 @@ function blockAt(dom: Element, x: number, y: number): Element | undefined {
 }
 
 function positionOf({ state, view }: Editor, block: Element): number {
-  const inside = state.doc.resolve(view.posAtDOM(block, 0));
-  return inside.depth ? inside.before(1) : inside.pos;
+  const resolved = state.doc.resolve(view.posAtDOM(block, 0));
+  return resolved.depth ? resolved.before(1) : resolved.pos;
 }

@@ -33,7 +33,7 @@ export const DragBetweenEditors = pluginExtension<number>('dragBetweenEditors', 
   key: originKey,
   state: {
     init: () => 0,
-    apply: (tr, place) => tr.getMeta(originKey) ?? tr.mapping.map(place),
+    apply: (tr, position) => tr.getMeta(originKey) ?? tr.mapping.map(position),
   },
   appendTransaction(transactions) {
     if (lastMove && transactions.some(isHistoryTransaction))
@@ -83,7 +83,7 @@ function syncHistory(view: EditorView) {
   else if (own === to && shows(to, to.before) && !shows(from, from.before)) {
     // The first editor was changed after the move and cannot simply undo it.
     lastMove = null;
-    const place = originKey.getState(state)!;
-    dispatch(state.tr.replaceRange(place, place, text));
+    const position = originKey.getState(state)!;
+    dispatch(state.tr.replaceRange(position, position, text));
   }
 }

@@ -63,7 +63,7 @@ const NamedHighlight = Highlight.extend({
 }).configure({ multicolor: true });
 
 /** Removes the shortcuts of alignment, which are not wanted, and of quotes, which beats use. */
-const withoutShortcuts = (piece: AnyExtension) => piece.extend({ addKeyboardShortcuts: () => ({}) });
+const withoutShortcuts = (extension: AnyExtension) => extension.extend({ addKeyboardShortcuts: () => ({}) });
 
 const starterKit = StarterKit.configure({
   code: false,
@@ -74,7 +74,7 @@ const starterKit = StarterKit.configure({
   heading: { levels: [1, 2, 3, 4, 5, 6] },
 });
 /** The rules would turn a typed "- " or "1984. " into a list, and "* * *" into a line. */
-const withoutInputRules = (piece: AnyExtension) => piece.extend({ addInputRules: () => [] });
+const withoutInputRules = (extension: AnyExtension) => extension.extend({ addInputRules: () => [] });
 
 /** The extensions of the kit, unpacked only once, because a manuscript opens a hundred editors. */
 const blocksAndMarks = getExtensionField<() => Extensions>(starterKit, 'addExtensions', {
@@ -82,16 +82,16 @@ const blocksAndMarks = getExtensionField<() => Extensions>(starterKit, 'addExten
   options: starterKit.options,
   storage: starterKit.storage,
 })()
-  .map((piece) => (piece.name === 'blockquote' ? withoutShortcuts(piece) : piece))
+  .map((extension) => (extension.name === 'blockquote' ? withoutShortcuts(extension) : extension))
   .map(withoutInputRules);
 const StoredAlignment = withoutShortcuts(TextAlign).configure({ types: ['heading', 'paragraph'] });
 
 /**
  * Stores the options of an extension. The framework computes them at every access, thousands of times for one editor.
  */
-function withSettledOptions(piece: AnyExtension): AnyExtension {
-  if (Object.hasOwn(piece, 'options')) return piece;
-  return Object.defineProperty(piece, 'options', { value: piece.options });
+function withSettledOptions(extension: AnyExtension): AnyExtension {
+  if (Object.hasOwn(extension, 'options')) return extension;
+  return Object.defineProperty(extension, 'options', { value: extension.options });
 }
 
 /**

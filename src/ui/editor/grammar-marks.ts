@@ -57,9 +57,9 @@ export function placeFindings(
   findings: readonly GrammarFinding[],
 ): DecoratedGrammarFinding[] {
   return findings.flatMap((finding) => {
-    const place = placeInDocument(checked, finding.start, finding.end);
-    if (!place || isLeftOut(doc, finding.ruleId, place)) return [];
-    return [{ ...finding, ...place, key: grammarFindingKey(finding), isCurrent: true }];
+    const range = placeInDocument(checked, finding.start, finding.end);
+    if (!range || isLeftOut(doc, finding.ruleId, range)) return [];
+    return [{ ...finding, ...range, key: grammarFindingKey(finding), isCurrent: true }];
   });
 }
 
@@ -97,7 +97,7 @@ const oneLine = (text: string) => text.replace(/\s+/g, ' ');
 function recheck(doc: Node, finding: DecoratedGrammarFinding): DecoratedGrammarFinding {
   const { from, to, text } = finding;
   const between = (start: number, end: number) => doc.textBetween(start, end, '\n', '\n');
-  const isInsideWord = (place: number) => /^[\p{L}\p{N}]{2}$/u.test(between(place - 1, place + 1));
+  const isInsideWord = (position: number) => /^[\p{L}\p{N}]{2}$/u.test(between(position - 1, position + 1));
   const isCurrent =
     to > from && oneLine(between(from, to)) === oneLine(text) && !isInsideWord(from) && !isInsideWord(to);
   return isCurrent === finding.isCurrent ? finding : { ...finding, isCurrent };

@@ -102,7 +102,7 @@ function markStyles({ palette }: Theme): CSSObject {
     '0%, 100%': { backgroundColor: queued },
     '50%': { backgroundColor: isDark ? 'rgba(144, 202, 249, 0.3)' : 'rgba(30, 136, 229, 0.23)' },
   });
-  const waiting = { color: palette.text.secondary, caretColor: 'transparent' };
+  const waitingText = { color: palette.text.secondary, caretColor: 'transparent' };
   const pill = {
     display: 'inline-block',
     marginLeft: '0.35rem',
@@ -128,7 +128,7 @@ function markStyles({ palette }: Theme): CSSObject {
       boxShadow: `inset 0 -1px 0 ${isDark ? 'rgba(144, 202, 249, 0.65)' : 'rgba(30, 136, 229, 0.65)'}`,
       animation: `${pulse} 1.35s ease-in-out infinite`,
     },
-    '[data-ai-call][data-is-thinking="true"]': { ...waiting, cursor: 'pointer' },
+    '[data-ai-call][data-is-thinking="true"]': { ...waitingText, cursor: 'pointer' },
     '[data-ai-call][data-thinking-expanded="true"]::after': {
       ...pill,
       content: 'attr(data-thinking-label) " v"',
@@ -137,7 +137,7 @@ function markStyles({ palette }: Theme): CSSObject {
       ...pill,
       content: 'attr(data-thinking-label) " >"',
     },
-    '[data-ai-call][data-is-processing="true"]': waiting,
+    '[data-ai-call][data-is-processing="true"]': waitingText,
     '[data-ai-call][data-is-processing="true"]::after': { ...pill, content: 'attr(data-processing-label)' },
   };
 }

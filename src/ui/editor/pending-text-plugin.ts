@@ -80,11 +80,11 @@ export const PendingTexts = pluginExtension<PendingState>('pendingTexts', () => 
  * Moves a waiting place with the text. A deleted passage removes it. A place for new text stays behind the text before
  * it.
  */
-function mapPlace(waiting: AwaitedText, { mapping }: Transaction): AwaitedText | [] {
-  const { from, to, isInline } = waiting.place;
+function mapPlace(awaited: AwaitedText, { mapping }: Transaction): AwaitedText | [] {
+  const { from, to, isInline } = awaited.place;
   const isPassage = from < to;
   const place = { from: mapping.map(from, isPassage ? 1 : -1), to: mapping.map(to, -1), isInline };
-  return isPassage && place.from >= place.to ? [] : { ...waiting, place };
+  return isPassage && place.from >= place.to ? [] : { ...awaited, place };
 }
 
 const flags = (callId: string, attributes: object) => ({
@@ -292,11 +292,11 @@ export function acceptText(editor: Editor, callId: string, { isOwnStep = false, 
     view.dispatch(tr.setMeta(pendingTexts, pending).setMeta('addToHistory', false));
     return before;
   }
-  const whole = tr.doc;
+  const newDocument = tr.doc;
   removeText(editor, callId);
   // The meta value makes `isByModel` true. Otherwise this would look as if the writer had changed the text.
   const step = closeHistory(editor.state.tr).setMeta(pendingTexts, {});
-  replaceChangedParts(step, whole);
+  replaceChangedParts(step, newDocument);
   view.dispatch(step.setSelection(Selection.fromJSON(step.doc, state.selection.toJSON())));
   return before;
 }
@@ -401,9 +401,9 @@ export function acceptOldTexts({ state, view }: Editor) {
 /** Whether a model is writing in a range, or is about to. */
 export function isModelAt(state: EditorState, { from, to }: DocumentRange): boolean {
   const { waiting, texts } = pendingIn(state);
-  const places = [
+  const ranges = [
     ...waiting.map(({ place }) => place),
     ...texts.flatMap(({ callId }) => piecesOf(state.doc, callId)),
   ];
-  return places.some((place) => place.from < to && from < place.to);
+  return ranges.some((range) => range.from < to && from < range.to);
 }

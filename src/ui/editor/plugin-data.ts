@@ -16,11 +16,11 @@ export function usePluginData<Item extends object>(
   known: readonly Item[] = [],
 ) {
   const [initial] = useState(() => keyOf(known, fields));
-  const pushed = useRef(initial);
+  const pushedKey = useRef(initial);
   useLayoutEffect(() => {
     const key = keyOf(list, fields);
-    if (key === pushed.current || !editor.isEditable) return;
-    pushed.current = key;
+    if (key === pushedKey.current || !editor.isEditable) return;
+    pushedKey.current = key;
     readCaret(editor.view);
     editor.view.dispatch(markPassiveUiSync(editor.state.tr.setMeta(plugin, { source: list })));
   });

@@ -31,9 +31,9 @@ export const markViewportText = <Source>(
       init: () => ({ source: start(), decorations: DecorationSet.empty }),
       apply(transaction, previous, _, state) {
         const { doc, docChanged } = transaction;
-        const news: { source: Source } | undefined = transaction.getMeta(key);
-        if (news || isViewportChange(transaction)) {
-          const { source } = news ?? previous;
+        const update: { source: Source } | undefined = transaction.getMeta(key);
+        if (update || isViewportChange(transaction)) {
+          const { source } = update ?? previous;
           return {
             source,
             decorations: DecorationSet.create(doc, find(doc, source, viewportTextRange(state))),

@@ -33,13 +33,13 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
     !dialogue.manuscriptTargetAvailable ||
     !dialogue.hasDialogueLinePrompt ||
     Boolean(dialogue.activeSourceId);
-  const place = (rect: FloaterRect) => rectStyle(rect, hit);
+  const styleOf = (rect: FloaterRect) => rectStyle(rect, hit);
   return (
     <Box onPointerDown={(event) => dragFloater(event, id, overlay)} style={rectStyle(hit)} sx={groupSx}>
-      {barRect && <Box style={place(barRect)} sx={barSx[side]} />}
+      {barRect && <Box style={styleOf(barRect)} sx={barSx[side]} />}
       {barRect && cardRect && (
         <Box
-          style={place({
+          style={styleOf({
             left: barRect.left + barRect.width / 2,
             top: cardRect.top < barRect.top ? barRect.top - CARD.gap : barRect.top + barRect.height,
             width: 2,
@@ -56,20 +56,20 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
         onClick={({ detail }) => {
           if (detail === 0 && floater.mode === 'minimal') overlay.setMode(id, 'compact');
         }}
-        style={place(layout.avatarRect)}
+        style={styleOf(layout.avatarRect)}
         sx={bubbleSx}
       >
         {initials}
       </ButtonBase>
       {labelRect && label?.trim() && (
-        <Box style={place(labelRect)} sx={labelSx}>
+        <Box style={styleOf(labelRect)} sx={labelSx}>
           {label}
         </Box>
       )}
       {layout.collapseButtonRect && (
         <BarButton
           label={text('collapse', { name })}
-          style={place(layout.collapseButtonRect)}
+          style={styleOf(layout.collapseButtonRect)}
           isHovered={hover.collapseFloaterId === id}
           onClick={() => overlay.setMode(id, 'minimal')}
         >
@@ -79,7 +79,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       {layout.toggleButtonRect && hasFloaterPreview(floater) && (
         <BarButton
           label={text(isShown('preview') ? 'showCompact' : 'showPreview', { name })}
-          style={place(layout.toggleButtonRect)}
+          style={styleOf(layout.toggleButtonRect)}
           isHovered={hover.toggleFloaterId === id}
           isPressed={isShown('preview')}
           onClick={() => overlay.toggleCard(id, 'preview')}
@@ -91,7 +91,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
         <BarButton
           label={text('addLine', { name })}
           title={text(hasFailed ? 'lineFailed' : 'addLineHint')}
-          style={place(layout.dialogueButtonRect)}
+          style={styleOf(layout.dialogueButtonRect)}
           isHovered={hover.dialogueFloaterId === id}
           isDisabled={isLineDisabled}
           hasFailed={hasFailed}
@@ -104,7 +104,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       {layout.chatButtonRect && (
         <BarButton
           label={text(isShown('chat') ? 'showCompact' : 'showChat', { name })}
-          style={place(layout.chatButtonRect)}
+          style={styleOf(layout.chatButtonRect)}
           isHovered={hover.chatFloaterId === id}
           isPressed={isShown('chat')}
           onClick={() => overlay.toggleCard(id, 'chat')}
@@ -114,7 +114,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       )}
       <BarButton
         label={text('remove', { name: initials })}
-        style={place(layout.closeButtonRect)}
+        style={styleOf(layout.closeButtonRect)}
         sx={closeSx}
         hasFailed={hover.closeFloaterId === id}
         onClick={() => overlay.remove(id)}

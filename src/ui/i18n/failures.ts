@@ -22,14 +22,14 @@ function formOf(sentence: string): RegExp {
  * Translates a failure into the writer's language. Text that the program did not write, such as the answer of a
  * service, stays as it is.
  */
-export function translateFailure(failure: string, spoken = texts): string {
-  const isEnglish = spoken.getLocale() === 'en';
+export function translateFailure(failure: string, language = texts): string {
+  const isEnglish = language.getLocale() === 'en';
   for (const { name, key, form } of sentences) {
     const match = isEnglish && !(name in advice) ? null : form.exec(failure);
     if (!match) continue;
     const { rest, ...names } = match.groups ?? {};
-    const sentence = spoken.translate(key, names);
-    return rest ? `${sentence} ${translateFailure(rest, spoken)}` : sentence;
+    const sentence = language.translate(key, names);
+    return rest ? `${sentence} ${translateFailure(rest, language)}` : sentence;
   }
   return failure;
 }

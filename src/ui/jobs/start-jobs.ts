@@ -85,7 +85,7 @@ function runStream<Told extends Callbacks>(
 /** Wraps callbacks so that they can be turned off. */
 function detachable<Callbacks extends object>(callbacks: Callbacks) {
   let isDetached = false;
-  const quiet = Object.fromEntries(
+  const detachableCallbacks = Object.fromEntries(
     Object.entries(callbacks).map(([name, callback]) => [
       name,
       (...pieces: unknown[]) => !isDetached && callback(...pieces),
@@ -94,7 +94,7 @@ function detachable<Callbacks extends object>(callbacks: Callbacks) {
   const detach = () => {
     isDetached = true;
   };
-  return { callbacks: quiet, detach };
+  return { callbacks: detachableCallbacks, detach };
 }
 
 type EndCallbacks = Pick<AiStreamCallbacks<TextPieces>, 'onComplete' | 'onError' | 'onCancel'>;
@@ -200,8 +200,8 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
       },
       onEnd: toEndHandler({ ...callbacks, onComplete: () => callbacks.onComplete(result) }),
       async retry() {
-        const again = await buildRetryRequest(payload);
-        return again && start(again);
+        const retryRequest = await buildRetryRequest(payload);
+        return retryRequest && start(retryRequest);
       },
     });
   };

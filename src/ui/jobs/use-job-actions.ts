@@ -37,9 +37,9 @@ export function useJobActions(close: () => void) {
       if (!(await retryAiJob(id))) warn(translate('ai.jobs.drawer.retryUnavailable'));
     },
     async onJump({ id, source }: AiJobView) {
-      const place = jobSourcePath(source);
-      if (place) {
-        navigate(place);
+      const path = jobSourcePath(source);
+      if (path) {
+        navigate(path);
         close();
       } else if (source.kind !== 'chat_reply') return warn(translate('ai.jobs.drawer.jumpSourceUnavailable'));
       else if (!(await showChat(source.conversationId))) return;

@@ -121,6 +121,6 @@ function useSceneTitles() {
         url: `/novels/${novelStructure?.id}/manuscript/all/${id}`,
       })),
     );
-    return new Map(scenes.map((scene, place) => [scene.id, { ...scene, place }]));
+    return new Map(scenes.map((scene, index) => [scene.id, { ...scene, place: index }]));
   }, [novelStructure]);
 }

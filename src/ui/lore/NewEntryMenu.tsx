@@ -23,7 +23,7 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
     menu.close();
     onCreate(id);
   };
-  const begin = (type: LoreEntryType) => {
+  const createEntry = (type: LoreEntryType) => {
     const id = createDraft(type);
     drawAndFocus(nameFieldOf(id), () => open(id));
   };
@@ -41,7 +41,7 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
       {menu.props.open && (
         // The focus goes to the new entry. Restoring it to the button first would cost another layout.
         <Menu {...menu.props} disableRestoreFocus onClose={menu.choose(() => menu.props.anchorEl?.focus())}>
-          {itemsFor((type) => () => begin(type))}
+          {itemsFor((type) => () => createEntry(type))}
           <Divider />
           <ListSubheader sx={{ lineHeight: 2.5 }}>{translate('lore.sidebar.quickCreateLabel')}</ListSubheader>
           {QUICK_CREATE.map((key) => {

@@ -49,9 +49,10 @@ const nextTexts = '.scene-text .ProseMirror, .add-buttons button';
 
 /** Moves the focus from a title to the text below it, or to the button that adds one. */
 function focusNextText(title: HTMLElement, kind: HeadingTitleProps['kind']) {
-  const places = kind === 'chapter' ? `${nextTexts}, .heading` : nextTexts;
-  const isBelow = (place: Node) => title.compareDocumentPosition(place) & Node.DOCUMENT_POSITION_FOLLOWING;
-  const next = [...document.querySelectorAll<TiptapEditorHTMLElement>(places)].find(isBelow);
+  const nextSelector = kind === 'chapter' ? `${nextTexts}, .heading` : nextTexts;
+  const isBelow = (element: Node) =>
+    title.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING;
+  const next = [...document.querySelectorAll<TiptapEditorHTMLElement>(nextSelector)].find(isBelow);
   // The next place may be another heading, when the chapter is empty. A heading takes no focus.
   if (!next) title.blur();
   else if (next.editor) {

@@ -24,21 +24,25 @@ export function SceneSummary(props: SceneSummaryProps) {
   const translate = useTranslate();
   const text = useTexts('novels.sceneCard.summary');
   const summary = useSceneField(scene, 'summary');
-  const work = useSummaryWork(scene.id);
-  const isSyncing = work === 'automatic';
-  const shownText = work ? (isSyncing ? 'placeholderSyncing' : 'placeholderGenerating') : 'placeholderIdle';
+  const summaryCause = useSummaryWork(scene.id);
+  const isSyncing = summaryCause === 'automatic';
+  const shownText = summaryCause
+    ? isSyncing
+      ? 'placeholderSyncing'
+      : 'placeholderGenerating'
+    : 'placeholderIdle';
   const field = {
     label: `${translate('novels.sceneCard.summary.ariaLabel_title')}: ${sceneName}`,
     placeholder: text(shownText),
     value: summary.value ?? '',
-    disabled: work !== null,
+    disabled: summaryCause !== null,
   };
   const container = useRef<HTMLDivElement>(null);
   const isRead = useIsBeingRead(container);
   return (
     <div ref={container} className="scene-summary">
       <SummaryField {...props} {...field} summary={summary} isRead={isRead} key={shownText} />
-      {work && (
+      {summaryCause && (
         <span className="scene-summary-progress">
           <CircularProgress size={12} /> {text(isSyncing ? 'syncing' : 'generating')}
         </span>

@@ -44,6 +44,6 @@ function enterScene(view: EditorView, { step, line }: Direction, left: number) {
   select(edgeOfText(view.state, step === 1 ? 'start' : 'end'));
   if (!line) return;
   const { top, bottom } = view.coordsAtPos(view.state.selection.head);
-  const place = view.posAtCoords({ left, top: (top + bottom) / 2 });
-  if (place) select(TextSelection.near(view.state.doc.resolve(place.pos)));
+  const hit = view.posAtCoords({ left, top: (top + bottom) / 2 });
+  if (hit) select(TextSelection.near(view.state.doc.resolve(hit.pos)));
 }

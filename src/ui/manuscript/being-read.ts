@@ -8,16 +8,16 @@ export function useIsBeingRead(container: RefObject<Element | null>): boolean {
   const [isRead, setRead] = useState(false);
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
-    let moment = 0;
+    let idleCallback = 0;
     const stopWaiting = () => {
       clearTimeout(timer);
-      cancelIdleCallback(moment);
+      cancelIdleCallback(idleCallback);
     };
     const observer = new IntersectionObserver((entries) => {
       stopWaiting();
       if (!entries.at(-1)!.isIntersecting) return setRead(false);
       timer = setTimeout(() => {
-        moment = requestIdleCallback(() => setRead(true));
+        idleCallback = requestIdleCallback(() => setRead(true));
       }, readingTime);
     });
     observer.observe(container.current!);

@@ -114,11 +114,11 @@ export function enterScene(sceneId: string, enter: (editor: Editor) => void): ()
   const text = document.querySelector<TiptapEditorHTMLElement>(
     `#scene-${CSS.escape(sceneId)} .scene-text .ProseMirror`,
   );
-  const visit = { sceneId, enter };
+  const awaitedScene = { sceneId, enter };
   if (text?.editor) enter(text.editor);
-  else waiting = visit;
+  else waiting = awaitedScene;
   return () => {
-    if (waiting === visit) waiting = undefined;
+    if (waiting === awaitedScene) waiting = undefined;
   };
 }
 

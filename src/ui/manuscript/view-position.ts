@@ -58,8 +58,11 @@ export function findTopViewPosition({ withHeadings = true } = {}): ViewPosition 
   return null;
 }
 
-function withOffset(place: ViewPosition): ViewPosition {
-  const position = place.entryType === 'node' ? { ...place, letter: letterAtTop(elementOf(place)!) } : place;
+function withOffset(viewPosition: ViewPosition): ViewPosition {
+  const position =
+    viewPosition.entryType === 'node'
+      ? { ...viewPosition, letter: letterAtTop(elementOf(viewPosition)!) }
+      : viewPosition;
   return { ...position, offset: Math.round(headerBottom() - (topOf(position) ?? 0)) };
 }
 

@@ -69,7 +69,7 @@ function Connections({ save }: { save: { current?: () => Promise<unknown> } }) {
     setAdding(false);
     setNewId(null);
   };
-  const begin = (id: string) => {
+  const openNewConnection = (id: string) => {
     select(id);
     setNewId(id);
   };
@@ -95,7 +95,7 @@ function Connections({ save }: { save: { current?: () => Promise<unknown> } }) {
           </Alert>
         )}
         {isAdding ? (
-          <AddProvider all={all} onAdded={begin} onBack={() => setAdding(false)} />
+          <AddProvider all={all} onAdded={openNewConnection} onBack={() => setAdding(false)} />
         ) : selected ? (
           <ConnectionEditor
             key={selected.id}

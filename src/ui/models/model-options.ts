@@ -48,9 +48,9 @@ export function connectionDefaultModelId(connection?: ProviderConnection | null)
   if (!connection) return null;
   const { providerKey, settings, modelsCache } = connection;
   const proposed = providerDefinitions[providerKey]?.defaultSettings;
-  const places = [settings, proposed];
+  const sources = [settings, proposed];
   const named = (MODEL_SETTING_KEYS[providerKey] ?? []).flatMap((key) =>
-    places.map((place) => place?.[key]?.trim()),
+    sources.map((source) => source?.[key]?.trim()),
   );
   const modelId = named.find(Boolean) ?? null;
   const listed = modelsCache?.chat ?? [];

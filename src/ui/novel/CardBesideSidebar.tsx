@@ -93,12 +93,12 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
  */
 export function focusList(list = document.querySelector('aside [role=tabpanel]:not([hidden])')) {
   if (!document.activeElement?.matches('body, [role=dialog] *, [data-lore-entry] *')) return;
-  const place =
+  const target =
     list?.querySelector<HTMLElement>('[data-stop][aria-current]') ??
     list?.querySelector<HTMLElement>('[data-stop][tabindex="0"]') ??
     list?.querySelector<HTMLElement>('button');
-  place?.focus();
-  focusAfterDeletion(place);
+  target?.focus();
+  focusAfterDeletion(target);
 }
 
 /** Whether Escape in an editor closes the card. With an open slash menu, it closes that menu instead. */

@@ -1,11 +1,11 @@
 /** A text without line breaks inside of names such as "Scene 7". */
 export const PartNames = ({ children }: { children: string }) =>
-  children.split(/(\p{L}+ \d+)/u).map((piece, index) =>
+  children.split(/(\p{L}+ \d+)/u).map((part, index) =>
     index % 2 ? (
       <span key={index} style={{ whiteSpace: 'nowrap' }}>
-        {piece}
+        {part}
       </span>
     ) : (
-      piece
+      part
     ),
   );

@@ -18,8 +18,8 @@ export function novelOpenPath({
   if (!useSavedPosition || !viewPosition) return `${manuscript}/all`;
   const { entryType, entryId, sceneId } = viewPosition;
   if (entryType !== 'node') return `${manuscript}/${entryType}/${entryId}`;
-  const place = new URLSearchParams({ entryType, nodeId: entryId, ...(sceneId && { sceneId }) });
-  return `${manuscript}/all${sceneId ? `/${sceneId}` : ''}?${place}`;
+  const query = new URLSearchParams({ entryType, nodeId: entryId, ...(sceneId && { sceneId }) });
+  return `${manuscript}/all${sceneId ? `/${sceneId}` : ''}?${query}`;
 }
 
 interface NovelOpening {
@@ -53,7 +53,7 @@ export async function resolveNovelOpenPath({
   return novelOpenPath({ novelId, viewPosition, useSavedPosition: isRemembered });
 }
 
-const underWay = new Map<string, Promise<string>>();
+const openings = new Map<string, Promise<string>>();
 
 /**
  * Loads the data of a novel and returns the path at which it opens. Call it early, for example when the pointer is on
@@ -61,8 +61,8 @@ const underWay = new Map<string, Promise<string>>();
  */
 export function prepareNovel(opening: NovelOpening): Promise<string> {
   const { novelId } = opening;
-  const path = underWay.get(novelId) ?? prepare(opening).finally(() => underWay.delete(novelId));
-  underWay.set(novelId, path);
+  const path = openings.get(novelId) ?? prepare(opening).finally(() => openings.delete(novelId));
+  openings.set(novelId, path);
   return path;
 }
 

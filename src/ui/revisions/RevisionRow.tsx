@@ -102,10 +102,10 @@ function Statistics({ entry, novel, statistics }: Omit<RevisionRowProps, 'isLate
         .map(([kind, count]) => formatCount(`stats.${kind}`, count))
         .join(' | '),
   };
-  const waiting = error ? messageOf(error) : text('summary.loading');
+  const placeholder = error ? messageOf(error) : text('summary.loading');
   return Object.entries(describe).map(([column, describeColumn]) => (
     <Detail key={column} name={text(`columns.${column}`)}>
-      {data ? describeColumn(data) : waiting}
+      {data ? describeColumn(data) : placeholder}
     </Detail>
   ));
 }

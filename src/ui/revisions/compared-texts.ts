@@ -22,18 +22,18 @@ export class ComparedTexts {
 
   async readRevisions(ids: readonly string[]): Promise<void> {
     const missingIds = [...new Set(ids)].filter((id) => !this.revisions.has(id));
-    for (const piece of splitIntoRequests(missingIds)) {
-      const { data } = await this.request.revisions(piece);
+    for (const batch of splitIntoRequests(missingIds)) {
+      const { data } = await this.request.revisions(batch);
       // Revisions of deleted scenes are missing in the answer. They count as empty.
-      for (const id of piece) this.revisions.set(id, '');
+      for (const id of batch) this.revisions.set(id, '');
       for (const { id, contentText } of data) this.revisions.set(id, contentText);
     }
   }
 
   async readDrafts(scenes: readonly Stamp[]): Promise<void> {
     const outdated = scenes.filter(({ id, updatedAt }) => this.drafts.get(id)?.updatedAt !== updatedAt);
-    for (const piece of splitIntoRequests(outdated)) {
-      const { data } = await this.request.drafts(piece.map(({ id }) => id));
+    for (const batch of splitIntoRequests(outdated)) {
+      const { data } = await this.request.drafts(batch.map(({ id }) => id));
       for (const { id, content, updatedAt } of data) {
         this.drafts.set(id, { updatedAt, text: docToPlainText(content, { excludeNodeTypes: ['beat'] }) });
       }
@@ -54,7 +54,7 @@ function requireLoaded(text: string | undefined): string {
 
 function splitIntoRequests<Item>(items: Item[]): Item[][] {
   const count = Math.ceil(items.length / TEXTS_PER_REQUEST);
-  return Array.from({ length: count }, (_, piece) =>
-    items.slice(piece * TEXTS_PER_REQUEST, (piece + 1) * TEXTS_PER_REQUEST),
+  return Array.from({ length: count }, (_, batch) =>
+    items.slice(batch * TEXTS_PER_REQUEST, (batch + 1) * TEXTS_PER_REQUEST),
   );
 }

@@ -110,8 +110,8 @@ const otherPages = (
   </MainLayout>
 );
 
-function routes(places: typeof screens) {
-  return places.map(({ path, screen: Screen, tabs = [] }) => (
+function routes(routedScreens: typeof screens) {
+  return routedScreens.map(({ path, screen: Screen, tabs = [] }) => (
     <Route key={path} path={path} element={<Screen />}>
       {tabs[0] && <Route index element={<Navigate to={tabs[0].path} replace />} />}
       {tabs.map(({ path, screen: Tab }) => (

@@ -9,7 +9,7 @@ import { useLink } from '../kit/link';
 export function StoppedPage() {
   const translate = useTranslate();
   const stopped = useSearchParams()[0].get('page') ?? '/novels';
-  const again = useLink(stopped);
+  const retryLink = useLink(stopped);
   const toNovels = useLink('/novels');
   return (
     <Box
@@ -24,7 +24,7 @@ export function StoppedPage() {
         </Typography>
         <Typography sx={{ mb: 3 }}>{translate('system.stopped.text')}</Typography>
         <Box sx={{ display: 'flex', gap: 1 }}>
-          <Button variant="contained" {...again}>
+          <Button variant="contained" {...retryLink}>
             {translate('system.stopped.again')}
           </Button>
           {stopped.startsWith('/novels/') && (

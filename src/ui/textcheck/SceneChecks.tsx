@@ -35,11 +35,11 @@ export function SceneCheckUpdates() {
 }
 
 /** The scenes whose stored findings have not been read yet. */
-const waiting = new Set<TextChecker>();
+const waitingCheckers = new Set<TextChecker>();
 let isReading = false;
 
 function wait(checker: TextChecker) {
-  waiting.add(checker);
+  waitingCheckers.add(checker);
   if (!isReading) requestIdleCallback(readStored);
 }
 
@@ -51,7 +51,7 @@ async function readStored() {
   if (isReading) return;
   isReading = true;
   for (let next = nearest(); next; next = nearest()) {
-    waiting.delete(next);
+    waitingCheckers.delete(next);
     try {
       const { data } = await bridge.textCheck.getScene(sceneIdOf(next)!);
       if (textCheckers.has(next)) await next.showStored(data);
@@ -63,7 +63,7 @@ async function readStored() {
 }
 
 function nearest(): TextChecker | undefined {
-  for (const checker of waiting) if (!textCheckers.has(checker)) waiting.delete(checker);
-  const distances = [...waiting].map((checker) => distanceFromScreen(checker.editor.view.dom));
-  return [...waiting][distances.indexOf(Math.min(...distances))];
+  for (const checker of waitingCheckers) if (!textCheckers.has(checker)) waitingCheckers.delete(checker);
+  const distances = [...waitingCheckers].map((checker) => distanceFromScreen(checker.editor.view.dom));
+  return [...waitingCheckers][distances.indexOf(Math.min(...distances))];
 }

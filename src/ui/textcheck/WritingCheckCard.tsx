@@ -44,8 +44,8 @@ function useOpeningCard() {
       const checker = mark && checkerAround(mark);
       // The click ended a selection of text.
       if (!checker || getSelection()?.isCollapsed === false) return;
-      const place = checker.editor.view.posAtDOM(mark, 0);
-      const item = itemAt(checker.editor.state, place, place + 1);
+      const position = checker.editor.view.posAtDOM(mark, 0);
+      const item = itemAt(checker.editor.state, position, position + 1);
       if (item) openCard.set({ checker, item, isChosen: false });
     },
     keydown(event: KeyboardEvent) {
@@ -127,11 +127,14 @@ function useClosingCard(
 
 function useChangeAll({ checker, item }: OpenFinding, settings: SpellcheckSettings | null | undefined) {
   const translate = useTranslate();
-  const alike = item.type === 'spelling' ? undefined : findAlike(checker, item);
-  if (!alike) return undefined;
+  const sameFindings = item.type === 'spelling' ? undefined : findAlike(checker, item);
+  if (!sameFindings) return undefined;
   return {
-    label: translate(`novels.manuscript.grammarCheckPopover.actions.${alike.label}`, alike.values),
-    onClick: () => changeAll(checker, alike.places, settings),
+    label: translate(
+      `novels.manuscript.grammarCheckPopover.actions.${sameFindings.label}`,
+      sameFindings.values,
+    ),
+    onClick: () => changeAll(checker, sameFindings.places, settings),
     testId: 'writing-check-contextual-action',
   };
 }
@@ -201,6 +204,6 @@ function useActions({ checker, item }: OpenFinding): WritingCheckPopoverAction[]
 async function keepIgnored({ novelId, surface, targetRef }: CheckedThing, finding: DecoratedGrammarFinding) {
   if (!novelId || targetRef?.type !== 'scene' || (surface !== 'default' && surface !== 'summary')) return;
   const { ruleId, text: matchedText, prefix, suffix } = finding;
-  const place = { novelId, sceneId: targetRef.targetId, surface };
-  await bridge.ignoredGrammarOccurrences.create({ ...place, ruleId, matchedText, prefix, suffix });
+  const target = { novelId, sceneId: targetRef.targetId, surface };
+  await bridge.ignoredGrammarOccurrences.create({ ...target, ruleId, matchedText, prefix, suffix });
 }

@@ -36,7 +36,7 @@ const width = 380;
  */
 export function WritingCheckPopover({ card, anchorRect, ...content }: WritingCheckPopoverProps) {
   const translate = useTranslate();
-  const place = usePlace(card, content.finding, anchorRect);
+  const rect = usePlace(card, content.finding, anchorRect);
   return (
     <Paper
       ref={card}
@@ -50,13 +50,13 @@ export function WritingCheckPopover({ card, anchorRect, ...content }: WritingChe
       onKeyDown={keepTabInside}
       sx={{
         position: 'fixed',
-        top: place?.top ?? 8,
-        left: place?.left ?? 8,
-        visibility: place ? 'visible' : 'hidden',
+        top: rect?.top ?? 8,
+        left: rect?.left ?? 8,
+        visibility: rect ? 'visible' : 'hidden',
         boxSizing: 'border-box',
         width,
         maxWidth: 'calc(100vw - 16px)',
-        maxHeight: place?.height,
+        maxHeight: rect?.height,
         overflowY: 'auto',
         zIndex: 'tooltip',
         border: 1,
@@ -74,14 +74,14 @@ function usePlace(
   finding: WritingCheckItem,
   anchorRect: () => Rect,
 ): Rect | null {
-  const [place, setPlace] = useState<Rect | null>(null);
+  const [rect, setRect] = useState<Rect | null>(null);
   const frame = useRef(0);
   const update = () => {
     frame.current = 0;
     const { offsetWidth, offsetHeight, clientHeight, scrollHeight } = card.current!;
     const height = offsetHeight - clientHeight + scrollHeight;
     const viewport = { width: window.innerWidth, height: window.innerHeight };
-    setPlace(placeCard(anchorRect(), { width: offsetWidth, height }, viewport));
+    setRect(placeCard(anchorRect(), { width: offsetWidth, height }, viewport));
   };
   const updateSoon = () => {
     frame.current ||= requestAnimationFrame(update);
@@ -97,7 +97,7 @@ function usePlace(
       size.disconnect();
     };
   }, [finding]);
-  return place;
+  return rect;
 }
 
 function keepTabInside(event: KeyboardEvent<HTMLElement>) {

@@ -22,7 +22,7 @@ export function placeCard(
   const above = anchor.top - height - gap;
   const right = anchor.right + gap;
   const left = anchor.left - width - gap;
-  const places = [
+  const positions = [
     [anchor.left, below],
     [anchor.left, above],
     // These places hide the rest of the line, so they are used only when the others do not fit.
@@ -33,7 +33,7 @@ export function placeCard(
     [right, anchor.bottom - height],
     [left, anchor.bottom - height],
   ] as const;
-  const free = places
+  const free = positions
     .map(([x, y]) => {
       const place = clampIntoViewport(rectAt(x, y, width, height), viewport, margin);
       return { place, shift: Math.abs(place.x - x) + Math.abs(place.y - y) };

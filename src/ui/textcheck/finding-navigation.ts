@@ -33,7 +33,7 @@ const byPlace = ({ editor: { view: one } }: TextChecker, { editor: { view: other
 /** The next or previous finding. After the last text it continues with the first one. */
 function findNext(
   start: TextChecker,
-  place: Pick<WritingCheckItem, 'from' | 'to' | 'type'>,
+  position: Pick<WritingCheckItem, 'from' | 'to' | 'type'>,
   step: Step,
 ): Place | undefined {
   const texts = textsToStepThrough(start);
@@ -42,7 +42,7 @@ function findNext(
     const checker = texts.at((first + distance * step) % texts.length)!;
     const items = writingCheckItems(checker.editor.state);
     const isAhead = (item: WritingCheckItem) =>
-      distance > 0 || compareWritingCheckItems(item, place) * step > 0;
+      distance > 0 || compareWritingCheckItems(item, position) * step > 0;
     const item = step > 0 ? items.find(isAhead) : items.findLast(isAhead);
     if (item) return { checker, item };
   }

@@ -297,9 +297,9 @@ export class TextRun {
   /** Tells screen readers when the text is being written, and when it is ready. */
   private announce() {
     const { phase, words, error } = this.state;
-    const say = (text: string) => tellScreenReader(text, 'afterwards');
-    if (phase === 'writing') say(texts.translate('ai.generationControls.beingWritten'));
-    else if (error) say(messageOf(error));
-    else if (words) say(texts.translate('ai.generationControls.textReady', { smart_count: words }));
+    const announceText = (text: string) => tellScreenReader(text, 'afterwards');
+    if (phase === 'writing') announceText(texts.translate('ai.generationControls.beingWritten'));
+    else if (error) announceText(messageOf(error));
+    else if (words) announceText(texts.translate('ai.generationControls.textReady', { smart_count: words }));
   }
 }

@@ -113,9 +113,9 @@ export class FloaterOverlay {
   /** Returns the state. The first call of the overlay shows that it is loaded, so waiting floaters are sent to it. */
   answerState(page: Page): FloaterOverlayState {
     if (this.isOverlay(page)) {
-      const waiting = this.waitingSpawns ?? [];
+      const waitingSpawns = this.waitingSpawns ?? [];
       this.waitingSpawns = null;
-      for (const spawn of waiting) this.spawn(spawn);
+      for (const spawn of waitingSpawns) this.spawn(spawn);
     }
     return this.state;
   }

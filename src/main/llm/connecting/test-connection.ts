@@ -76,9 +76,9 @@ async function findModels(access: Access, signal: AbortSignal): Promise<Provider
   const client = await clientFor(connection.providerKey);
   const listed = await Promise.race([client.listModels(access, signal), rejectOnAbort(signal)]);
   if (listed.length > 0) return describe(listed, connection);
-  const place = targetOf(connection);
+  const address = targetOf(connection);
   throw new ServiceError(
-    `Unable to fetch models from ${displayName}${place ? ` (${place})` : ''}. Check the connection details and make sure the service is running.`,
+    `Unable to fetch models from ${displayName}${address ? ` (${address})` : ''}. Check the connection details and make sure the service is running.`,
   );
 }
 

@@ -44,9 +44,9 @@ function buildUserFacingErrorMessage(
   const model = describeModel(modelId);
   switch (kind) {
     case 'provider_unreachable': {
-      const place = endpoint ? ` at ${endpoint}` : '';
+      const atEndpoint = endpoint ? ` at ${endpoint}` : '';
       const advice = START_ADVICE[providerKey] ?? 'Check the connection and try again.';
-      return `${service} is not reachable${place}. ${advice}`;
+      return `${service} is not reachable${atEndpoint}. ${advice}`;
     }
     case 'model_missing':
       return `The selected model is no longer available on ${service}. Pick another model or reload it in the provider.`;

@@ -65,9 +65,9 @@ export function parseJson(text: string): unknown {
 export function redactKeys(text: string, keys: (string | undefined)[]): string {
   // Local servers often have a word like "none" as key. It is replaced only where it is a whole word.
   const patternFor = (key: string) => (/^\w{1,7}$/.test(key) ? new RegExp(`\\b${key}\\b`, 'g') : key);
-  const whole = keys.reduce<string>(
+  const withoutKeys = keys.reduce<string>(
     (rest, key) => (key ? rest.replaceAll(patternFor(key), '•••') : rest),
     text,
   );
-  return whole.replace(/[\w-]*\*{2,}[\w*-]*/g, '•••');
+  return withoutKeys.replace(/[\w-]*\*{2,}[\w*-]*/g, '•••');
 }

@@ -8,7 +8,7 @@ export interface ParserState {
 
 export interface Marker {
   /** The length of the marker at this place, null when there is none, or 'undecided' until more text has arrived. */
-  lengthAt: (text: string, place: number) => number | 'undecided' | null;
+  lengthAt: (text: string, position: number) => number | 'undecided' | null;
   next: () => ParserState;
   /** Traits that the marker reveals of an unknown model. */
   traits?: ModelTraits;
@@ -17,25 +17,25 @@ export interface Marker {
 export const PLAIN: ParserState = { to: 'output', markers: [] };
 
 function words(mark: string): Marker['lengthAt'] {
-  return (text, place) => {
-    if (text.startsWith(mark, place)) return mark.length;
-    const isTail = text.length - place < mark.length;
-    return isTail && mark.startsWith(text.slice(place)) ? 'undecided' : null;
+  return (text, position) => {
+    if (text.startsWith(mark, position)) return mark.length;
+    const isTail = text.length - position < mark.length;
+    return isTail && mark.startsWith(text.slice(position)) ? 'undecided' : null;
   };
 }
 
 /** Matches an opening tag with its attributes. */
 function tag(name: string, inside: string, flags: string): Marker['lengthAt'] {
-  const whole = new RegExp(`<${name}${inside}>`, `y${flags}`);
+  const completeTag = new RegExp(`<${name}${inside}>`, `y${flags}`);
   const incompleteTag = new RegExp(`<${name}${inside}$`, `y${flags}`);
   const opening = words(`<${name}`);
-  return (text, place) => {
-    if (text[place] !== '<') return null;
-    whole.lastIndex = place;
-    incompleteTag.lastIndex = place;
-    const length = whole.exec(text)?.[0].length;
+  return (text, position) => {
+    if (text[position] !== '<') return null;
+    completeTag.lastIndex = position;
+    incompleteTag.lastIndex = position;
+    const length = completeTag.exec(text)?.[0].length;
     if (length) return length;
-    const tail = text.slice(place, place + name.length + 1).toLowerCase();
+    const tail = text.slice(position, position + name.length + 1).toLowerCase();
     return incompleteTag.test(text) || opening(tail, 0) === 'undecided' ? 'undecided' : null;
   };
 }

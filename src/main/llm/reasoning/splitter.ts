@@ -65,18 +65,18 @@ class Splitter implements ReasoningSplitter {
   private split(text: string, isEnd: boolean): Split {
     const found = { output: '', reasoning: '', nowhere: '' };
     let from = 0;
-    let place = 0;
-    while (place < text.length) {
-      const marker = findMarker(this.state, text, place);
+    let position = 0;
+    while (position < text.length) {
+      const marker = findMarker(this.state, text, position);
       if (marker === 'undecided' && !isEnd) break;
       if (marker && marker !== 'undecided') {
-        found[this.state.to] += text.slice(from, place);
-        from = place += marker.length;
+        found[this.state.to] += text.slice(from, position);
+        from = position += marker.length;
         this.enter(marker.mark);
-      } else place++;
+      } else position++;
     }
-    found[this.state.to] += text.slice(from, place);
-    this.held = text.slice(place);
+    found[this.state.to] += text.slice(from, position);
+    this.held = text.slice(position);
     if (this.outsideChannels !== null) this.outsideChannels += found.nowhere;
     const { output, reasoning } = found;
     return { output, reasoning, ...(this.detectedTraits && { detectedTraits: this.detectedTraits }) };
@@ -103,10 +103,10 @@ function initialState({ reasoningWrapper, reasoningTag }: ModelTraits): ParserSt
 }
 
 /** The marker at a place in the text. */
-function findMarker({ markers }: ParserState, text: string, place: number) {
+function findMarker({ markers }: ParserState, text: string, position: number) {
   let isUndecided = false;
   for (const mark of markers) {
-    const length = mark.lengthAt(text, place);
+    const length = mark.lengthAt(text, position);
     if (typeof length === 'number') return { mark, length };
     isUndecided ||= length === 'undecided';
   }

@@ -61,10 +61,10 @@ export class ActView extends HeadingView<StoryAct> {
   }
 
   private write(scene: StoryScene): string {
-    const opening = ['scene', ...this.views.scene(scene).attributes()].join(' ');
+    const openingTag = ['scene', ...this.views.scene(scene).attributes()].join(' ');
     const text = this.story.proseOf(scene);
-    if (!text) return `      <${opening}/>`;
+    if (!text) return `      <${openingTag}/>`;
     const lines = text.split('\n').map((line) => line && `        ${line}`);
-    return [`      <${opening}>`, ...lines, '      </scene>'].join('\n');
+    return [`      <${openingTag}>`, ...lines, '      </scene>'].join('\n');
   }
 }

@@ -15,7 +15,7 @@ export interface BeatRequest {
 }
 
 /** Functions that templates can call besides those of the language itself. */
-export function storyFunctions(views: StoryViews, place: BeatRequest): Members {
+export function storyFunctions(views: StoryViews, request: BeatRequest): Members {
   const calling = (call: (...args: ReadyValue[]) => string | Promise<string>) => () =>
     new TemplateObject({ call });
   const { fields } = views.story.codex;
@@ -24,7 +24,7 @@ export function storyFunctions(views: StoryViews, place: BeatRequest): Members {
     formatLoreAsXml: calling((lore) => formatLoreAsXml(lore instanceof LoreList ? lore.entries : [], fields)),
     firstWords: calling(async (text, count) => firstWords(await textOf(text), count)),
     lastWords: calling(async (text, count) => lastWords(await textOf(text), count)),
-    without: calling((from, excluded) => without(from, excluded, views, place)),
+    without: calling((from, excluded) => without(from, excluded, views, request)),
   };
 }
 

@@ -53,8 +53,8 @@ export async function writeNovel(views: StoryViews): Promise<string> {
   const writeChapter = (chapter: StoryChapter, fallbackIndex: number) => {
     const lines = chapter.scenes.map((scene) => sceneTexts.get(scene)!);
     if (!showsChapters) return lines;
-    const opening = `<chapter ${buildChapterAttributeList({ ...chapter, fallbackIndex }).join(' ')}>`;
-    return [chapterIndent + opening, ...lines, `${chapterIndent}</chapter>`];
+    const openingTag = `<chapter ${buildChapterAttributeList({ ...chapter, fallbackIndex }).join(' ')}>`;
+    return [chapterIndent + openingTag, ...lines, `${chapterIndent}</chapter>`];
   };
   const writeAct = (act: StoryAct, fallbackIndex: number) => {
     const lines = act.chapters.flatMap(writeChapter);
@@ -96,19 +96,19 @@ export async function writeOutlineStats(story: Story, attributes: string[]): Pro
       xmlAttribute('chapters_count', act.chapters.length),
       xmlAttribute('words_count', wordsOf(scenesOf(act))),
     ];
-    const opening = ['act', ...buildActAttributeList({ ...act, fallbackIndex }), ...sizes].join(' ');
-    return [`  <${opening}>`, ...chapters.map((chapter) => `  ${chapter}`), '  </act>'];
+    const openingTag = ['act', ...buildActAttributeList({ ...act, fallbackIndex }), ...sizes].join(' ');
+    return [`  <${openingTag}>`, ...chapters.map((chapter) => `  ${chapter}`), '  </act>'];
   };
 
   const narrator = resolvePointOfViewName(novel.pov, codex.entries);
-  const opening = [
+  const openingTag = [
     'novel',
     ...attributes,
     ...(narrator ? [xmlAttribute('pov', narrator)] : []),
     xmlAttribute('word_count', wordsOf(scenes)),
   ].join(' ');
   const lines = showsChapters ? acts.flatMap(writeAct) : scenes.map(writeScene);
-  return [`<${opening}>`, ...lines, '</novel>'].join('\n');
+  return [`<${openingTag}>`, ...lines, '</novel>'].join('\n');
 }
 
 /** Counts words as the editor does, including text that is hidden from models. */

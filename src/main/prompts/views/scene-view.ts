@@ -57,8 +57,8 @@ export class SceneView extends PartView<StoryScene> {
   }
 
   inTag(text: string, attributes = this.attributes()): string {
-    const opening = ['scene', ...attributes].join(' ');
-    return text ? `<${opening}>${text}</scene>` : `<${opening}/>`;
+    const openingTag = ['scene', ...attributes].join(' ');
+    return text ? `<${openingTag}>${text}</scene>` : `<${openingTag}/>`;
   }
 
   protected members(): Members {

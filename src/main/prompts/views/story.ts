@@ -100,9 +100,9 @@ export class Story {
   }
 
   /** The scene of a request. A note or codex text becomes a scene without a chapter. */
-  sceneOf(place: { id: string } | StandaloneText): StoryScene {
-    if (!('prose' in place)) return this.scenes.find(({ id }) => id === place.id)!;
-    const { id, subtitle, prose } = place;
+  sceneOf(scene: { id: string } | StandaloneText): StoryScene {
+    if (!('prose' in scene)) return this.scenes.find(({ id }) => id === scene.id)!;
+    const { id, subtitle, prose } = scene;
     const heading = { id: '', title: '', position: 0, numerate: false };
     const act: StoryAct = { kind: 'act', ...heading, chapters: [] };
     const chapter: StoryChapter = { kind: 'chapter', ...heading, act, scenes: [] };

@@ -41,9 +41,9 @@ export function nestXmlElements(
   children: readonly string[],
   attributes: readonly string[] = [],
 ) {
-  const opening = [tag, ...attributes].join(' ');
-  if (!children.length) return `<${opening}/>`;
-  return `<${opening}>\n${children.map(indentXmlLines).join('\n')}\n</${tag}>`;
+  const openingTag = [tag, ...attributes].join(' ');
+  if (!children.length) return `<${openingTag}/>`;
+  return `<${openingTag}>\n${children.map(indentXmlLines).join('\n')}\n</${tag}>`;
 }
 
 export function xmlAttribute(name: string, value: unknown): string {
@@ -53,8 +53,8 @@ export function xmlAttribute(name: string, value: unknown): string {
 /** The attributes of the element at the start of a text, by their lower-case names. */
 export function parseElementAttributes(text: string, tag: string): Map<string, string> | undefined {
   const element = text.trimStart();
-  const opening = element.slice(0, tag.length + 2);
-  if (opening.slice(0, -1).toLowerCase() !== `<${tag.toLowerCase()}` || /\w$/.test(opening)) return;
+  const openingTag = element.slice(0, tag.length + 2);
+  if (openingTag.slice(0, -1).toLowerCase() !== `<${tag.toLowerCase()}` || /\w$/.test(openingTag)) return;
   const end = element.indexOf('>');
   if (end < 0) return;
   const pairs = element

@@ -168,8 +168,8 @@ function renderOutlineXml(acts: readonly OutlineAct[], format: OutlineFormat = {
 
 /** An element with indented children. Further lines of a summary are not indented, to keep the writer's line breaks. */
 function nested(tag: string, heading: OutlineHeading, elements: string[]): string[] {
-  const opening = [tag, ...buildNumberTitleAttributes(heading)].join(' ');
-  return [`<${opening}>`, ...elements.map(indent), `</${tag}>`];
+  const openingTag = [tag, ...buildNumberTitleAttributes(heading)].join(' ');
+  return [`<${openingTag}>`, ...elements.map(indent), `</${tag}>`];
 }
 
 const indent = (element: string) => `  ${element}`;
@@ -183,8 +183,8 @@ function sceneElement(scene: OutlineScene, format: OutlineFormat): string {
     pointOfView: format.includeScenePointOfViewAttr ? scene.pointOfView : undefined,
     includeSubtitleAttr: format.includeSceneSubtitleAttr,
   });
-  const opening = ['scene', ...attrs].join(' ');
-  return scene.summary ? `<${opening}>${scene.summary}</scene>` : `<${opening}/>`;
+  const openingTag = ['scene', ...attrs].join(' ');
+  return scene.summary ? `<${openingTag}>${scene.summary}</scene>` : `<${openingTag}/>`;
 }
 
 /** A query's row: one scene with its chapter and act. */

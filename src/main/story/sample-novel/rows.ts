@@ -177,8 +177,8 @@ export class SampleNovelRows {
     this.insert(
       chaptersTable,
       chapters?.map(({ id, title, numerate = true, position, actId }) => {
-        const place = { actId: this.idOf('act', actId), position };
-        return { id: this.idOf('chapter', id), title, numerate, ...place };
+        const parent = { actId: this.idOf('act', actId), position };
+        return { id: this.idOf('chapter', id), title, numerate, ...parent };
       }),
     );
   }

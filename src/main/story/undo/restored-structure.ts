@@ -95,10 +95,13 @@ const misplaced = ({ $client: sqlite }: Database, joined: string, novelId: strin
 function repairStates(db: Database, level: Level, rows: Misplaced[]): void {
   const updatedAt = new Date().toISOString();
   for (const { id, parentId, parentState } of rows) {
-    const place = parentState === 'archived' && placeIn(db, level.above!, parentId);
-    const moved = place && { [level.parentField]: place, position: nextPosition(db, level, place) };
+    const newParentId = parentState === 'archived' && placeIn(db, level.above!, parentId);
+    const moved = newParentId && {
+      [level.parentField]: newParentId,
+      position: nextPosition(db, level, newParentId),
+    };
     const hidden = level === sceneLevel && parentState === 'deleted' ? 'chapter_deleted' : 'act_deleted';
-    const state = parentState === 'active' || place ? 'active' : hidden;
+    const state = parentState === 'active' || newParentId ? 'active' : hidden;
     db.update(level.table)
       .set({ state, ...moved, updatedAt })
       .where(eq(level.table.id, id))

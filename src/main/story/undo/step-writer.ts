@@ -46,13 +46,13 @@ export class StepWriter {
     for (const entry of entries) this.requireRows(direction, entry);
     let hasVisibleChange = false;
     await writeTogether(this.db, () => {
-      const places = this.visibleTextsOf(entries);
-      const texts = places.map(this.readText);
+      const textKeys = this.visibleTextsOf(entries);
+      const texts = textKeys.map(this.readText);
       for (const entry of entries) this.writeDocument(direction, entry);
       const written = join(this.writeRows(direction, entries));
       hasVisibleChange =
         written.some((change) => this.restorer.isVisible(change)) ||
-        places.some((place, index) => differ(texts[index]!, this.readText(place)));
+        textKeys.some((key, index) => differ(texts[index]!, this.readText(key)));
       for (const { id } of entries) {
         if (direction === 'undo') this.undoLog.markUndone(id);
         else this.undoLog.markRedone(id);
@@ -70,15 +70,15 @@ export class StepWriter {
   /** The tables and ids of the documents that the entries change, if the writer can see them. */
   private visibleTextsOf(entries: UndoHistoryEntry[]): string[] {
     const tables = { 'scene.content.revision': 'scenes', 'note.content': 'notes' } as Record<string, string>;
-    const places = entries.flatMap(({ actionType, entityId }) => {
-      const place = { table: tables[actionType] ?? '', key: JSON.stringify([entityId]) };
-      return place.table && this.restorer.isVisible(place) ? [`${place.table} ${entityId}`] : [];
+    const textKeys = entries.flatMap(({ actionType, entityId }) => {
+      const row = { table: tables[actionType] ?? '', key: JSON.stringify([entityId]) };
+      return row.table && this.restorer.isVisible(row) ? [`${row.table} ${entityId}`] : [];
     });
-    return [...new Set(places)];
+    return [...new Set(textKeys)];
   }
 
-  private readonly readText = (place: string) => {
-    const [table, id] = place.split(' ');
+  private readonly readText = (textKey: string) => {
+    const [table, id] = textKey.split(' ');
     return String(this.db.$client.prepare(`select content from ${table} where id = ?`).pluck().get(id));
   };
 

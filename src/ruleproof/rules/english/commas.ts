@@ -89,15 +89,21 @@ const precedesExcept = /^(?:nobody|none|nothing|nowhere|one|all|every\w+|any\w+|
 /** "I called her name but nobody answered." */
 function* findClausesJoinedByBut(passage: Passage): Iterable<Hit> {
   for (const { words, classes } of firstSegments(passage, /^(?:but|so)$/)) {
-    const turn = words.findIndex(({ lower }, at) => at > 0 && /^(?:but|so)$/.test(lower));
-    const [last, next, verb] = [words[turn - 1]!, words[turn + 1], words[turn + 2]];
+    const conjunctionIndex = words.findIndex(({ lower }, at) => at > 0 && /^(?:but|so)$/.test(lower));
+    const [last, next, verb] = [
+      words[conjunctionIndex - 1]!,
+      words[conjunctionIndex + 1],
+      words[conjunctionIndex + 2],
+    ];
     if (!next || !verb || opensClause.test(words[0]!.lower) || precedesExcept.test(last.lower)) continue;
     const isClause = /^(?:d?a{0,2}n{1,2}|o)r?[xv]/.test(classes) && clauseSubject.test(next.lower);
-    if (!isClause || !/^r?[vx]/.test(classes.slice(turn + 2))) continue;
+    if (!isClause || !/^r?[vx]/.test(classes.slice(conjunctionIndex + 2))) continue;
     // "He left the door open so she could come in" tells what for.
     const tellsWhatFor =
-      words[turn]!.lower === 'so' &&
-      (!person.test(next.lower) || classes[turn + 2] !== 'v' || /[vx]$/.test(classes.slice(0, turn)));
+      words[conjunctionIndex]!.lower === 'so' &&
+      (!person.test(next.lower) ||
+        classes[conjunctionIndex + 2] !== 'v' ||
+        /[vx]$/.test(classes.slice(0, conjunctionIndex)));
     if (!tellsWhatFor) yield withComma(last);
   }
 }

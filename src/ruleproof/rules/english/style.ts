@@ -92,11 +92,12 @@ function* findRepeatedBeginnings({ sentences, tokens }: Passage): Iterable<Hit> 
   let run = 0;
   let previous: { word: string; paragraph: number } | undefined;
   for (const { first, end, paragraph } of sentences) {
-    const opening = tokens[first]!;
-    const firstWord = opening.kind === 'word' && !opening.spoken && end - first > 1 ? opening.lower : '';
+    const firstToken = tokens[first]!;
+    const firstWord =
+      firstToken.kind === 'word' && !firstToken.spoken && end - first > 1 ? firstToken.lower : '';
     run = firstWord && previous?.word === firstWord && previous.paragraph === paragraph ? run + 1 : 1;
     previous = { word: firstWord, paragraph };
     if (run === (heardLate.has(firstWord) ? 4 : 3) && !unheard.has(firstWord))
-      yield { from: opening.from, to: opening.to };
+      yield { from: firstToken.from, to: firstToken.to };
   }
 }

@@ -69,8 +69,8 @@ export function NewMessage(props: NewMessageProps & { autoFocus: boolean }) {
   };
 
   const { promptId, modelConfig } = choices.requestOptions;
-  const place = chat ?? (novelId ? { novelId } : null);
-  const estimateConfig = place && { ...place, ...message, promptId, modelConfig };
+  const owner = chat ?? (novelId ? { novelId } : null);
+  const estimateConfig = owner && { ...owner, ...message, promptId, modelConfig };
   const revision = [choices.modelsRevision, thread.messages.at(-1)?.id, JSON.stringify(pinned)].join();
   const placeholder =
     conversation?.kind === 'character' && conversation.characterName

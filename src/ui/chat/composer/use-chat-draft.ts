@@ -54,12 +54,12 @@ export function useDraftHandover({ conversationId, novelId }: DraftOwner, isCove
 /** Restores a message that could not be sent. It is inserted before everything that was typed since. */
 export function restoreDraft(owner: DraftOwner, { text, attachments }: ChatDraft): void {
   const key = draftKey(owner);
-  const since = chatDrafts.read(key) ?? emptyDraft;
+  const newerDraft = chatDrafts.read(key) ?? emptyDraft;
   chatDrafts.write(key, {
-    text: [text, since.text].filter(Boolean).join('\n'),
+    text: [text, newerDraft.text].filter(Boolean).join('\n'),
     attachments: [
       ...attachments,
-      ...since.attachments.filter((attachment) => !includesAttachment(attachments, attachment)),
+      ...newerDraft.attachments.filter((attachment) => !includesAttachment(attachments, attachment)),
     ],
   });
 }

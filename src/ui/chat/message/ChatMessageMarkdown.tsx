@@ -59,8 +59,8 @@ export function drawText(text: string, marks?: readonly SearchMark[]): ReactNode
 
 const schemes = { href: /^(?:https?|mailto):/i, src: /^data:image\/(?:png|jpeg|gif|webp);/i };
 
-function keepSafeAddress(address: string, place: string): string | undefined {
-  return schemes[place as keyof typeof schemes]?.test(address) ? address : undefined;
+function keepSafeAddress(address: string, attribute: string): string | undefined {
+  return schemes[attribute as keyof typeof schemes]?.test(address) ? address : undefined;
 }
 
 const components: Components = {

@@ -77,6 +77,6 @@ export function MessageActions({ message, isReply, canRegenerate }: MessageActio
   );
 }
 
-const Action = (props: ComponentProps<typeof IconAction>) => <IconAction {...props} sx={small} />;
+const Action = (props: ComponentProps<typeof IconAction>) => <IconAction {...props} sx={smallButton} />;
 
-const small = { width: 28, height: 28, '& svg': { fontSize: 16 } };
+const smallButton = { width: 28, height: 28, '& svg': { fontSize: 16 } };

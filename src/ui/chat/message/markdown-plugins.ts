@@ -87,19 +87,19 @@ export const drawMarks = (marks: readonly SearchMark[]) => (tree: TreeNode) => {
 
 function insertMarks(text: string, start: number, marks: readonly SearchMark[]): TreeNode[] {
   const pieces: TreeNode[] = [];
-  let done = 0;
+  let copiedTo = 0;
   const take = (to: number) => {
-    const piece = { type: 'text', value: text.slice(done, to) };
-    done = to;
+    const piece = { type: 'text', value: text.slice(copiedTo, to) };
+    copiedTo = to;
     return piece;
   };
   for (const { id, from, to, isActive } of marks) {
     const begin = Math.max(from - start, 0);
     const end = Math.min(to - start, text.length);
     if (begin >= end) continue;
-    if (begin > done) pieces.push(take(begin));
+    if (begin > copiedTo) pieces.push(take(begin));
     const properties = { dataChatSearchMatchId: id, dataChatSearchActive: String(isActive) };
     pieces.push({ type: 'element', tagName: 'mark', properties, children: [take(end)] });
   }
-  return done < text.length ? [...pieces, take(text.length)] : pieces;
+  return copiedTo < text.length ? [...pieces, take(text.length)] : pieces;
 }

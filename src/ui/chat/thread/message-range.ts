@@ -10,9 +10,9 @@ const STEP = 8;
  */
 export function useMessageRange(conversationId: string, total: number) {
   const [{ from, to }, setRange] = useState(() => {
-    const place = savedPosition(conversationId);
-    return place
-      ? { from: Math.max(0, place.index - STEP), to: place.index + INITIAL_COUNT }
+    const saved = savedPosition(conversationId);
+    return saved
+      ? { from: Math.max(0, saved.index - STEP), to: saved.index + INITIAL_COUNT }
       : { from: Math.max(0, total - INITIAL_COUNT), to: Number.POSITIVE_INFINITY };
   });
   const isEndRendered = to >= total;
@@ -24,8 +24,8 @@ export function useMessageRange(conversationId: string, total: number) {
           ? { from: Math.max(0, from - STEP), to: Number.POSITIVE_INFINITY }
           : { from, to: to + STEP },
       );
-    const waiting = requestIdleCallback(grow, { timeout: 500 });
-    return () => cancelIdleCallback(waiting);
+    const idleCallback = requestIdleCallback(grow, { timeout: 500 });
+    return () => cancelIdleCallback(idleCallback);
   }, [from, to, isEndRendered]);
   return { from, to, isEndRendered };
 }

@@ -16,8 +16,8 @@ export const savedPosition = (conversationId: string | null) => savedPositions.g
 
 /** Copies the scroll position, so that the copy of a chat opens at the same place. */
 export function copyScrollPosition(fromConversationId: string, toConversationId: string): void {
-  const place = savedPosition(fromConversationId);
-  if (place) savedPositions.set(toConversationId, place);
+  const saved = savedPosition(fromConversationId);
+  if (saved) savedPositions.set(toConversationId, saved);
 }
 
 /** An element or a text range. */
@@ -54,9 +54,9 @@ export class ScrollAnchor {
     private readonly conversationId: string,
     private readonly scroller: HTMLElement,
   ) {
-    const place = savedPosition(conversationId);
-    this.isAtEnd = !place;
-    if (place) this.anchors = [{ find: () => this.rows[place.index - this.from], top: place.top }];
+    const saved = savedPosition(conversationId);
+    this.isAtEnd = !saved;
+    if (saved) this.anchors = [{ find: () => this.rows[saved.index - this.from], top: saved.top }];
   }
 
   /** Returns a function that stops it. */

@@ -20,10 +20,10 @@ export function isWritingInSight(): boolean {
 function caretIn(field: HTMLElement): DOMRect {
   const selection = getSelection();
   if (!field.isContentEditable || !selection?.rangeCount) return field.getBoundingClientRect();
-  const place = selection.getRangeAt(0).getBoundingClientRect();
+  const rect = selection.getRangeAt(0).getBoundingClientRect();
   // In an empty line, the range has no height.
   const { focusNode } = selection;
-  return !place.height && focusNode instanceof Element ? focusNode.getBoundingClientRect() : place;
+  return !rect.height && focusNode instanceof Element ? focusNode.getBoundingClientRect() : rect;
 }
 
 /**

@@ -10,12 +10,12 @@ export function focusAfterDeletion(deleting: Element | null | undefined) {
   if (!deleting || deleting === document.body) return;
   const around: Element[] = [];
   for (let box = deleting.parentElement; box; box = box.parentElement) around.push(box);
-  const places = [...document.querySelectorAll<HTMLElement>(stops)];
-  const isAfter = (place: Node) =>
-    Boolean(deleting.compareDocumentPosition(place) & Node.DOCUMENT_POSITION_FOLLOWING);
-  const [before, after] = [places.filter((place) => !isAfter(place)), places.filter(isAfter)];
+  const stopElements = [...document.querySelectorAll<HTMLElement>(stops)];
+  const isAfter = (element: Node) =>
+    Boolean(deleting.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING);
+  const [before, after] = [stopElements.filter((element) => !isAfter(element)), stopElements.filter(isAfter)];
 
-  const watch = new MutationObserver(() => {
+  const observer = new MutationObserver(() => {
     if (deleting.isConnected) return;
     leave();
     if (document.activeElement !== document.body) return;
@@ -25,21 +25,21 @@ export function focusAfterDeletion(deleting: Element | null | undefined) {
     }
   });
   const leave = () => {
-    watch.disconnect();
+    observer.disconnect();
     document.removeEventListener('focusin', leave);
   };
-  watch.observe(document.body, { childList: true, subtree: true });
+  observer.observe(document.body, { childList: true, subtree: true });
   document.addEventListener('focusin', leave);
 }
 
-function firstWithin(box: Element, places: HTMLElement[]): HTMLElement | undefined {
-  for (const place of places) {
-    const { stop } = place.dataset;
+function firstWithin(box: Element, elements: HTMLElement[]): HTMLElement | undefined {
+  for (const element of elements) {
+    const { stop } = element.dataset;
     // A list may have replaced the elements of its items.
     const now =
-      stop && !place.isConnected
+      stop && !element.isConnected
         ? box.querySelector<HTMLElement>(`[data-stop="${CSS.escape(stop)}"]`)
-        : place;
+        : element;
     if (now && box.contains(now) && now.checkVisibility()) return now;
   }
 }

@@ -33,19 +33,19 @@ export function historyDirection({ key, ctrlKey, metaKey, altKey, shiftKey }: Ke
 
 /** Repeats a key that a listener has kept from the page. Returns a promise if the next key has to wait for this one. */
 export function replayKey(key: KeyboardEvent): Promise<unknown> | undefined {
-  const place = document.activeElement ?? document.body;
+  const target = document.activeElement ?? document.body;
   const { code, ctrlKey, metaKey, altKey, shiftKey } = key;
   if (isBrowserKey(key.key) && !ctrlKey && !metaKey && !altKey)
     return bridge.windowControls.press({ key: key.key, shiftKey });
   const modifiers = { ctrlKey, metaKey, altKey, shiftKey };
-  const again = new KeyboardEvent('keydown', {
+  const keyEvent = new KeyboardEvent('keydown', {
     key: key.key,
     code,
     ...modifiers,
     bubbles: true,
     cancelable: true,
   });
-  if (!place.dispatchEvent(again)) return;
+  if (!target.dispatchEvent(keyEvent)) return;
   // The browser acts only on real keys. For a replayed one, its action is carried out here.
   const isFar = isMacPlatform() ? altKey : ctrlKey;
   const isPlain = !ctrlKey && !metaKey && !altKey;
@@ -55,10 +55,10 @@ export function replayKey(key: KeyboardEvent): Promise<unknown> | undefined {
   else if (isFar && key.key === 'Delete') eraseTo('ArrowRight');
   else if (ctrlKey || metaKey) return edit(key);
   else if (altKey) return;
-  else if (key.key in buttons && place.matches(buttons[key.key as keyof typeof buttons]))
-    (place as HTMLElement).click();
+  else if (key.key in buttons && target.matches(buttons[key.key as keyof typeof buttons]))
+    (target as HTMLElement).click();
   else if (key.key.length === 1) document.execCommand('insertText', false, key.key);
-  else if (key.key === 'Enter' && place instanceof HTMLInputElement) place.form?.requestSubmit();
+  else if (key.key === 'Enter' && target instanceof HTMLInputElement) target.form?.requestSubmit();
   else if (key.key === 'Enter') document.execCommand('insertParagraph');
   else if (key.key === 'Backspace') document.execCommand('delete');
   else if (key.key === 'Delete') document.execCommand('forwardDelete');

@@ -15,8 +15,8 @@ export function useGrowingList<Item>(items: readonly Item[], atOnce: number): re
     if (count >= items.length) return;
     // As a transition, the rendering gives way to the writer's input.
     const showMore = () => startTransition(() => setShown({ items, count: count + atOnce }));
-    const more = requestIdleCallback(showMore, { timeout: longestWait });
-    return () => cancelIdleCallback(more);
+    const idleCallback = requestIdleCallback(showMore, { timeout: longestWait });
+    return () => cancelIdleCallback(idleCallback);
   }, [items, count, atOnce]);
   return items.slice(0, count);
 }

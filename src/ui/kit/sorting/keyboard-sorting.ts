@@ -79,8 +79,8 @@ function liftItem(
       sayPlaceOf(item);
     } else if (isArrow(event.key)) {
       const lists = document.querySelectorAll<HTMLElement>(`[data-sortable-group="${group}"]`);
-      const place = nearestPlace(item, event.key, [...lists]);
-      if (place) move(() => takePlace(item, place, event.key === 'ArrowUp'));
+      const target = nearestPlace(item, event.key, [...lists]);
+      if (target) move(() => takePlace(item, target, event.key === 'ArrowUp'));
       sayPlaceOf(item);
     } else return;
     event.preventDefault();
@@ -127,15 +127,15 @@ function itemAround(element: HTMLElement | null, list: Element): HTMLElement | n
 /** Finds the nearest item or empty list in the direction of an arrow key. */
 function nearestPlace(item: Element, arrow: Arrow, lists: Element[]): Element | undefined {
   const itemRect = placeOf(item);
-  const places = lists.flatMap((list) => {
+  const targets = lists.flatMap((list) => {
     const others = [...list.children].filter((child) => child !== item);
     return others.length > 0 || list === item.parentElement ? others : [list];
   });
   let nearest: Element | undefined;
   let shortest = Number.POSITIVE_INFINITY;
-  for (const place of places) {
-    const distance = distanceTo(arrow, itemRect, placeOf(place));
-    if (distance < shortest) [nearest, shortest] = [place, distance];
+  for (const target of targets) {
+    const distance = distanceTo(arrow, itemRect, placeOf(target));
+    if (distance < shortest) [nearest, shortest] = [target, distance];
   }
   return nearest;
 }
@@ -149,26 +149,26 @@ function placeOf(element: Element): DOMRect {
 
 /** The distance in the direction of an arrow key; infinite for places in other directions. */
 function distanceTo(arrow: Arrow, from: DOMRect, to: DOMRect): number {
-  const ahead = {
+  const forwardDistance = {
     ArrowUp: from.top - to.bottom,
     ArrowDown: to.top - from.bottom,
     ArrowLeft: from.left - to.right,
     ArrowRight: to.left - from.right,
   }[arrow];
-  if (ahead < -1) return Number.POSITIVE_INFINITY;
+  if (forwardDistance < -1) return Number.POSITIVE_INFINITY;
   const isVertical = arrow === 'ArrowUp' || arrow === 'ArrowDown';
-  const aside = isVertical
+  const sideDistance = isVertical
     ? Math.max(0, to.left - from.right, from.left - to.right)
     : Math.max(0, to.top - from.bottom, from.top - to.bottom);
   const offset = isVertical ? to.left - from.left : to.top - from.top;
-  return ahead + 2 * aside + Math.abs(offset) / 100;
+  return forwardDistance + 2 * sideDistance + Math.abs(offset) / 100;
 }
 
 /** Moves an item past a neighbour in its own list, or next to an item of another list. */
-function takePlace(item: Element, place: Element, comesFromBelow: boolean) {
-  if (place.hasAttribute('data-sortable-group')) return place.append(item);
-  const isOwnList = place.parentElement === item.parentElement;
-  const liesBehind = isOwnList ? indexOf(place) > indexOf(item) : comesFromBelow;
-  if (liesBehind) place.after(item);
-  else place.before(item);
+function takePlace(item: Element, target: Element, comesFromBelow: boolean) {
+  if (target.hasAttribute('data-sortable-group')) return target.append(item);
+  const isOwnList = target.parentElement === item.parentElement;
+  const liesBehind = isOwnList ? indexOf(target) > indexOf(item) : comesFromBelow;
+  if (liesBehind) target.after(item);
+  else target.before(item);
 }

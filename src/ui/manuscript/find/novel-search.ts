@@ -189,8 +189,8 @@ export class NovelSearch {
   private textsInOrder(): SearchedText[] {
     const kindOf = ({ kind }: SearchedText) => textKinds.indexOf(kind);
     const scenes = [...document.querySelectorAll<HTMLElement>('.scene')];
-    const places = new Map(scenes.map(({ dataset }, place) => [dataset.sceneId, place]));
-    const placeOf = ({ sceneId }: SearchedText) => places.get(sceneId) ?? places.size;
+    const sceneIndexes = new Map(scenes.map(({ dataset }, index) => [dataset.sceneId, index]));
+    const placeOf = ({ sceneId }: SearchedText) => sceneIndexes.get(sceneId) ?? sceneIndexes.size;
     return [...this.texts].sort((one, other) => placeOf(one) - placeOf(other) || kindOf(one) - kindOf(other));
   }
 
@@ -212,9 +212,9 @@ export class NovelSearch {
    */
   private async anchor(matches: NovelSearchMatch[]) {
     const { searches } = this;
-    const ahead = this.firstAhead(matches);
+    const nextMatch = this.firstAhead(matches);
     const start =
-      ahead ?? (matches.length ? await this.firstInSavedScene(matches) : null) ?? matches[0] ?? null;
+      nextMatch ?? (matches.length ? await this.firstInSavedScene(matches) : null) ?? matches[0] ?? null;
     if (searches !== this.searches) return;
     this.show(matches, start);
     this.reveal(start);

@@ -64,9 +64,9 @@ function rectInEditor({ view }: Editor, position: number): Pick<DOMRect, 'top' |
 }
 
 function unfold({ state: { doc, tr }, view }: Editor, position: number) {
-  const place = doc.resolve(position);
-  for (let depth = 1; depth <= place.depth; depth++) {
-    if (place.node(depth).attrs.collapsed) tr.setNodeAttribute(place.before(depth), 'collapsed', false);
+  const resolved = doc.resolve(position);
+  for (let depth = 1; depth <= resolved.depth; depth++) {
+    if (resolved.node(depth).attrs.collapsed) tr.setNodeAttribute(resolved.before(depth), 'collapsed', false);
   }
   if (tr.docChanged) view.dispatch(tr);
 }

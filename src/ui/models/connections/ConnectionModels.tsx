@@ -173,7 +173,7 @@ function ModelRow({ row, onSwitch, onForget, onConfigure }: ModelRowProps) {
     setPending(false);
   };
   const configure = translate('ai.providers.dialog.modelTraits.actions.configure');
-  const forget = text('removeMissingAction_action_command');
+  const removeLabel = text('removeMissingAction_action_command');
   return (
     <ListItem disableGutters sx={{ gap: 1, borderBottom: 1, borderColor: 'divider' }}>
       <Checkbox
@@ -195,7 +195,7 @@ function ModelRow({ row, onSwitch, onForget, onConfigure }: ModelRowProps) {
       </Box>
       <ModelChips row={row} />
       {isMissing ? (
-        <Tooltip title={forget}>
+        <Tooltip title={removeLabel}>
           <IconButton size="small" onClick={ignoreWhilePending(onForget)}>
             <Delete fontSize="small" />
           </IconButton>

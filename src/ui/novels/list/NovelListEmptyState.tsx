@@ -28,7 +28,7 @@ function FannedBooks() {
   return (
     <Box aria-hidden sx={{ position: 'relative', width: 340, height: 240 }}>
       {defaultNovelCovers.map((cover, index) => {
-        const aside = index - 1;
+        const offset = index - 1;
         return (
           <Box
             key={cover}
@@ -38,15 +38,15 @@ function FannedBooks() {
             sx={{
               position: 'absolute',
               left: 95,
-              top: 10 + Math.abs(aside) * 10,
+              top: 10 + Math.abs(offset) * 10,
               width: 150,
               height: 200,
               objectFit: 'cover',
               borderRadius: 1,
               boxShadow: 6,
-              zIndex: aside === 0 ? 1 : 0,
+              zIndex: offset === 0 ? 1 : 0,
               transformOrigin: 'bottom center',
-              transform: `translateX(${aside * 76}px) rotate(${aside * 9}deg)`,
+              transform: `translateX(${offset * 76}px) rotate(${offset * 9}deg)`,
             }}
           />
         );

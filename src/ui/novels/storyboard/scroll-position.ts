@@ -2,16 +2,16 @@ import { useContext, useLayoutEffect } from 'react';
 import { RenderQueueContext } from '../../novel/render-queue';
 
 /** The first visible card of each storyboard when the writer left it, and its distance from the top of the window. */
-const places = new Map<string, { sceneId: string; top: number }>();
+const savedPositions = new Map<string, { sceneId: string; top: number }>();
 
 /** Restores the scroll position of the storyboard when the writer returns to it. */
 export function useScrollPosition(novelId: string) {
   const queue = useContext(RenderQueueContext);
   useLayoutEffect(() => {
     const goBack = () => {
-      const place = places.get(novelId);
-      const card = place && document.querySelector(`.scene-card[data-scene-id="${place.sceneId}"]`);
-      if (card) window.scrollBy(0, card.getBoundingClientRect().top - place.top);
+      const saved = savedPositions.get(novelId);
+      const card = saved && document.querySelector(`.scene-card[data-scene-id="${saved.sceneId}"]`);
+      if (card) window.scrollBy(0, card.getBoundingClientRect().top - saved.top);
     };
     goBack();
     // The visible cards get their full height before the browser paints.
@@ -22,10 +22,10 @@ export function useScrollPosition(novelId: string) {
 }
 
 function remember(novelId: string) {
-  places.delete(novelId);
+  savedPositions.delete(novelId);
   if (window.scrollY === 0) return;
   for (const card of document.querySelectorAll<HTMLElement>('.scene-card')) {
     const { top } = card.getBoundingClientRect();
-    if (top > 0) return void places.set(novelId, { sceneId: card.dataset.sceneId!, top });
+    if (top > 0) return void savedPositions.set(novelId, { sceneId: card.dataset.sceneId!, top });
   }
 }

@@ -27,9 +27,9 @@ const loreGroups: ContentGroup[] = ['loreEntries', 'entriesByType', 'entriesByDe
 /** Selects parts of the story to send to the model. The menu stays open, so that several can be selected in a row. */
 export function ContentSelectionMenu({ input, value, onChange }: ContentSelectionMenuProps) {
   const text = useTexts('prompts.contentSelectionMenu');
-  const [place, setPlace] = useState<{ top: number; left: number } | null>(null);
+  const [menuPosition, setMenuPosition] = useState<{ top: number; left: number } | null>(null);
   const [sideMenu, setSideMenu] = useState<ContentGroup | null>(null);
-  const { groups, isLoading } = useStoryContent({ enabled: Boolean(place) });
+  const { groups, isLoading } = useStoryContent({ enabled: Boolean(menuPosition) });
 
   const choose = ({ item }: Content) => {
     const others = value.filter((other) => !isSameItem(other, item));
@@ -74,10 +74,10 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
         variant="outlined"
         startIcon={<Add />}
         aria-haspopup="menu"
-        aria-expanded={Boolean(place)}
+        aria-expanded={Boolean(menuPosition)}
         onClick={({ currentTarget }) => {
           const { bottom: top, left } = currentTarget.getBoundingClientRect();
-          setPlace({ top, left });
+          setMenuPosition({ top, left });
         }}
         sx={{ height: 32 }}
       >
@@ -86,11 +86,11 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
       <Menu
         // The menu keeps its position while the button moves aside to make room for new chips.
         anchorReference="anchorPosition"
-        anchorPosition={place ?? undefined}
-        open={Boolean(place)}
+        anchorPosition={menuPosition ?? undefined}
+        open={Boolean(menuPosition)}
         onClose={() => {
           setSideMenu(null);
-          setPlace(null);
+          setMenuPosition(null);
         }}
       >
         {isLoading ? (

@@ -102,9 +102,9 @@ export async function buildRevisionComparison(compared: Compared): Promise<Revis
 function scenesOfChapter(id: string, { scope, left, right }: Compared, isDraft: boolean): Set<string> {
   const before = scenesIn(left.structure, id).map((scene) => scene.id);
   const earlierIds = isDraft ? new Set(before) : left.structure.scenes;
-  const since = scenesIn(right.structure, id).filter((scene) => !earlierIds.has(scene.id));
+  const newScenes = scenesIn(right.structure, id).filter((scene) => !earlierIds.has(scene.id));
   const chosenIds = scope.type === 'scene' ? [scope.partId] : [];
-  return new Set([...before, ...since.map((scene) => scene.id), ...chosenIds]);
+  return new Set([...before, ...newScenes.map((scene) => scene.id), ...chosenIds]);
 }
 
 function toneOf(before: object | undefined, after: object | undefined): DiffChapterGroup['tone'] {

@@ -20,9 +20,9 @@ export function useF6Navigation() {
       const at = shownBars.findIndex((bar) => bar.contains(activeElement));
       if (at < 0) lastElement.current = activeElement;
       // The text comes before the first bar and after the last one.
-      const places = [lastElement.current, ...shownBars.map((bar) => firstShown(stops, bar))];
-      const place = places.at((at + (event.shiftKey ? 0 : 2)) % places.length);
-      if (place instanceof HTMLElement && place.matches('body *')) place.focus();
+      const targets = [lastElement.current, ...shownBars.map((bar) => firstShown(stops, bar))];
+      const target = targets.at((at + (event.shiftKey ? 0 : 2)) % targets.length);
+      if (target instanceof HTMLElement && target.matches('body *')) target.focus();
       else (activeElement as HTMLElement).blur();
       return true;
     },

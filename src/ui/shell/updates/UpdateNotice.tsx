@@ -87,14 +87,14 @@ const describeProgress = ({ transferred, total, percent }: NonNullable<UpdateSta
 
 /** Lets the writer hide a notice. It returns only when its content changes. */
 function useHiddenNotice({ phase, latestVersion, error }: UpdateStatus) {
-  const news = `${phase} ${phase === 'error' ? error : latestVersion}`;
+  const noticeKey = `${phase} ${phase === 'error' ? error : latestVersion}`;
   const [hidden, setHidden] = useState<string | null>(null);
-  const [last, setLast] = useState(news);
-  if (news !== last) {
-    setLast(news);
+  const [last, setLast] = useState(noticeKey);
+  if (noticeKey !== last) {
+    setLast(noticeKey);
     setHidden(null);
   }
-  return { isOpen: hidden !== news, hide: () => setHidden(news) };
+  return { isOpen: hidden !== noticeKey, hide: () => setHidden(noticeKey) };
 }
 
 interface ReleaseNotesProps {

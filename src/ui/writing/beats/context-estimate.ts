@@ -20,7 +20,7 @@ const storageKey = (beatId: string) => `tamberlyn:beat:context-estimate:${beatId
 const readKnown = (beatId: string): KnownEstimate | null =>
   JSON.parse(localStorage.getItem(storageKey(beatId)) ?? 'null');
 
-function keep(beatId: string, known: KnownEstimate) {
+function storeEstimate(beatId: string, known: KnownEstimate) {
   try {
     localStorage.setItem(storageKey(beatId), JSON.stringify(known));
   } catch (error) {
@@ -77,7 +77,7 @@ export function useContextEstimate(beat: Beat, text: string, isOnScreen: boolean
       const answer = { key, estimate };
       setEstimating(false);
       setKnown(answer);
-      if (estimate) keep(beatId, answer);
+      if (estimate) storeEstimate(beatId, answer);
     }, ESTIMATE_DELAY_MS);
     return () => {
       clearTimeout(timer);

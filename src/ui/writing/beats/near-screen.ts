@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
 const nearCallbacks = new WeakMap<Element, () => void>();
 let observer: IntersectionObserver | undefined;
 
-function watch(entries: IntersectionObserverEntry[]) {
+function onIntersection(entries: IntersectionObserverEntry[]) {
   for (const { target, isIntersecting } of entries) {
     if (!isIntersecting) continue;
     observer?.unobserve(target);
@@ -17,7 +17,7 @@ export function useNearScreen(container: RefObject<Element | null>): boolean {
   useLayoutEffect(() => {
     const element = container.current;
     if (!element || isNear) return;
-    observer ??= new IntersectionObserver(watch, { rootMargin: '50%' });
+    observer ??= new IntersectionObserver(onIntersection, { rootMargin: '50%' });
     nearCallbacks.set(element, () => setNear(true));
     observer.observe(element);
     return () => observer?.unobserve(element);

@@ -21,8 +21,8 @@ export function useBeatPrompt(chosenId: string | null) {
     reported.add(goneId);
     notify('editor.beatBlock.promptRemovedSelectAnother', { type: 'warning' });
   }, [goneId, notify]);
-  const usual = prompts.find(({ name }) => name === DEFAULT_PROMPT) ?? prompts[0];
-  const prompt = chosenPrompt ?? usual ?? null;
+  const defaultPrompt = prompts.find(({ name }) => name === DEFAULT_PROMPT) ?? prompts[0];
+  const prompt = chosenPrompt ?? defaultPrompt ?? null;
   const inputs = useMemo(() => collectPromptInputs(prompt, all), [prompt, all]);
   return { prompts, prompt, inputs, isLoading };
 }

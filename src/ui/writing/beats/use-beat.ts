@@ -31,7 +31,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
   /** The id of a job that was started before the page knew the name of its model. */
   const unnamedJob = useRef<string>(null);
   const findScene = useFindScene();
-  const place = findScene(sceneId);
+  const foundScene = findScene(sceneId);
   const { prompts, prompt, isLoading, inputs } = useBeatPrompt(node.attrs.prompt);
   // The values are saved after a pause, so that typing in a field does not change the scene with every key.
   const inputsDraft = useAutosave<PromptInputValues>({
@@ -74,7 +74,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
     const { callId } = writeFromBeat({
       editor,
       payload: request,
-      source: { kind: 'scene_beat', label: place.label, novelId, sceneId, beatId },
+      source: { kind: 'scene_beat', label: foundScene.label, novelId, sceneId, beatId },
       ...model.job,
       spellcheckSettings,
       waitForReady: () => ensureSaved({ timeout: 0 }),
@@ -116,7 +116,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
       const beat = find();
       if (beat) editor.commands.clearBeat(beat);
     },
-    scene: place.scene,
+    scene: foundScene.scene,
     prompt,
     inputs,
     entered: {

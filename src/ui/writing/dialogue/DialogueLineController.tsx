@@ -106,8 +106,8 @@ function BelowText({ editor, callId, children }: BelowTextProps) {
     () => ({
       contextElement: editor.view.dom,
       getBoundingClientRect() {
-        const pieces = editor.view.dom.querySelectorAll(`[data-ai-call="${callId}"]`);
-        return (pieces[pieces.length - 1] ?? editor.view.dom).getBoundingClientRect();
+        const textElements = editor.view.dom.querySelectorAll(`[data-ai-call="${callId}"]`);
+        return (textElements[textElements.length - 1] ?? editor.view.dom).getBoundingClientRect();
       },
     }),
     [editor, callId],

@@ -183,10 +183,10 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     onApply: thenNext(() => run()?.accept()),
     onDiscard: thenNext(() => run()?.discard()),
     onRetry: () => {
-      const place = run()?.discard();
+      const discardedRange = run()?.discard();
       if (!pass) return;
-      const again = place ? { ...pass, selection: place } : pass;
-      if (canBegin(again)) begin(again);
+      const retriedPass = discardedRange ? { ...pass, selection: discardedRange } : pass;
+      if (canBegin(retriedPass)) begin(retriedPass);
     },
   };
 }

@@ -33,7 +33,7 @@ export function useModelActions(scene: StructureScene): Partial<StructureActions
   const findScene = useFindScene();
   const refreshHistory = useHistoryRefresh();
   const { data: all = [], isLoading } = useWholeList('prompts', byName);
-  const work = useSummaryWork(scene.id);
+  const summaryCause = useSummaryWork(scene.id);
   const prompts = all.filter(({ type }) => type === 'scene_summarization');
 
   const write = async (prompt: Prompt, modelKey?: string) => {
@@ -65,10 +65,10 @@ export function useModelActions(scene: StructureScene): Partial<StructureActions
     summarizeSceneOptions: {
       prompts: prompts.map(({ id, name, description, models = [] }) => ({ id, name, description, models })),
       promptsLoading: isLoading,
-      isGenerating: work !== null,
+      isGenerating: summaryCause !== null,
       onGenerate(promptId, modelKey) {
         const prompt = prompts.find(({ id }) => id === promptId);
-        if (!work && prompt) void workOnSummary(scene.id, 'asked', () => write(prompt, modelKey));
+        if (!summaryCause && prompt) void workOnSummary(scene.id, 'asked', () => write(prompt, modelKey));
       },
     },
     rewriteSceneOptions: {

@@ -42,13 +42,13 @@ export class Blocks {
    * any other place, `list` is the type of the new list around it, if any.
    */
   add(block: DocumentNode, previous: DocumentNode | undefined, list?: string | null): void {
-    const place = previous && this.findEnd(previous, list === null);
+    const previousItem = previous && this.findEnd(previous, list === null);
     const item = { type: 'listItem', content: [block] };
-    const isInList = place?.type === 'listItem';
+    const isInList = previousItem?.type === 'listItem';
     const added = isInList ? item : list ? { type: list, content: [item] } : block;
-    const parent = place ? this.parents.get(place)! : this.document;
+    const parent = previousItem ? this.parents.get(previousItem)! : this.document;
     const siblings = parent.content!;
-    siblings.splice(place ? siblings.indexOf(place) + 1 : this.findStart(), 0, added);
+    siblings.splice(previousItem ? siblings.indexOf(previousItem) + 1 : this.findStart(), 0, added);
     this.parents.set(added, parent);
     if (added !== block) this.collectTextBlocks(added);
   }

@@ -89,12 +89,12 @@ function findSimilar(before: WithVocabulary[], after: WithVocabulary[]): [number
     for (let j = after.length - 1; j >= 0; j -= 1)
       best[i]![j] = Math.max(best[i + 1]![j]!, best[i]![j + 1]!, paired(i, j));
 
-  const places: [number, number][] = [];
+  const pairs: [number, number][] = [];
   let [i, j] = [0, 0];
   while (i < before.length && j < after.length) {
-    if (paired(i, j) === best[i]![j]) places.push([i++, j++]);
+    if (paired(i, j) === best[i]![j]) pairs.push([i++, j++]);
     else if (best[i + 1]![j] === best[i]![j]) i += 1;
     else j += 1;
   }
-  return places;
+  return pairs;
 }

@@ -53,8 +53,8 @@ export const reorderActs = editingTool({
   input: z.object({ actOrder: z.array(z.string()).min(1) }),
   run({ actOrder }, call) {
     requireActs(call);
-    const refusal = 'actOrder must include all active acts exactly once.';
-    requireWholeOrder(actOrder, listActiveActs(call), refusal);
+    const errorMessage = 'actOrder must include all active acts exactly once.';
+    requireWholeOrder(actOrder, listActiveActs(call), errorMessage);
     return call.actsModel.reorder(call.novelId, actOrder, call.options);
   },
 });

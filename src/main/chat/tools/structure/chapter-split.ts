@@ -27,8 +27,8 @@ export const splitScenesIntoChapters = editingTool({
     confirm: z.boolean().default(false),
   }),
   run({ actId: wantedActId, chapters, removeEmptyChapters, confirm }, call) {
-    const refusal = 'Chapter splitting is not available in scenes-only mode.';
-    requireStructureMode(call, ['acts_chapters_scenes', 'chapters_scenes'], refusal);
+    const errorMessage = 'Chapter splitting is not available in scenes-only mode.';
+    requireStructureMode(call, ['acts_chapters_scenes', 'chapters_scenes'], errorMessage);
     if (removeEmptyChapters && !confirm) requireConfirmation('remove empty chapters after splitting scenes');
     const actId = wantedActId === undefined ? ensureFirstAct(call) : findActiveAct(call, wantedActId).id;
     const sceneIds = chapters.flatMap((chapter) => chapter.sceneIds);

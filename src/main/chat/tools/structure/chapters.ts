@@ -27,8 +27,8 @@ export const createChapter = editingTool({
   }),
   run({ actId, title, numerate }, call) {
     requireChapters(call);
-    const place = actId === undefined ? ensureFirstAct(call) : findActiveAct(call, actId).id;
-    const values = { actId: place, title: title ?? undefined, numerate };
+    const parentId = actId === undefined ? ensureFirstAct(call) : findActiveAct(call, actId).id;
+    const values = { actId: parentId, title: title ?? undefined, numerate };
     return { chapter: call.chaptersModel.create(values, call.options) };
   },
 });
@@ -78,8 +78,8 @@ export const moveChapter = editingTool({
     toIndex: z.int().min(0).nullish(),
   }),
   run({ chapterId, toActId, toIndex }, call) {
-    const refusal = 'Moving chapters between acts requires acts + chapters + scenes mode.';
-    requireStructureMode(call, ['acts_chapters_scenes'], refusal);
+    const errorMessage = 'Moving chapters between acts requires acts + chapters + scenes mode.';
+    requireStructureMode(call, ['acts_chapters_scenes'], errorMessage);
     findActiveChapter(call, chapterId);
     return moveToAct(call, chapterId, findActiveAct(call, toActId).id, toIndex);
   },
@@ -91,8 +91,8 @@ export const reorderChapters = editingTool({
   input: z.object({ actId: z.string(), chapterOrder: z.array(z.string()).min(1) }),
   run({ actId, chapterOrder }, call) {
     findActiveAct(call, actId);
-    const refusal = 'chapterOrder must include all active chapters exactly once.';
-    requireWholeOrder(chapterOrder, listActiveChapters(call, actId), refusal);
+    const errorMessage = 'chapterOrder must include all active chapters exactly once.';
+    requireWholeOrder(chapterOrder, listActiveChapters(call, actId), errorMessage);
     return call.chaptersModel.reorder(actId, chapterOrder, call.options);
   },
 });

@@ -24,8 +24,8 @@ function normalizeStructureMode(stored: unknown): StructureMode {
   return StructureMode.catch('acts_chapters_scenes').parse(stored);
 }
 
-export function requireStructureMode(call: ToolCall, allowed: StructureMode[], refusal: string): void {
-  if (!allowed.includes(getActiveStructureMode(call))) throw new Error(refusal);
+export function requireStructureMode(call: ToolCall, allowed: StructureMode[], errorMessage: string): void {
+  if (!allowed.includes(getActiveStructureMode(call))) throw new Error(errorMessage);
 }
 
 // These functions only find active parts of the novel. All others count as missing.
@@ -87,8 +87,8 @@ export function ensureFirstChapter(call: EditingCall): string {
 }
 
 /** Throws unless the new order contains every existing id exactly once. */
-export function requireWholeOrder(order: string[], existing: string[], refusal: string): void {
-  if (!same(order.toSorted(), existing.toSorted())) throw new Error(refusal);
+export function requireWholeOrder(order: string[], existing: string[], errorMessage: string): void {
+  if (!same(order.toSorted(), existing.toSorted())) throw new Error(errorMessage);
 }
 
 /** Inserts the id at the index, or at the end without one. */

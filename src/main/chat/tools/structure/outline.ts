@@ -29,15 +29,15 @@ export async function loadOutlineRows(call: ToolCall) {
   const novel = findActiveNovel(call);
   const acts = call.actsModel.outline(call.novelId);
   const chapters = acts.flatMap((act) => (act.chapters ?? []).map((chapter) => ({ act, chapter })));
-  const places = chapters.flatMap(({ act, chapter }) =>
+  const sceneRows = chapters.flatMap(({ act, chapter }) =>
     (chapter.scenes ?? []).map((scene) => ({ act, chapter, scene })),
   );
   const rows: OutlineSceneRow[] = [];
-  await inSlices(places, (place) => {
-    const manuscriptText = proseForAi(call.scenesModel.texts([place.scene.id])[0]?.content);
-    const summaryText = place.scene.summary?.trim() ?? '';
+  await inSlices(sceneRows, (row) => {
+    const manuscriptText = proseForAi(call.scenesModel.texts([row.scene.id])[0]?.content);
+    const summaryText = row.scene.summary?.trim() ?? '';
     rows.push({
-      ...place,
+      ...row,
       manuscriptText,
       summaryText,
       manuscriptWordCount: countPlainWords(manuscriptText),

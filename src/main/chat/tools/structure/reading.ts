@@ -21,10 +21,10 @@ export const getStoryStructure = readingTool({
     if (length <= MAX_ANSWER_LENGTH) {
       const contents = new Map<string, unknown>();
       const acts = fillScenes(outline, withTextAndLore(call, outline, contents));
-      const whole = { novelId, structureMode, acts };
-      if (JSON.stringify(whole).length <= MAX_ANSWER_LENGTH) {
+      const structure = { novelId, structureMode, acts };
+      if (JSON.stringify(structure).length <= MAX_ANSWER_LENGTH) {
         for (const [id, text] of contents) call.knownTexts.note(id, text);
-        return whole;
+        return structure;
       }
     }
     return {

@@ -25,9 +25,10 @@ export const createScene = editingTool({
   description: 'Create a scene in the active novel.',
   input: z.object({ chapterId: z.string().optional(), ...sceneFields }),
   run({ chapterId, ...fields }, call) {
-    const place = chapterId === undefined ? ensureFirstChapter(call) : findActiveChapter(call, chapterId).id;
+    const parentId =
+      chapterId === undefined ? ensureFirstChapter(call) : findActiveChapter(call, chapterId).id;
     const content = resolveSceneContentInput(fields);
-    const values = { chapterId: place, ...readSceneDetails(call, fields), content };
+    const values = { chapterId: parentId, ...readSceneDetails(call, fields), content };
     const scene = call.scenesModel.create(values, call.options);
     return answer(call, scene);
   },
@@ -94,8 +95,8 @@ export const reorderScenes = editingTool({
   input: z.object({ chapterId: z.string(), sceneOrder: z.array(z.string()).min(1) }),
   run({ chapterId, sceneOrder }, call) {
     findActiveChapter(call, chapterId);
-    const refusal = 'sceneOrder must include all active scenes exactly once.';
-    requireWholeOrder(sceneOrder, listActiveScenes(call, chapterId), refusal);
+    const errorMessage = 'sceneOrder must include all active scenes exactly once.';
+    requireWholeOrder(sceneOrder, listActiveScenes(call, chapterId), errorMessage);
     return call.scenesModel.reorder(chapterId, sceneOrder, call.options);
   },
 });

@@ -45,11 +45,11 @@ const cached = createPromiseCache<number | undefined>();
 export async function findMaxTokens(
   { models }: GoogleGenAI,
   model: string,
-  place: string,
+  endpoint: string,
   abortSignal: AbortSignal,
 ) {
   try {
-    return await cached(`${place} ${model}`, async () => {
+    return await cached(`${endpoint} ${model}`, async () => {
       const { outputTokenLimit } = await models.get({ model, config: { abortSignal } });
       return outputTokenLimit;
     });

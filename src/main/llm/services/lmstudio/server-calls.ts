@@ -19,8 +19,8 @@ const readResult = (output: unknown) =>
   (typeof output === 'string' ? (parseJson(output) ?? output) : output) ?? null;
 
 /** The tool call in an item of a complete answer, if it is one. */
-export function describeItem(item: CallReport & { type: string }, place: number): ToolChunk[] {
-  const common = { type: 'tool', id: idOf(place), name: asText(item.tool) ?? 'tool', done: true } as const;
+export function describeItem(item: CallReport & { type: string }, index: number): ToolChunk[] {
+  const common = { type: 'tool', id: idOf(index), name: asText(item.tool) ?? 'tool', done: true } as const;
   const call = { params: item.arguments ?? null, result: readResult(item.output) };
   if (item.type === 'tool_call') return [{ ...common, state: 'completed', call }];
   if (item.type !== 'invalid_tool_call') return [];

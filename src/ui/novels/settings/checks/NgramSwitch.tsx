@@ -28,7 +28,7 @@ export function NgramSwitch({
   const download = useLanguageDownload();
   const isBusy = download.isBusyWith('en');
   const ngrams = useNgramStatus(novelId, settings.englishNgramRulesEnabled);
-  const turn = (isOn: boolean) => {
+  const switchNgrams = (isOn: boolean) => {
     setWanted(isOn);
     if (!isOn) return void change({ englishNgramRulesEnabled: false });
     const question = {
@@ -46,7 +46,7 @@ export function NgramSwitch({
         texts="englishNgramRulesEnabled"
         checked={settings.englishNgramRulesEnabled}
         disabled={isBusy}
-        onChange={turn}
+        onChange={switchNgrams}
       />
       {isBusy && (
         <Alert severity="info" variant="outlined" sx={{ mt: 1 }}>

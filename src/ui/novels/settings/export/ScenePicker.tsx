@@ -9,7 +9,7 @@ interface ScenePickerProps {
 
 /** Lets the writer select single scenes or whole chapters and acts. */
 export function ScenePicker({ parts, selected, onSelect }: ScenePickerProps) {
-  return parts.map(({ id, label, sceneIds, parts: inside }) => {
+  return parts.map(({ id, label, sceneIds, parts: children }) => {
     const count = sceneIds.filter((sceneId) => selected.has(sceneId)).length;
     const isWhole = count > 0 && count === sceneIds.length;
     const toggle = () => {
@@ -17,7 +17,11 @@ export function ScenePicker({ parts, selected, onSelect }: ScenePickerProps) {
       onSelect(new Set(isWhole ? others : [...others, ...sceneIds]));
     };
     return (
-      <Box key={id} role={inside.length ? 'group' : undefined} aria-label={inside.length ? label : undefined}>
+      <Box
+        key={id}
+        role={children.length ? 'group' : undefined}
+        aria-label={children.length ? label : undefined}
+      >
         <FormControlLabel
           control={
             <Checkbox
@@ -29,11 +33,11 @@ export function ScenePicker({ parts, selected, onSelect }: ScenePickerProps) {
             />
           }
           label={label}
-          slotProps={{ typography: { variant: 'body2', sx: { fontWeight: inside.length ? 600 : 400 } } }}
+          slotProps={{ typography: { variant: 'body2', sx: { fontWeight: children.length ? 600 : 400 } } }}
         />
-        {inside.length > 0 && (
+        {children.length > 0 && (
           <Box sx={{ pl: 3 }}>
-            <ScenePicker parts={inside} selected={selected} onSelect={onSelect} />
+            <ScenePicker parts={children} selected={selected} onSelect={onSelect} />
           </Box>
         )}
       </Box>
