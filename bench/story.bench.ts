@@ -111,7 +111,7 @@ function measureMerging(): Measurement {
 async function measureRenaming({ loreEntries }: Story): Promise<Measurement> {
   const hold = await longestHold(5, (round) => {
     loreEntries.update('lore-7', { name: `Renamed ${round}` });
-    return loreEntries.whenSearched();
+    return loreEntries.whenMentionsUpdated();
   });
   return { name: 'rename a lore entry: longest hold of the main loop', takes: hold, limit: 50 };
 }

@@ -7,7 +7,7 @@ import type {
   LanguageAssetInstallStatus,
 } from '#shared/records/textcheck';
 
-/** The state of a language's data that a scripted run wants to see. */
+/** The state of a language's data that a test pretends. */
 export interface LanguageAssetOverride {
   installed: boolean;
   downloadSizeBytes: number;
@@ -22,13 +22,11 @@ type TextCheck = PageArea<typeof import('#shared/channels/text-check').textCheck
 type Language = LanguageAssetInfo['language'];
 type StatusListener = (status: LanguageAssetInstallStatus) => void;
 
+/** The languages that have data to download. */
 const NAMES: Record<string, string> = { en: 'English', uk: 'Ukrainian' };
 const GIBIBYTE = 1024 ** 3;
 
-/**
- * Lets a scripted run test the pages for language data without a download. Languages without an override use the real
- * calls.
- */
+/** Lets a test try the pages for language data without a download. Languages without an override use the real calls. */
 export function mockLanguageAssets(real: TextCheck, story: Pick<Bridge, 'novels' | 'novelPreferences'>) {
   const overrides = new Map<string, LanguageAssetOverride>();
   const listeners = new Set<StatusListener>();
@@ -36,7 +34,7 @@ export function mockLanguageAssets(real: TextCheck, story: Pick<Bridge, 'novels'
 
   const announce = (next: LanguageAssetInstallStatus) => {
     status = next;
-    for (const listener of [...listeners]) listener(status);
+    for (const listener of listeners) listener(status);
   };
   const find = (language: string) => (language in NAMES ? overrides.get(language) : undefined);
 

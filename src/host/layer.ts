@@ -30,7 +30,7 @@ export async function createLayerFrame(session: Session): Promise<LayerFrame> {
   return { frame: node.frameId!, element };
 }
 
-/** A transparent page that lies exactly over the page of a window. */
+/** A transparent page that lies exactly over the page of a window. It shows what floats above that page. */
 export class Layer extends FramePage {
   private readonly loaded = new Signal();
   private readonly pointerMoved = new Signal<Point>();
@@ -63,6 +63,7 @@ export class Layer extends FramePage {
   }
 
   private style(name: string, value: string) {
+    // The window may have just closed.
     this.onElement('function (name, value) { this.style[name] = value }', name, value).catch(() => {});
   }
 

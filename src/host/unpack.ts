@@ -24,6 +24,7 @@ export async function unpack(archive: string, folder: string) {
       continue;
     }
     await mkdir(dirname(path), { recursive: true });
+    // An archive that was made on Windows has no permissions.
     const mode = (entry.externalFileAttributes >>> 16) & 0o777 || 0o644;
     await pipeline(await read(), createWriteStream(path, { mode }));
   }
@@ -38,7 +39,7 @@ export async function readFromArchive(archive: string, name: string): Promise<st
 
 /**
  * Extracts one file from any folder of an archive and returns its size; null when there is no such file. A file of
- * another size than expected is not written.
+ * another size than expected is the wrong one and might fill the disk, so it is not written.
  */
 export async function takeFromArchive(
   archive: string,

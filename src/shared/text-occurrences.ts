@@ -39,13 +39,13 @@ export function cutAt(text: string, position: number): number {
 
 /** Finds the trimmed query, from left to right and without overlaps. */
 export function findTextOccurrences(text: string, options: OccurrenceOptions): TextOccurrence[] {
-  return searchText(text, options.caseSensitive)(options.query, options.wholeWord);
+  return searchText(text, options.caseSensitive)(options.query, options);
 }
 
 /** Prepares a text for several queries. */
 export function searchText(text: string, caseSensitive: boolean) {
   const searched = foldText(text, caseSensitive);
-  return (query: string, wholeWord: boolean): TextOccurrence[] => {
+  return (query: string, { wholeWord }: Pick<OccurrenceOptions, 'wholeWord'>): TextOccurrence[] => {
     const foldedQuery = foldText(query.trim(), caseSensitive);
     const occurrences: TextOccurrence[] = [];
     if (!foldedQuery) return occurrences;

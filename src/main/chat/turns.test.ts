@@ -55,7 +55,7 @@ test('two questions in quick succession get one answer to both', async () => {
 
 test('a question that waited for a model is stored once and keeps its attachments', async () => {
   const attachments = [{ type: 'scene' as const, entityId: 'ebb' }];
-  service.chat.turns.keepQuestion({ ...ids, text: 'Who did it?', attachments });
+  service.chat.turns.storeWaitingQuestion({ ...ids, text: 'Who did it?', attachments });
   expect(service.shown(ids)).toEqual(['user: Who did it?']);
   await service.send({ ...ids, text: 'Who did it?' }).sent;
   expect(service.shown(ids)[0]).toBe('user: Who did it?');

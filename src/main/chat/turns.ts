@@ -50,7 +50,7 @@ export class ChatTurns {
    * Stores a question that waits because all models are busy. `sendMessage` reuses it later instead of storing it
    * twice.
    */
-  keepQuestion(request: ChatSendRequest): void {
+  storeWaitingQuestion(request: ChatSendRequest): void {
     const askedQuestion = this.receiveQuestion(request);
     storeAttachments(this.collaborators, askedQuestion);
     this.collaborators.searchIndex.syncMessageIndex([askedQuestion.question.id]);

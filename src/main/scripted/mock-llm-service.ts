@@ -33,6 +33,7 @@ export class MockLlmService implements LlmService {
     { plugins = [] }: GenerateOptions = {},
   ): Promise<void> {
     log.info('Using MockLlmService for E2E test.');
+    // Like the real service, it fails when the writer has set up no connection.
     try {
       enabledConnections(this.connections.list());
     } catch (error) {

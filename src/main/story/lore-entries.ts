@@ -101,7 +101,10 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
     return this.getOne(created.id)!;
   }
 
-  /** After a change of names, the texts are searched again for mentions. `whenSearched` resolves when that is done. */
+  /**
+   * After a change of names, the texts are searched again for mentions. `whenMentionsUpdated` resolves when that is
+   * done.
+   */
   update(id: string, patch: LoreEntryPatch, options: MutationOptions = {}): LoreEntry | null {
     const { __known: known, __isAhead: isAhead, ...sent } = LoreEntryPatch.parse(patch);
     let hasDisplacedText: boolean | undefined;
@@ -146,7 +149,7 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
     return entry && { ...entry, hasDisplacedText };
   }
 
-  readonly whenSearched = () => this.services.mentions.whenSearched();
+  readonly whenMentionsUpdated = () => this.services.mentions.whenMentionsUpdated();
 
   /** The mentions of the entry are deleted in slices by the search that follows a change of names. */
   remove(id: string, options: MutationOptions = {}): LoreEntry {

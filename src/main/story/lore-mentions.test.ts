@@ -33,7 +33,7 @@ const addEntry = (name: string, more: object = {}) => entries.create({ name, nov
 
 const update = async (...change: Parameters<LoreEntriesModel['update']>) => {
   entries.update(...change);
-  await entries.whenSearched();
+  await entries.whenMentionsUpdated();
 };
 
 /** The mentions in the form "dawn:manuscript Ann@0". */
@@ -232,7 +232,7 @@ test('a search that has already begun is awaited, too', async () => {
   await update(ann, { name: 'Nobody' });
   entries.update(ann, { name: 'Tom' });
   await new Promise(setImmediate);
-  await mentions.whenSearched();
+  await mentions.whenMentionsUpdated();
   expect(found()).toEqual(['dawn:manuscript Tom@8']);
 });
 
@@ -242,7 +242,7 @@ test('when one of two entries with the same name is removed, the other is found 
   const first = addEntry('Ann');
   const second = addEntry('Ann');
   const named = async () => {
-    await mentions.whenSearched();
+    await mentions.whenMentionsUpdated();
     return handles.db
       .select()
       .from(loreMatchesTable)

@@ -115,7 +115,7 @@ export class LoreMentionService {
   }
 
   /** Resolves when all texts have been searched for recently changed names. */
-  whenSearched(): Promise<void> {
+  whenMentionsUpdated(): Promise<void> {
     return this.search ?? this.lastScan;
   }
 

@@ -11,7 +11,7 @@ import type { Connection, Database } from '../storage/database';
 import { generateUniqueString, notesTable } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
 import type { EntitySearchIndexService } from './search/entity-index';
-import { isChangeOfReply, recordChange } from './undo/record-change';
+import { isChangedByChatTool, recordChange } from './undo/record-change';
 import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
 type NoteRow = typeof notesTable.$inferSelect;
@@ -91,7 +91,7 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
         .get();
       requireText(note, fields.content);
       const { favourite } = fields;
-      if (note.name !== before.name || isChangeOfReply(options, { favourite }, before)) {
+      if (note.name !== before.name || isChangedByChatTool(options, { favourite }, before)) {
         const names = { before: { name: before.name }, after: { name: note.name } };
         this.record(options, note, { actionType: 'note.rename', ...names, groupId });
       }

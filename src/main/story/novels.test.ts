@@ -222,7 +222,7 @@ it('deletes a novel with all of its records, and no others', async () => {
     db.insert(scenesToLoreEntries).values({ sceneId: keptScene.id, loreEntryId: entry }).run();
   }
   // The search for mentions of the new names must finish first.
-  await mentions.whenSearched();
+  await mentions.whenMentionsUpdated();
   for (const novelId of [kept.id, removedNovel.id]) {
     const [entry, note] = [`entry-${novelId}`, `note-${novelId}`];
     const match = { startIndex: 0, endIndex: 1, matchedText: 'x', loreEntryId: entry };

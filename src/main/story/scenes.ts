@@ -22,7 +22,7 @@ import { sceneLevel } from './positions';
 import { novelIdOf, storyOrder, visibleScene } from './structure';
 import { StructureModel, type StructureServices } from './structure-model';
 import type { SceneTextKeeper } from './text-keeper';
-import { isChangeOfReply } from './undo/record-change';
+import { isChangedByChatTool } from './undo/record-change';
 
 const log = logger.child('SCENES_MODEL');
 
@@ -224,7 +224,7 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
     const { includeInContext } = after;
     if (after.summary !== before.summary) record('summary', before.summary, after.summary);
     // A change of `includeInContext` has no entry of its own.
-    if (after.subtitle !== before.subtitle || isChangeOfReply(options, { includeInContext }, before))
+    if (after.subtitle !== before.subtitle || isChangedByChatTool(options, { includeInContext }, before))
       record('subtitle', before.subtitle, after.subtitle);
     if (!samePov(after.pov, before.pov)) record('pov', normalizePov(before.pov), normalizePov(after.pov));
   }

@@ -29,7 +29,7 @@ export class SeriesModel {
     return Series.parse(row);
   }
 
-  /** Throws if a novel or lore still belongs to the series. */
+  /** The database refuses this while a novel or lore belongs to the series. */
   remove(id: string): Series {
     return Series.parse(this.db.delete(seriesTable).where(eq(seriesTable.id, id)).returning().get());
   }

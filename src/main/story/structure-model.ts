@@ -8,7 +8,7 @@ import type { Connection, Database } from '../storage/database';
 import { arrange, closeGapOf, type Level, placesAtEnd, visibleUnder } from './positions';
 import type { SceneVisibility } from './scene-visibility';
 import { novelIdOf } from './structure';
-import { isChangeOfReply, recordChange } from './undo/record-change';
+import { isChangedByChatTool, recordChange } from './undo/record-change';
 import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
 export interface StructureServices {
@@ -76,7 +76,10 @@ export abstract class StructureModel<Stored extends Row, Part extends { id: stri
     return rows;
   }
 
-  /** Changes an act or a chapter, and records a new title. */
+  /**
+   * Changes an act or a chapter. An undo takes back a new title; other changes only when a chat tool made them,
+   * together with the rest of the model's reply.
+   */
   protected updateHeading(
     id: string,
     { __undoGroupId: groupId, ...patch }: ActPatch & ChapterPatch,
@@ -87,7 +90,7 @@ export abstract class StructureModel<Stored extends Row, Part extends { id: stri
       const before = this.require(tx, id, 'update');
       const values = { ...patch, updatedAt: new Date().toISOString() } as object;
       const row = tx.update(table).set(values).where(eq(table.id, id)).returning().get() as unknown as Stored;
-      if (row.title !== before.title || isChangeOfReply(options, patch, before)) {
+      if (row.title !== before.title || isChangedByChatTool(options, patch, before)) {
         const titles = { before: { title: before.title }, after: { title: row.title } };
         const actionType = `${name as 'act' | 'chapter'}.rename` as const;
         this.record(tx, options, { entityId: id, actionType, ...titles, groupId });
@@ -116,6 +119,7 @@ export abstract class StructureModel<Stored extends Row, Part extends { id: stri
   reorder(parentId: string, order: string[], options: MutationOptions = {}): { success: true } {
     const { name, above } = this.level;
     this.db.transaction((tx) => {
+      // An act always stays in its novel.
       const movable = above ? undefined : visibleUnder(this.level, parentId);
       const before = arrange(tx, this.level, [{ parentId, order }], movable);
       if (!before) return;

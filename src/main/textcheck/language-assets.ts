@@ -23,7 +23,10 @@ interface Collaborators {
   feed: LanguageFeed;
   /** Called after each change of the status. */
   onStatus?: (status: LanguageAssetInstallStatus) => void;
-  /** Makes all checks close the old files and forget their content. */
+  /**
+   * Makes all checks close the files of a language and forget their content, because the files are about to be read
+   * anew or were removed.
+   */
   onBeforeValidation: (language: LanguageAssetLanguage) => Promise<void>;
   /** The free space on the disk of a folder, in bytes. */
   freeBytes?: (folder: string) => Promise<number>;

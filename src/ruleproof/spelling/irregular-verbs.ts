@@ -1,4 +1,7 @@
-/** The base form, past tense and past participle of each verb. */
+/**
+ * The base form, past tense and past participle of irregular English verbs. The checks recognise these forms in a
+ * sentence, and offer "caught" for "catched".
+ */
 export const irregularVerbs = `
 arise arose arisen, awake awoke awoken, be was been, bear bore borne, beat beat beaten, become became become,
 begin began begun, bend bent bent, bet bet bet, bind bound bound, bite bit bitten, bleed bled bled, blow blew blown,

@@ -95,7 +95,7 @@ export const chat = area('chat', {
     (request) => request.conversationId || 'unknown',
   ),
   /** Stores a question that waits for its model, so that it is not lost when the page closes. */
-  keepQuestion: requestWith<ChatSendRequest, Done>(),
+  storeWaitingQuestion: requestWith<ChatSendRequest, Done>(),
   abort: message<OfConversation>(),
   /** Whether a model is answering in the chat, for any window. */
   isGenerating: requestWith<OfConversation, One<boolean>>(),

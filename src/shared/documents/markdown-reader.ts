@@ -62,7 +62,10 @@ function readQuote(lines: string[], start: number, depth: number): Reading {
   return { node: { type: 'blockquote', content: blocks }, end };
 }
 
-/** A heading needs more than one letter after the usual single space. */
+/**
+ * The text of a heading has at least two characters, so "# I" stays a paragraph. In "#  I", the second space counts as
+ * one of them.
+ */
 function parseHeading(line: string): DocumentNode | undefined {
   const [, marker, rest] = /^\s{0,3}(#{1,3})(\s.*)$/s.exec(line) ?? [];
   if (!marker || !rest?.slice(2).trim()) return undefined;
@@ -140,7 +143,10 @@ export function parseInlineMarkdown(text: string): DocumentNode[] {
   return nodes;
 }
 
-/** Finds emphasis that begins here. `unclosed` collects the markers that have no end in the rest of the text. */
+/**
+ * Finds emphasis that begins here. `unclosed` collects the markers that have no end in the rest of the text. Without
+ * it, a text with thousands of asterisks would be searched to its end for each of them.
+ */
 function findEmphasis(text: string, at: number, unclosed: Set<string>) {
   for (const { marker, mark } of EMPHASIS) {
     if (unclosed.has(marker) || !text.startsWith(marker, at)) continue;

@@ -94,7 +94,7 @@ export function requestReply(job: AiJobStartOptions<ChatSendRequest>): Promise<R
     });
     // The job may start only after this page has closed. So the program stores the question now.
     if (buildQuestion(currentRequest) && isWaiting(jobId))
-      bridge.chat.keepQuestion(currentRequest).catch(() => undefined);
+      bridge.chat.storeWaitingQuestion(currentRequest).catch(() => undefined);
   });
 }
 

@@ -13,7 +13,7 @@ import Typography from '@mui/material/Typography';
 import type { ReactNodeViewProps } from '@tiptap/react';
 import { useEffect, useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
-import { countWords, docToPlainText } from '#shared/documents/index';
+import { countWhitespaceWords, docToPlainText } from '#shared/documents/index';
 import { isLabelColor } from '#shared/records/labels';
 import { useTexts } from '../i18n/use-texts';
 import { keepFocus } from '../kit/bars/keep-focus';
@@ -171,7 +171,7 @@ type WordCountProps = Pick<ReactNodeViewProps, 'editor' | 'getPos' | 'updateAttr
 function WordCountOption({ editor, getPos, updateAttributes }: WordCountProps) {
   const translate = useTranslate();
   const section = editor.state.doc.nodeAt(getPos() ?? 0);
-  const wordCount = useMemo(() => countWords(docToPlainText(section?.toJSON()), 'en'), [section]);
+  const wordCount = useMemo(() => countWhitespaceWords(docToPlainText(section?.toJSON())), [section]);
   const isCounted = !section?.attrs.excludeFromWordCount;
   return (
     <>

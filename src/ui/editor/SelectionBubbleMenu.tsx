@@ -5,7 +5,7 @@ import Typography from '@mui/material/Typography';
 import type { Editor } from '@tiptap/core';
 import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
-import { countWords } from '#shared/documents/index';
+import { countWhitespaceWords } from '#shared/documents/index';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import type { RewriteTarget } from '../kit/window-events';
 import { EditorToggle, HistoryButtons, MarkToggle } from './FormatButtons';
@@ -37,7 +37,7 @@ export function SelectionBubbleMenu({
   useEditorRerender(editor);
   const translate = useTranslate();
   const { doc, selection } = editor.state;
-  const wordCount = countWords(doc.textBetween(selection.from, selection.to, '\n'), 'en');
+  const wordCount = countWhitespaceWords(doc.textBetween(selection.from, selection.to, '\n'));
   const undoActions = useOptionalUndoActions();
   const stepThroughHistory = (step: 'undo' | 'redo') => {
     editor.view.focus();

@@ -23,6 +23,7 @@ const shownJobs = new Store<{ jobs: AiJobView[] }>({ jobs: [] });
 /** The lane for jobs whose connection is not known yet. */
 export const DEFAULT_AI_JOB_LANE = '__default__';
 export const AI_JOB_HISTORY_LIMIT = 120;
+/** The time in which a cancelled job can end by itself. After that, its lane no longer waits for it. */
 const CANCEL_TIMEOUT_MS = 250;
 
 export function enqueueAiJob(input: AiJobInput): string {
@@ -73,7 +74,7 @@ function report(job: AiJob, subphase: AiJobSubphase) {
   notifyListeners();
 }
 
-/** Ends a job. The next job of its lane starts before `onEnd` is called. */
+/** Ends a job. The next job of its lane starts first, so that an error in `onEnd` cannot hold it up. */
 function finish(job: AiJob, end: AiJobEnd) {
   if (isFinished(job)) return;
   const { status, error } = end;

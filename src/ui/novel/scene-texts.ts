@@ -1,5 +1,10 @@
 import type { SceneText } from '#shared/channels/structure';
-import { countWords, type DocumentNode, docToPlainText, type EditorDocument } from '#shared/documents/index';
+import {
+  countWhitespaceWords,
+  type DocumentNode,
+  docToPlainText,
+  type EditorDocument,
+} from '#shared/documents/index';
 import { Signal } from '#shared/signal';
 import { bridge } from '../kit/bridge';
 import { isSameValue } from '../kit/records/same-value';
@@ -215,5 +220,5 @@ const wordsIn = (content: SceneContent | undefined): number =>
 const wordsInBlock = (block: DocumentNode): number =>
   cachedWordCount(block, () => {
     const text = { type: 'doc', content: [block] };
-    return countWords(docToPlainText(text, { excludeWordCountExcludedSections: true }), 'en');
+    return countWhitespaceWords(docToPlainText(text, { excludeWordCountExcludedSections: true }));
   });

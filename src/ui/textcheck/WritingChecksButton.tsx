@@ -99,6 +99,7 @@ function Choices({ settings, isLoading, error, change, locale, anchor, onClose }
               checked={isOn}
               disabled={isUnread}
               onChange={(_, isWanted) => {
+                // Without checks, the popover has nothing left to offer.
                 if (!isWanted) onClose();
                 change({ locales: isWanted ? wantedLocales : [] });
               }}

@@ -1,6 +1,6 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
-import { countWords, type DocumentNode, type EditorDocument } from '#shared/documents/index';
+import { countWhitespaceWords, type DocumentNode, type EditorDocument } from '#shared/documents/index';
 import { toError } from '#shared/errors';
 import { documentJson } from '../editor/editor-value';
 import { type PendingPlace, piecesOf } from '../editor/pending-text';
@@ -235,7 +235,7 @@ export class TextRun {
   }
 
   private countWords = () =>
-    this.editor ? countWords(pendingWords(this.editor.state, this.callId), 'en') : 0;
+    this.editor ? countWhitespaceWords(pendingWords(this.editor.state, this.callId)) : 0;
 
   private readonly follow = ({ editor, transaction }: EditorEvents['transaction']) => {
     if (!transaction.docChanged || isByModel(transaction)) return;

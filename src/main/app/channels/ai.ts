@@ -26,6 +26,7 @@ export function registerAi(router: Router, { orchestrator }: Services): void {
     serveStream(router, {
       stream,
       abort,
+      // A generated text comes without usage reports, tool calls and a result.
       batch: createStreamBatcher<TextChunk, never, never, void>,
       run: (request, callbacks, { id, abortSignal }) => {
         log.info(`[${id}] Received ${subject} request. Delegating to orchestrator.`);

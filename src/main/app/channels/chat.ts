@@ -49,8 +49,8 @@ export function registerChat(router: Router, services: Services): void {
   answerData(router, members.estimateTokens, (request) => estimates.estimateTokens(request));
   answerData(router, members.estimateDraftTokens, (request) => estimates.estimateDraftTokens(request));
 
-  router.answer(members.keepQuestion, (request) => {
-    turns.keepQuestion(request);
+  router.answer(members.storeWaitingQuestion, (request) => {
+    turns.storeWaitingQuestion(request);
     return { success: true };
   });
   answerData(router, members.isGenerating, ({ conversationId }) => turns.isGenerating(conversationId));

@@ -21,7 +21,7 @@ interface RecordService<Row, Create, Patch> {
 interface AreaHooks<Create> {
   /** Completes the input of a creation. */
   prepare?(input: Create): Create;
-  updated?(id: string): void;
+  onUpdated?(id: string): void;
   /** Work that follows a change or a deletion. The reply waits for it. */
   afterwards?(): Promise<unknown>;
 }
@@ -31,21 +31,24 @@ export function answerRecords<Row, Create, Patch>(
   router: Router,
   area: RecordArea<Row, Create, Patch>,
   service: RecordService<Row, Create, Patch>,
-  { prepare = (input) => input, updated, afterwards }: AreaHooks<Create> = {},
+  { prepare = (input) => input, onUpdated, afterwards }: AreaHooks<Create> = {},
 ): void {
   router.answer(area.getList, (params) => service.list(params));
   answerData(router, area.getOne, (id) => service.getOne(id) ?? null);
   answerData(router, area.create, (input) => service.create(prepare(input)));
   const update = ({ id, data: patch }: { id: string; data: Patch }) => {
     const data = service.update(id, patch);
-    updated?.(id);
+    onUpdated?.(id);
     return { data };
   };
   router.answer(area.update, update, afterwards);
   router.answer(area.delete, (id) => ({ data: service.remove(id) }), afterwards);
 }
 
-/** Serves a channel whose reply is the result of `operation`, wrapped as `{ data }`. */
+/**
+ * Serves a channel whose reply is the result of `operation`, wrapped as `{ data }`. There are two signatures, because
+ * the operation of a `Write` must return no promise.
+ */
 export function answerData<Payload, Result>(
   router: Router,
   // biome-ignore lint/suspicious/noExplicitAny: the page's arguments do not matter on this side

@@ -23,7 +23,7 @@ export function registerStructure(router: Router, services: Services): void {
 
   answerRecords(router, channels.scenes, scenes, {
     prepare: (input) => ({ ...input, content: emptyDocument }),
-    updated: (id) => storyChangeEvents.dropTextEvent(id),
+    onUpdated: (id) => storyChangeEvents.dropTextEvent(id),
   });
   answerData(router, channels.scenes.getTexts, (ids) => scenes.texts(ids));
   router.answer(channels.scenes.reorder, ({ chapterId, sceneOrder }) =>

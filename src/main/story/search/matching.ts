@@ -30,7 +30,10 @@ export interface SearchMatchAnalysis {
   matchBucket: number;
 }
 
-/** Whether the end of a word is ignored. Ukrainian names are declined, so that "Марко" must also find "Маркові". */
+/**
+ * Whether the end of a word is ignored. Ukrainian names are declined, so that "Марко" must also find "Маркові". One or
+ * two letters, such as "на", begin too many other words.
+ */
 export const hasChangingEnd = (query: string) =>
   /[\p{Script=Cyrillic}'-]{2}\p{Script=Cyrillic}$/u.test(query);
 
@@ -40,11 +43,11 @@ export function analyzeSearchMatch(text: string, options: SearchMatchOptions): S
   const queryTokens = [...new Set(foldText(query, caseSensitive).split(' '))].filter((token) => token);
   const find = searchText(text, caseSensitive);
 
-  const phraseMatches = find(query, false);
+  const phraseMatches = find(query, { wholeWord: false });
   const found = queryTokens.map((token) =>
     hasChangingEnd(token)
-      ? find(token, false).filter(({ from }) => beginsWord(text, from))
-      : find(token, true),
+      ? find(token, { wholeWord: false }).filter(({ from }) => beginsWord(text, from))
+      : find(token, { wholeWord: true }),
   );
   const tokenMatches = mergeRanges(found.flat());
   const hasAllWords = found.length > 0 && found.every((places) => places.length > 0);
@@ -106,11 +109,12 @@ export function buildSearchSnippets(
 ): SearchExcerpt[] {
   const excerpts: SearchExcerpt[] = [];
   for (const match of matches) {
-    if (!text || excerpts.length >= maxSnippets) break;
+    if (excerpts.length >= maxSnippets) break;
     const start = cutAt(text, Math.max(0, match.from - windowChars));
     const end = cutAt(text, Math.min(text.length, match.to + windowChars));
     const ellipsis = start > 0 ? '…' : '';
     const excerpt = ellipsis + text.slice(start, end) + (end < text.length ? '…' : '');
+    // In a short text, the excerpts around several matches are the same.
     if (excerpts.some((made) => made.text === excerpt)) continue;
     const shift = ellipsis.length - start;
     const highlightRanges = matches

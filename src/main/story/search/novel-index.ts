@@ -52,7 +52,7 @@ export class NovelSearchIndexService {
     const documents = this.documents.ofNovel.all({ novelId }).filter(({ scope }) => scopes.includes(scope));
     const texts = this.readTexts(documents, caseSensitive);
     for (const { sceneId, scope, contentHash } of documents) {
-      const matchCount = texts.get(keyOf(contentHash, caseSensitive))!(query, wholeWord).length;
+      const matchCount = texts.get(keyOf(contentHash, caseSensitive))!(query, { wholeWord }).length;
       if (!matchCount) continue;
       result.totalMatches += matchCount;
       result.documents.push({ sceneId, scope, matchCount });

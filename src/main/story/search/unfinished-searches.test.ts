@@ -40,7 +40,7 @@ test('a search that a crash has interrupted is completed after the next start', 
   await resumeSearches(named.db, buildStory(named));
   expect(found(named)).toEqual(whole);
 
-  await story.mentions.whenSearched();
+  await story.mentions.whenMentionsUpdated();
   expect(found(handles)).toEqual(whole);
   story.scenes.remove('noon');
   const undoing = story.undoHistory.undo();

@@ -100,7 +100,7 @@ async function expectFound(day: ReturnType<typeof openRandomDay>, { sqlite }: Da
     sqlite.prepare('select scene_id, scope, text from novel_search_documents order by 1, 2').raw().all(),
     sqlite.prepare('select document_key, text from entity_search_documents order by 1').raw().all(),
   ];
-  await day.story.mentions.whenSearched();
+  await day.story.mentions.whenMentionsUpdated();
   const found = read();
   sqlite.exec(
     'delete from lore_matches; delete from novel_search_documents; delete from entity_search_documents',

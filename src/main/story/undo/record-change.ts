@@ -40,6 +40,6 @@ function mergeWindowOf(actionType: UndoActionType): number {
  * Whether a chat tool has changed the record. Such a change always needs an entry, so that an undo of the model's reply
  * includes it, even if the same change by the writer is not recorded.
  */
-export function isChangeOfReply({ source }: MutationOptions, patch: object, stored: object): boolean {
+export function isChangedByChatTool({ source }: MutationOptions, patch: object, stored: object): boolean {
   return source === 'chat_tool' && changesAnything(patch, stored);
 }

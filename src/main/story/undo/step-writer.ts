@@ -62,7 +62,7 @@ export class StepWriter {
         this.db,
         entries.map(({ novelId }) => novelId),
       );
-      return [this.services.mentions.whenSearched()];
+      return [this.services.mentions.whenMentionsUpdated()];
     });
     return hasVisibleChange;
   }

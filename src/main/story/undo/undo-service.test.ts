@@ -198,7 +198,7 @@ test('mentions and search follow the texts in undo and redo', async () => {
   story.scenes.update('dawn', { content: paragraph('Ann swam, and Ann sank.') }, options);
   story.scenes.remove('noon', options);
   story.loreEntries.update(id, { name: 'Bea' }, options);
-  await story.loreEntries.whenSearched();
+  await story.loreEntries.whenMentionsUpdated();
   const after = found();
   expect(after).not.toEqual(before);
 

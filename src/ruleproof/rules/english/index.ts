@@ -9,6 +9,7 @@ import { hyphens } from './hyphens';
 import { soundAlike } from './sound-alikes';
 import { style } from './style';
 
+/** If two rules mark the same words, the writer sees only the finding of the first. */
 export const englishRules: Rule[] = [
   ...confusions,
   soundAlike,

@@ -15,7 +15,9 @@ function defaultOf(prompts: Prompt[], type: keyof typeof standardPrompts): Promp
   return ofType.find(({ libraryPromptId }) => libraryPromptId === standardPrompts[type]) ?? ofType[0];
 }
 
-/** The prompt of a chat, and all others that can be chosen. */
+/**
+ * The prompt of a chat, and all others that can be chosen. `sessionPromptId` is the writer's last choice in any chat.
+ */
 export function useChatPrompt(
   conversation: ChatConversation | null | undefined,
   sessionPromptId: string | null,
@@ -23,29 +25,27 @@ export function useChatPrompt(
   const { data: all = [], isLoading, isSuccess } = useWholeList('prompts', byName);
   const type = conversation?.kind === 'character' ? 'character_chat' : 'chat';
   const prompts = all.filter((prompt) => prompt.type === type);
-  const isOffered = (id: string | null | undefined) => prompts.some((prompt) => prompt.id === id);
-
   const ownId = conversation?.promptId ?? null;
-  const isUnlisted = isSuccess && ownId !== null && !isOffered(ownId);
-  const { data: found } = useQuery({
+  const ownPrompt = prompts.find(({ id }) => id === ownId);
+
+  // The chat's prompt may only have another type now. Then the usual one takes its place without a question.
+  const { data: unlistedPrompt } = useQuery({
     queryKey: ['prompts', 'getOne', ownId],
     queryFn: async () => (await bridge.prompts.getOne(ownId!)).data,
-    enabled: isUnlisted,
+    enabled: type === 'chat' && isSuccess && ownId !== null && !ownPrompt,
   });
-  const isRemoved = isUnlisted && found === null;
+  const isMissing = type === 'chat' && isSuccess && !ownPrompt && unlistedPrompt === null;
 
-  const fallback = defaultOf(all, type)?.id ?? null;
-  const isOfSession = (prompt: Prompt) => prompt.id === sessionPromptId && prompt.type === 'chat';
-  const fromSession = type === 'chat' ? prompts.find(isOfSession)?.id : undefined;
-  const isMissing = isRemoved && type === 'chat';
-  const promptId = isMissing ? null : isOffered(ownId) ? ownId : (fromSession ?? fallback);
+  const lastChosen = all.find((prompt) => prompt.id === sessionPromptId && prompt.type === 'chat');
+  const promptForNewChats = lastChosen ?? defaultOf(all, 'chat');
+  const usualPrompt = type === 'chat' ? promptForNewChats : defaultOf(all, type);
   return {
     prompts,
     isLoading,
-    prompt: prompts.find(({ id }) => id === promptId) ?? null,
+    prompt: isMissing ? null : (ownPrompt ?? usualPrompt ?? null),
     /** Whether the chat's prompt was deleted, so that the writer must choose another one. */
     isMissing,
     /** The prompt for new chats. */
-    sessionPromptId: (all.find(isOfSession) ?? defaultOf(all, 'chat'))?.id ?? null,
+    sessionPromptId: promptForNewChats?.id ?? null,
   };
 }

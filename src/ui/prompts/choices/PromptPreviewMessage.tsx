@@ -1,7 +1,7 @@
 import ContentCopy from '@mui/icons-material/ContentCopyOutlined';
 import { Box, Button, Typography } from '@mui/material';
 import { useNotify, useTranslate } from 'react-admin';
-import { countWords } from '#shared/documents/words';
+import { countWhitespaceWords } from '#shared/documents/words';
 import type { LlmMessage } from '#shared/records/generation';
 import { MarkupView } from './MarkupView';
 
@@ -21,7 +21,7 @@ export function PromptPreviewMessage({ message: { role, content } }: { message: 
           {caption}
         </Typography>
         <Typography variant="caption" color="text.secondary" sx={{ flexGrow: 1 }}>
-          {translate('editor.bubbleMenu.wordCount', { smart_count: countWords(content, 'en') })}
+          {translate('editor.bubbleMenu.wordCount', { smart_count: countWhitespaceWords(content) })}
         </Typography>
         <Button size="small" startIcon={<ContentCopy />} onClick={copy}>
           {translate('prompts.preview.copy_action_command')}

@@ -1,4 +1,4 @@
-import { countWords } from '#shared/documents/index';
+import { countWhitespaceWords } from '#shared/documents/index';
 import { isEntryKeptFromAi } from '#shared/kept-from-ai';
 import { findMentions } from '#shared/lore-mentions';
 import type { LoreEntryOutline } from '#shared/records/lore';
@@ -26,7 +26,7 @@ export function warningsOf({
   inputs,
   values,
 }: Instructions): BeatWarning[] {
-  const wordCount = countWords(text, 'en');
+  const wordCount = countWhitespaceWords(text);
   const isSent = (id: string) => loreEntries.some((entry) => entry.id === id && !isEntryKeptFromAi(entry));
   const addsLore = inputs
     .filter(({ type }) => type === 'content_selection')

@@ -118,7 +118,7 @@ function changeLoreEntry(call: EditingCall, change: LoreEntryChange, confirm = f
   };
   if (Object.values(patch).every((value) => value === undefined)) throw new Error('No updates provided.');
   call.loreEntriesModel.update(id, patch, call.options);
-  call.afterwards(call.loreEntriesModel.whenSearched);
+  call.afterwards(call.loreEntriesModel.whenMentionsUpdated);
 }
 
 /** Returns undefined when the description stays unchanged. */
