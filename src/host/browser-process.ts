@@ -40,6 +40,7 @@ export class BrowserProcess {
   }
 
   async close() {
+    // The browser may end before it answers.
     this.connection.browser.send('Browser.close').catch(() => {});
     const timer = new AbortController();
     const timeout = wait(CLOSE_TIMEOUT_MS, 'late', { signal: timer.signal }).catch(() => {});

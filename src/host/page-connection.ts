@@ -108,8 +108,8 @@ export class FramePage implements Page {
 
   receive(text: string) {
     const { channel, payload, id } = JSON.parse(text) as Message;
-    if (channel === 'host:unpacked') this.endFile(String(payload), true);
-    else if (channel === 'host:unreadable') this.endFile(String(payload), false);
+    if (channel === 'host:unpacked') this.endFile(String(payload), { hasArrived: true });
+    else if (channel === 'host:unreadable') this.endFile(String(payload), { hasArrived: false });
     else if (channel.startsWith(HOST_CHANNEL))
       this.hostMessages.emit({ name: channel.slice(HOST_CHANNEL.length), payload });
     else if (id === undefined) this.host.handler.handleMessage(channel, payload, this);
@@ -149,17 +149,17 @@ export class FramePage implements Page {
   private sendFile({ name, path }: MessageFile, json: string) {
     this.unconfirmed.set(name, json);
     const sent = this.session.send('DOM.setFileInputFiles', { objectId: this.inbox, files: [path] });
-    sent.catch(() => this.endFile(name, false));
+    sent.catch(() => this.endFile(name, { hasArrived: false }));
   }
 
-  private endFile(name: string, hasArrived: boolean) {
+  private endFile(name: string, { hasArrived }: { hasArrived: boolean }) {
     const json = this.unconfirmed.get(name);
     this.unconfirmed.delete(name);
     this.host.messageFiles.remove(name);
     if (json && !hasArrived) this.sendDirectly(json);
   }
 
-  protected async evaluate(expression: string, userGesture = false) {
+  protected async evaluate(expression: string, { userGesture = false } = {}) {
     if (this.context === null || !this.open) return undefined;
     const contextId = this.context;
     const evaluated = this.session.send('Runtime.evaluate', { contextId, expression, userGesture });

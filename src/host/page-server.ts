@@ -53,6 +53,7 @@ export async function servePages(browser: Session, options: ServerOptions) {
           body: file.content.toString('base64'),
         })
       : browser.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+    // The page may have closed before its file was read.
     await answer.catch(() => {});
   });
   await browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });

@@ -88,6 +88,7 @@ export class DesktopWindow extends FramePage {
         reject(new Error('The page in the window has died at once.')),
       ),
     );
+    // Nobody waits for this promise once the page is prepared. `onCrashed` reports a later crash.
     crash.catch(() => {});
     const prepared = Promise.all([
       this.session.send('Inspector.enable'),
@@ -305,7 +306,7 @@ export class DesktopWindow extends FramePage {
 
   private handleLoaded() {
     // The browser asks before leaving only after a user's gesture on the page. This empty script counts as one.
-    this.evaluate('0', true);
+    this.evaluate('0', { userGesture: true });
     if (this.title) this.setTitle(this.title);
   }
 

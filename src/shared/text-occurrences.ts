@@ -29,7 +29,7 @@ function foldCase(text: string): string {
 }
 
 /** The form in which texts are compared. */
-export const foldText = (text: string, caseSensitive: boolean) =>
+export const foldText = (text: string, caseSensitive = false) =>
   plainApostrophes(caseSensitive ? text : foldCase(text));
 
 /** The nearest place for a cut that does not split a surrogate pair. */

@@ -58,6 +58,24 @@ test('deleting an edited question with its reply brings back the question before
   ]);
 });
 
+test('a chat keeps going when its prompt becomes one for scenes, and asks for another when it is deleted', async () => {
+  await beginChat('The bell.');
+  const { data: prompt } = (await program.call('prompts.create', { name: 'Bells', type: 'chat' })) as {
+    data: { id: string };
+  };
+  const { id: conversationId } = (await chats())[0]!;
+  await program.call('chat.updateConversation', { conversationId, data: { promptId: prompt.id } });
+  const ownPrompt = 'aside button::-p-text(Bells)';
+  await page.waitForSelector(ownPrompt);
+  await program.call('prompts.update', prompt.id, { type: 'scene_summarization' });
+  await page.waitForSelector(ownPrompt, { hidden: true });
+  await ask('And then?');
+  await untilMessages(4);
+  await untilReplied();
+  await program.call('prompts.delete', prompt.id);
+  await page.waitForSelector('aside ::-p-text(Prompt required to continue this chat.)');
+});
+
 test('the focus stays on a new question when its stored message replaces it', async () => {
   await beginChat('The first answer.');
   const [isReached, letGo] = deferred();

@@ -89,6 +89,7 @@ export class Program {
     serveWindowControls(this.router, this.windows);
     // The page loads while the services do. Its requests wait for their handlers.
     const windowOpening = this.openMainWindowOnce();
+    // An error is thrown below, where the start waits for the window. Until then it must not count as unhandled.
     windowOpening.catch(() => {});
     const [{ closeDatabase, shrinkDatabase, initializeDatabase }, { seeds }, { composeServices }] =
       await Promise.all([import('../storage/database'), import('./seeds'), import('./services')]);

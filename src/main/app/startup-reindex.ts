@@ -48,6 +48,7 @@ export class StartupReindex {
     this.isWaiting = true;
     await new Promise<void>((release) => {
       this.release = release;
+      // The page sees a failure in the status.
       this.runRebuild().catch(() => {});
     });
     this.isWaiting = false;

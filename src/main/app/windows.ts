@@ -158,6 +158,7 @@ export class ProgramWindows {
     const reopening = crashesRepeatedly
       ? window.go(`${CRASHED_ROUTE}?page=${encodeURIComponent(window.route)}`)
       : window.reload();
+    // The window may close meanwhile.
     reopening.catch(() => {});
   }
 }

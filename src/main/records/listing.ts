@@ -71,7 +71,7 @@ function byAlphabet(connection: Connection, table: ListRules['table'], name: SQL
 
 /** Whether a name contains the typed text, regardless of upper case and the kind of apostrophe. */
 export const contains = (name: SQLWrapper, query: string) =>
-  sql`folded(${name}) like ${`%${foldText(query, false)}%`}`;
+  sql`folded(${name}) like ${`%${foldText(query)}%`}`;
 
 function toInteger(value: unknown, absent: number): number {
   const number = Math.trunc(Number(value ?? absent));

@@ -88,7 +88,7 @@ export function openDatabase(path: string): DatabaseHandles {
   }
   // SQLite's own functions ignore case only for A to Z, and know only one kind of apostrophe.
   sqlite.function('folded', { deterministic: true }, (text) =>
-    typeof text === 'string' ? foldText(text, false) : text,
+    typeof text === 'string' ? foldText(text) : text,
   );
   sqlite.function('present_time', () => new Date().toISOString());
   return { sqlite, db: drizzle(withStatementCache(sqlite), { schema: databaseSchema }) };

@@ -67,7 +67,7 @@ export class LoreFieldsModel extends RecordModel<LoreField, FieldRow, LoreFilter
   update(id: string, patch: LoreFieldPatch, options: MutationOptions = {}): LoreField {
     const { __undoGroupId, ...fields } = LoreFieldPatch.parse(patch);
     return this.db.transaction((tx) => {
-      const before = this.buildSnapshot(tx, id, false);
+      const before = this.buildSnapshot(tx, id, { withOptions: false });
       if (!before) throw this.gone('update');
       if (changesAnything(fields, before)) {
         const field = tx
@@ -76,7 +76,7 @@ export class LoreFieldsModel extends RecordModel<LoreField, FieldRow, LoreFilter
           .where(eq(loreFieldsTable.id, id))
           .returning()
           .get();
-        const after = this.toSnapshot({ ...field, selectOptions: [] }, false);
+        const after = this.toSnapshot({ ...field, selectOptions: [] }, { withOptions: false });
         const change = { actionType: 'lore.field.update', before, after, groupId: __undoGroupId } as const;
         recordChange(this.services.undoLog, options, { ...changeOf(field), ...change });
         this.services.searchIndex.syncLoreEntriesByFieldIds(tx, [id]);
@@ -126,16 +126,23 @@ export class LoreFieldsModel extends RecordModel<LoreField, FieldRow, LoreFilter
     return { success: true };
   }
 
-  toSnapshot(field: FieldRow & { selectOptions: OptionRow[] }, withOptions = true): LoreFieldSnapshot {
+  toSnapshot(
+    field: FieldRow & { selectOptions: OptionRow[] },
+    { withOptions = true } = {},
+  ): LoreFieldSnapshot {
     const { selectOptions, ...row } = field;
     const snapshot = { ...row, showInList: row.showInList ?? false };
     if (!withOptions) return snapshot;
     return { ...snapshot, selectOptions: selectOptions.map(({ loreFieldId: _, ...option }) => option) };
   }
 
-  buildSnapshot(connection: Connection, id: string, withOptions = true): LoreFieldSnapshot | null {
+  buildSnapshot(
+    connection: Connection,
+    id: string,
+    options?: { withOptions: boolean },
+  ): LoreFieldSnapshot | null {
     const field = findWithOptions(connection, id);
-    return field ? this.toSnapshot(field, withOptions) : null;
+    return field ? this.toSnapshot(field, options) : null;
   }
 }
 

@@ -53,7 +53,13 @@ function* findOtherQuotes({ text, paragraphs }: Passage, outer: Pair): Iterable<
   }
 }
 
-function quoteRule(id: string, pair: Pair, wrong: string[], right: string[], onRequest = true): Rule {
+function quoteRule(
+  id: string,
+  pair: Pair,
+  wrong: string[],
+  right: string[],
+  { onRequest = true } = {},
+): Rule {
   return {
     id,
     message: `This text uses the quotation marks ${pair[0]} and ${pair[1]}.`,
@@ -93,7 +99,7 @@ export const quotes: Rule[] = [
     ],
   ),
   quoteRule('GERMAN_QUOTES', ['„', '“'], ['[“]No“, she said. → „'], ['„No“, she said.']),
-  quoteRule('EN_QUOTES', ['“', '”'], ['["]No,” she said. → “'], ['“No,” she said.'], false),
+  quoteRule('EN_QUOTES', ['“', '”'], ['["]No,” she said. → “'], ['“No,” she said.'], { onRequest: false }),
   {
     id: 'EN_UNPAIRED_QUOTES',
     message: 'This quotation mark has no partner.',
@@ -268,7 +274,7 @@ export const paragraphs: Rule[] = [
     id: 'PUNCTUATION_PARAGRAPH_END',
     message: 'This paragraph ends without a mark.',
     category: 'PUNCTUATION',
-    find: (passage) => findOpenEnds(passage, false),
+    find: (passage) => findOpenEnds(passage, 'all but the last'),
     wrong: ['He left. She [stayed]\n\nThen it rained. → stayed.'],
     right: [
       'Chapter One\n\nHe left.',
@@ -280,7 +286,7 @@ export const paragraphs: Rule[] = [
     id: 'PUNCTUATION_PARAGRAPH_END2',
     message: 'The last paragraph ends without a mark.',
     category: 'PUNCTUATION',
-    find: (passage) => findOpenEnds(passage, true),
+    find: (passage) => findOpenEnds(passage, 'the last'),
     wrong: ['He left. She [stayed] → stayed.'],
     right: ['The End', 'He left. She stayed.'],
   },
@@ -318,10 +324,14 @@ function isFullSentence(tokens: Token[], { first, end }: Passage['sentences'][nu
  * Finds paragraphs without a final mark. Those with only one sentence are left out, because they may be headings,
  * verses or signatures.
  */
-function* findOpenEnds({ tokens, sentences, paragraphs: all }: Passage, last: boolean): Iterable<Hit> {
+function* findOpenEnds(
+  { tokens, sentences, paragraphs: all }: Passage,
+  searched: 'the last' | 'all but the last',
+): Iterable<Hit> {
   for (const [index, sentence] of sentences.entries()) {
     const isLast = sentence.paragraph === all.length - 1;
-    if (sentences[index + 1]?.paragraph === sentence.paragraph || isLast !== last) continue;
+    if (sentences[index + 1]?.paragraph === sentence.paragraph || isLast !== (searched === 'the last'))
+      continue;
     if (sentences[index - 1]?.paragraph !== sentence.paragraph || tokens[sentence.first]!.gap === 'line')
       continue;
     const end = tokens[sentence.end - 1]!;

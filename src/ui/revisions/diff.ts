@@ -92,8 +92,8 @@ export function diffParagraphs(
   const right: DiffParagraph[] = [];
   const stats: ParagraphDiffResult['stats'] = { sectionsEdited: 0, addedText: [], removedText: [] };
   let nextId = 0;
-  const add = (column: DiffParagraph[], parts: DiffPart[], changed: boolean) => {
-    column.push({ id: `p-${nextId}`, parts, changed });
+  const add = (column: DiffParagraph[], paragraph: Omit<DiffParagraph, 'id'>) => {
+    column.push({ id: `p-${nextId}`, ...paragraph });
     nextId += 1;
   };
 
@@ -104,8 +104,8 @@ export function diffParagraphs(
     for (let index = 0; index < Math.max(deleted.length, inserted.length); index += 1) {
       const [before, after] = [deleted[index], inserted[index]];
       const wordDiff = diffWords(before ?? '', after ?? '', before && after ? maxTokens : 0);
-      if (before) add(left, wordDiff.leftParts, true);
-      if (after) add(right, wordDiff.rightParts, true);
+      if (before) add(left, { parts: wordDiff.leftParts, changed: true });
+      if (after) add(right, { parts: wordDiff.rightParts, changed: true });
       stats.sectionsEdited += 1;
       stats.addedText.push(...wordDiff.addedText);
       stats.removedText.push(...wordDiff.removedText);
@@ -119,8 +119,8 @@ export function diffParagraphs(
     else if (type === 'insert') inserted.push(value);
     else {
       compareGathered();
-      add(left, [{ text: value }], false);
-      add(right, [{ text: value }], false);
+      add(left, { parts: [{ text: value }], changed: false });
+      add(right, { parts: [{ text: value }], changed: false });
     }
   }
   compareGathered();

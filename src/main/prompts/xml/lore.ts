@@ -72,6 +72,7 @@ export function formatLoreEntriesXml(
   const visible = filterLoreByVisibility(entries, options);
   const names = new Map(visible.map(({ id, name }) => [id, name]));
   const known = details
+    // Details for NSFW prompts only are left out by the callers, which know the prompt.
     .filter((detail) => !isFieldKeptFromAi(detail, true))
     .sort((a, b) => a.name.localeCompare(b.name));
   return visible.map((entry) => {

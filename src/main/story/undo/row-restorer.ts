@@ -35,15 +35,15 @@ export class RowRestorer {
 
   /** Columns that have changed again since the step keep their values. */
   undo(changes: RowChange[]): void {
-    this.write(invert(changes), false);
+    this.write(invert(changes), { overwrites: false });
   }
 
   /** Columns that have changed since the undo are overwritten. */
   redo(changes: RowChange[]): void {
-    this.write(changes, true);
+    this.write(changes, { overwrites: true });
   }
 
-  private write(changes: RowChange[], overwrites: boolean): void {
+  private write(changes: RowChange[], { overwrites }: { overwrites: boolean }): void {
     // Rows that refer to each other can then be inserted in any order.
     this.sqlite.pragma('defer_foreign_keys = on');
     const byTable = groupBy(changes, ({ table }) => table);

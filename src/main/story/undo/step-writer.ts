@@ -107,14 +107,16 @@ export class StepWriter {
    */
   private redoConversion(steps: Step[], entries: UndoHistoryEntry[]): RowChange[] {
     for (const { id } of entries) this.undoLog.moveToTop(id);
-    return steps.filter(({ isRequested }) => isRequested).flatMap((step) => this.restore('redo', step, true));
+    return steps
+      .filter(({ isRequested }) => isRequested)
+      .flatMap((step) => this.restore('redo', step, { converts: true }));
   }
 
   /**
    * Undoes or redoes one step and returns what was written. The step then consists of these changes. Those that could
    * not be made are kept with it for the next redo.
    */
-  private restore(direction: Direction, { id, novelId }: Step, converts = false): RowChange[] {
+  private restore(direction: Direction, { id, novelId }: Step, { converts = false } = {}): RowChange[] {
     const rows = this.rows.of(id);
     if (direction === 'undo') this.restorer.undo(rows.filter(({ isApplied }) => isApplied));
     else this.restorer.redo(rows);

@@ -198,7 +198,7 @@ export class UndoList {
 }
 
 /** The steps that a list shows, of all novels or of one. */
-const stepsIn = (state: SQL, order: SQL[], isOfNovel: boolean) =>
+const stepsIn = (state: SQL, order: SQL[], { isOfNovel }: { isOfNovel: boolean }) =>
   prepared((db, novelId: Value<string | null>, limit: Value<number>, offset: Value<number>) =>
     db
       .select()
@@ -209,12 +209,12 @@ const stepsIn = (state: SQL, order: SQL[], isOfNovel: boolean) =>
       .offset(offset),
   );
 const undoSteps = {
-  all: stepsIn(notUndone, newestFirst, false),
-  novel: stepsIn(notUndone, newestFirst, true),
+  all: stepsIn(notUndone, newestFirst, { isOfNovel: false }),
+  novel: stepsIn(notUndone, newestFirst, { isOfNovel: true }),
 };
 const redoSteps = {
-  all: stepsIn(redoable, latestUndoneFirst, false),
-  novel: stepsIn(redoable, latestUndoneFirst, true),
+  all: stepsIn(redoable, latestUndoneFirst, { isOfNovel: false }),
+  novel: stepsIn(redoable, latestUndoneFirst, { isOfNovel: true }),
 };
 
 /** The first entry of a scope. */

@@ -34,7 +34,7 @@ export function ChatTitleField({ title, onRename, onClose }: ChatTitleFieldProps
   const [text, setText] = useState(title);
   // When the field is removed, it loses the focus once more. That must not save the title again.
   const hasEnded = useRef(false);
-  const end = (isKept: boolean, isByKey = false) => {
+  const end = ({ isKept, isByKey }: { isKept: boolean; isByKey: boolean }) => {
     if (hasEnded.current) return;
     hasEnded.current = true;
     const name = text.trim();
@@ -44,7 +44,7 @@ export function ChatTitleField({ title, onRename, onClose }: ChatTitleFieldProps
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' && event.key !== 'Escape') return;
     event.preventDefault();
-    end(event.key === 'Enter', true);
+    end({ isKept: event.key === 'Enter', isByKey: true });
   };
   return (
     <TextField
@@ -57,7 +57,7 @@ export function ChatTitleField({ title, onRename, onClose }: ChatTitleFieldProps
       value={text}
       onChange={({ target }) => setText(target.value)}
       onFocus={({ target }) => target.select()}
-      onBlur={() => end(true)}
+      onBlur={() => end({ isKept: true, isByKey: false })}
       onKeyDown={onKeyDown}
       slotProps={{ htmlInput: { 'aria-label': translate('chat.sidebar.renameAria') } }}
     />

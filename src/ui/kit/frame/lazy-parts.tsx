@@ -56,6 +56,7 @@ export const fetchParts = (...names: string[]) => Promise.all(names.map((name) =
 export async function loadAllParts() {
   for (const load of loads.values()) {
     await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 5000 }));
+    // A part that fails here is loaded again when it is shown.
     await load().catch(() => {});
   }
 }

@@ -43,7 +43,7 @@ export function focusField(selector: string) {
   const field = document.querySelector<HTMLElement>(selector);
   // The code of that part of the page may still be loading.
   if (!field) return focusFieldWhenReady(selector);
-  enterField(field, true);
+  enterField(field, { isNew: true });
   field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
 }
 
@@ -114,7 +114,7 @@ export function takeReturnMode(): ReturnMode | null {
   return mode;
 }
 
-function enterField(field: HTMLElement, isNew = false) {
+function enterField(field: HTMLElement, { isNew = false } = {}) {
   const { editor } = field as TiptapEditorHTMLElement;
   if (editor) focusText(editor, edgeOfText(editor.state, 'end').head);
   else field.focus({ preventScroll: true });

@@ -50,7 +50,7 @@ export function replayKey(key: KeyboardEvent): Promise<unknown> | undefined {
   const isFar = isMacPlatform() ? altKey : ctrlKey;
   const isPlain = !ctrlKey && !metaKey && !altKey;
   if (key.key in caretMoves && (isPlain || isFar))
-    moveCaret(key.key as keyof typeof caretMoves, isFar, shiftKey);
+    moveCaret(key.key as keyof typeof caretMoves, { isFar, isSelecting: shiftKey });
   else if (isFar && key.key === 'Backspace') eraseTo('ArrowLeft');
   else if (isFar && key.key === 'Delete') eraseTo('ArrowRight');
   else if (ctrlKey || metaKey) return edit(key);
@@ -64,15 +64,18 @@ export function replayKey(key: KeyboardEvent): Promise<unknown> | undefined {
   else if (key.key === 'Delete') document.execCommand('forwardDelete');
 }
 
-function moveCaret(key: keyof typeof caretMoves, isFar: boolean, isMarking: boolean) {
+function moveCaret(
+  key: keyof typeof caretMoves,
+  { isFar, isSelecting }: { isFar: boolean; isSelecting: boolean },
+) {
   const [direction, near, far] = caretMoves[key];
-  getSelection()!.modify(isMarking ? 'extend' : 'move', direction, isFar ? far : near);
+  getSelection()!.modify(isSelecting ? 'extend' : 'move', direction, isFar ? far : near);
   // Without this event, the editor of the text would notice the new selection only after the next key.
   document.dispatchEvent(new Event('selectionchange'));
 }
 
 function eraseTo(key: 'ArrowLeft' | 'ArrowRight') {
-  if (!String(getSelection())) moveCaret(key, true, true);
+  if (!String(getSelection())) moveCaret(key, { isFar: true, isSelecting: true });
   replayKey(new KeyboardEvent('keydown', { key: 'Delete' }));
 }
 

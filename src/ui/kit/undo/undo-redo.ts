@@ -287,7 +287,7 @@ export class UndoRedo {
       const entry = await this.restore(direction, { id: newest.id, isOneStep: true });
       if (entry?.hasChangedNothing) await this.stepThroughStory(direction, asked, anchorEl);
     } else if (this.isMenuWanted()) {
-      this.openMenu(direction, anchorEl, true);
+      this.openMenu(direction, anchorEl, { isOpenedByKey: true });
       // The menu takes the focus in the next task. Waiting keys must not be replayed before.
       await pause(0);
     }
@@ -414,7 +414,7 @@ export class UndoRedo {
     if (this.awaitedMenu === wish) this.openMenu(direction, anchor);
   }
 
-  private openMenu(direction: Direction, anchor?: HTMLElement | null, isOpenedByKey = false) {
+  private openMenu(direction: Direction, anchor?: HTMLElement | null, { isOpenedByKey = false } = {}) {
     const at = anchor ?? this.anchors[direction];
     if (at) this.set({ menu: { direction, anchor: at, isOpenedByKey } });
   }

@@ -35,7 +35,7 @@ export function useCompareChoice(novelId: string, history: readonly RevisionEntr
   const isAutomatic = Boolean((state as { isAutomatic?: boolean } | null)?.isAutomatic);
   const sceneId = params.get('sceneId');
 
-  const write = (choice: Choice, automatic = isAutomatic) => {
+  const write = (choice: Choice, { automatic } = { automatic: isAutomatic }) => {
     // The writer may have left the page while a text was being restored. Changing the address would bring them back.
     if (!isStayingHere()) return;
     for (const [name, value] of Object.entries(choice)) {
@@ -48,7 +48,7 @@ export function useCompareChoice(novelId: string, history: readonly RevisionEntr
     scope: parseDiffScope(params.get('scope') ?? (sceneId && `scene:${sceneId}`)),
     leftId: isAutomatic ? null : listed(params.get('revisionId')),
     rightId: listed(rightIdIn(params, novelId)),
-    chooseLeft: (revisionId: string) => write({ revisionId }, false),
+    chooseLeft: (revisionId: string) => write({ revisionId }, { automatic: false }),
     chooseScope: (scope: string) => write({ scope }),
     chooseRight(rightRevisionId: string | null) {
       if (rightRevisionId) localStorage.setItem(rightRevisionKey(novelId), rightRevisionId);
@@ -59,7 +59,7 @@ export function useCompareChoice(novelId: string, history: readonly RevisionEntr
      * Adds the automatically selected revision to the address, so that the browser's Back leads to the same comparison.
      */
     rememberAutomatic(revisionId: string) {
-      if (params.get('revisionId') !== revisionId) write({ revisionId }, true);
+      if (params.get('revisionId') !== revisionId) write({ revisionId }, { automatic: true });
     },
   };
 }

@@ -18,14 +18,14 @@ export const searchLoreEntries = readingTool({
   }),
   run({ query, includeAliases, includeTags, limit }, call) {
     const codex = readCodex(call);
-    const foldedQuery = foldText(query.trim(), false);
+    const foldedQuery = foldText(query.trim());
     const found = codex.entries.filter(({ name, description, aliases, tags }) =>
       [
         name,
         richTextToPlainText(description),
         ...(includeAliases ? aliases : []),
         ...(includeTags ? tags : []),
-      ].some((text) => text && foldText(text, false).includes(foldedQuery)),
+      ].some((text) => text && foldText(text).includes(foldedQuery)),
     );
     return { matches: found.slice(0, limit).map((entry) => describeLoreEntry(call, entry, codex)) };
   },

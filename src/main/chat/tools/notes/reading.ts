@@ -18,9 +18,9 @@ export const searchNotes = readingTool({
     limit: z.int().min(1).max(50).default(20),
   }),
   run({ query, scope, limit }, call) {
-    const foldedQuery = foldText(query.trim(), false);
+    const foldedQuery = foldText(query.trim());
     const matchesIn = (part: 'title' | 'content', read: () => string) =>
-      foldedQuery !== '' && scope !== oppositeOf[part] && foldText(read(), false).includes(foldedQuery);
+      foldedQuery !== '' && scope !== oppositeOf[part] && foldText(read()).includes(foldedQuery);
     const notes = call.db
       .select()
       .from(notesTable)
