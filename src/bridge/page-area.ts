@@ -31,12 +31,15 @@ function pageMember(member: Member) {
 }
 
 /**
- * Ends of the streams that are identified by their subject, such as a chat. A page follows one stream of each name at a
- * time.
+ * Functions that end the streams whose id is their subject, such as a chat. Two of them with the same id would share
+ * their channels, so a new one ends the one before.
  */
-const followed = new Map<string, () => void>();
+const streamEnds = new Map<string, () => void>();
 
-/** Starts a stream. The listeners are added first, so that no piece is missed. */
+/**
+ * Starts a stream. The listeners are added first, so that no piece is missed. The returned function only removes them:
+ * the program goes on until it is told to abort.
+ */
 function startStream(
   stream: Stream,
   request: unknown,
@@ -51,12 +54,12 @@ function startStream(
   };
   if (!isCall) {
     const name = `${stream.family}:${id}`;
-    followed.get(name)?.();
-    followed.set(name, () => {
+    streamEnds.get(name)?.();
+    streamEnds.set(name, () => {
       stop();
       callbacks.onError?.(new DOMException('A newer request took its place.', 'AbortError'));
     });
-    endings.push(() => followed.delete(name));
+    endings.push(() => streamEnds.delete(name));
   }
   for (const kind of stream.kinds) {
     const onPiece = (payload: unknown) => {

@@ -59,7 +59,8 @@ function removeClosedMarker(dataFolder: string): boolean {
 
 /**
  * Checks the database for damage, unless the program has closed it properly and it has not changed since. That takes a
- * moment for one novel, and seconds for ten years of work.
+ * moment for one novel, and seconds for ten years of work. Then the file gets a new number, so that its write-ahead log
+ * is never applied to a backup that the writer puts in its place.
  */
 export async function prepareDatabase(dataFolder: string) {
   const path = join(dataFolder, 'app.db');

@@ -1,7 +1,7 @@
 import { eq } from 'drizzle-orm';
 import type { EditorDocument } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
-import type { MutationOptions } from '#shared/records/common';
+import type { MutationOptions, TextSave } from '#shared/records/common';
 import { Note, NoteInput, NotePatch } from '#shared/records/notes';
 import { dateOfChange } from '../records/dates';
 import { mergeWithStored } from '../records/merge-documents';
@@ -128,7 +128,7 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
     options: MutationOptions,
     { id, novelId }: NoteRow,
     change: Omit<UndoDraft, 'entityType' | 'entityId'>,
-    stepped?: 'undo' | 'redo' | null,
+    stepped?: TextSave['__stepped'],
   ): void {
     const draft = { entityType: 'note', entityId: id, novelId, ...change } as const;
     recordChange(this.services.undoLog, options, draft, stepped);

@@ -3,7 +3,7 @@ import type { SceneMove, SceneText } from '#shared/channels/structure';
 import { withKnownText } from '#shared/documents/changed-blocks';
 import type { EditorDocument } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
-import type { MutationOptions } from '#shared/records/common';
+import type { MutationOptions, TextSave } from '#shared/records/common';
 import { Scene, SceneInput, ScenePatch } from '#shared/records/structure';
 import { groupBy } from '../records/collections';
 import { dateOfChange } from '../records/dates';
@@ -214,7 +214,7 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
     before: Omit<SceneRow, 'content'>,
     after: Omit<SceneRow, 'content'>,
     options: MutationOptions,
-    stepped?: 'undo' | 'redo' | null,
+    stepped?: TextSave['__stepped'],
   ): void {
     const record = (field: 'summary' | 'subtitle' | 'pov', old: unknown, now: unknown) => {
       const states = { before: { [field]: old }, after: { [field]: now } };

@@ -1,6 +1,6 @@
 import { eq } from 'drizzle-orm';
 import type { z } from 'zod';
-import type { MutationOptions } from '#shared/records/common';
+import type { MutationOptions, TextSave } from '#shared/records/common';
 import type { ActPatch, ChapterPatch } from '#shared/records/structure';
 import { groupBy } from '../records/collections';
 import { RecordModel } from '../records/record-model';
@@ -122,6 +122,7 @@ export abstract class StructureModel<Stored extends Row, Part extends { id: stri
       // An act always stays in its novel.
       const movable = above ? undefined : visibleUnder(this.level, parentId);
       const before = arrange(tx, this.level, [{ parentId, order }], movable);
+      // Nothing has moved.
       if (!before) return;
       recordChange(this.services.undoLog, options, {
         entityType: above?.name ?? 'novel',
@@ -151,6 +152,7 @@ export abstract class StructureModel<Stored extends Row, Part extends { id: stri
         { parentId: to, order: toOrder },
       ];
       const before = arrange(tx, this.level, orders);
+      // Nothing has moved.
       if (!before) return;
       const actionType = `${this.level.name as 'chapter' | 'scene'}.move` as const;
       const placeBefore = { ...place, fromOrder: before[0], toOrder: before[1] };
@@ -163,7 +165,7 @@ export abstract class StructureModel<Stored extends Row, Part extends { id: stri
     connection: Connection,
     options: MutationOptions,
     change: Omit<UndoDraft, 'entityType'>,
-    stepped?: 'undo' | 'redo' | null,
+    stepped?: TextSave['__stepped'],
   ): void {
     const novelId = change.novelId ?? novelIdOf(connection, this.level, change.entityId);
     const draft = { entityType: this.level.name, ...change, novelId };

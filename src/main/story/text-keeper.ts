@@ -1,6 +1,6 @@
 import { requireEditorDocument } from '#shared/documents/editor-schema';
 import type { EditorDocument } from '#shared/documents/index';
-import type { MutationOptions } from '#shared/records/common';
+import type { MutationOptions, TextSave } from '#shared/records/common';
 import type { AppliedChange } from '#shared/records/revisions';
 import { dateOfChange } from '../records/dates';
 import { mergeIntoText, refuseAhead } from '../records/merge-documents';
@@ -18,7 +18,7 @@ export interface TextChange {
   /** The text from which the writer has continued, if the editor sends it. */
   known?: EditorDocument | null;
   /** Set when the text is the result of an undo or redo in the editor. */
-  stepped?: 'undo' | 'redo' | null;
+  stepped?: TextSave['__stepped'];
   applied?: AppliedChange | null;
   /** The text for the next revision, if it differs from the saved one. */
   forRevision?: EditorDocument;

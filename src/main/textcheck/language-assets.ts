@@ -81,7 +81,7 @@ export class LanguageAssetService {
     };
     if (info.state === 'installed') return plan;
     const { download, installed } = totalSizes(await this.collaborators.feed.loadManifest(language));
-    // An interrupted download may take up the space that is needed. It is deleted first.
+    // An interrupted download may take up the space that is needed. It is deleted first, unless it is still under way.
     if (!this.install)
       await rm(stagingFolder(resolveAssetRoot(), language), { recursive: true, force: true });
     const required = download + installed;

@@ -53,6 +53,7 @@ function readBlock(lines: string[], start: number, depth: number): Reading {
 const isBlank = (line: string) => !line.trim();
 const isQuote = (line: string) => /^\s{0,3}>/.test(line);
 
+/** Empty lines do not end a quote, and ">" without a text is none. */
 function readQuote(lines: string[], start: number, depth: number): Reading {
   let end = start;
   while (end < lines.length && (isQuote(lines[end]!) || isBlank(lines[end]!))) end += 1;

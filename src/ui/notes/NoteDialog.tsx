@@ -8,13 +8,14 @@ export function NoteDialog() {
   const { activeNoteId, setActiveNoteId } = useNovelSidebar();
   if (!activeNoteId) return null;
   const close = () => setActiveNoteId(null);
-  const leave = () => {
+  const closeFromInside = () => {
     close();
+    // The focused button disappears with the card, so the list takes the focus.
     focusList();
   };
   return (
     <CardBesideSidebar label={translate('notes.detail.label')} onClose={close}>
-      <NoteDetail key={activeNoteId} activeNoteId={activeNoteId} onClose={leave} />
+      <NoteDetail key={activeNoteId} activeNoteId={activeNoteId} onClose={closeFromInside} />
     </CardBesideSidebar>
   );
 }

@@ -75,7 +75,7 @@ export class SampleNovelRows {
     ]);
   }
 
-  /** Skips labels that exist from an earlier import, since they stay when the novel is deleted. */
+  /** Labels stay when their novel is deleted. Those of an earlier import are therefore updated. */
   private insertLabels(): void {
     for (const { id, label, color = null, position = 0 } of this.bundle.labels.labels ?? []) {
       const fields = { label, color, position };

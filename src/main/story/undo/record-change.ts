@@ -1,4 +1,4 @@
-import type { MutationOptions } from '#shared/records/common';
+import type { MutationOptions, TextSave } from '#shared/records/common';
 import type { UndoActionType } from '#shared/records/undo';
 import { changesAnything } from '../../records/patches';
 import { recordEditorStep } from './editor-steps';
@@ -12,7 +12,7 @@ export function recordChange(
   undoLog: UndoHistoryModel,
   { skipUndo, source, undoGroupId, historyNovelId }: MutationOptions,
   draft: UndoDraft,
-  stepped?: 'undo' | 'redo' | null,
+  stepped?: TextSave['__stepped'],
 ): void {
   // The steps of an editor are undone one by one, although all that was typed there has the same group.
   if (stepped) recordEditorStep(undoLog, { ...draft, groupId: null }, stepped);
