@@ -33,6 +33,7 @@ export class MessageFiles {
   }
 
   async remove(name: string) {
+    // The page sends this name. Any other one could be the path of a file of the writer.
     if (/^\d+$/.test(name)) await rm(join(this.folder, name), { force: true });
   }
 }

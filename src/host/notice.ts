@@ -20,6 +20,7 @@ function messageBoxes(text: string, platform: NodeJS.Platform): Command[] {
       ],
     ];
   if (platform === 'win32') {
+    // The text is passed as a variable, so that nothing in it can run as a command.
     const script = "(New-Object -ComObject WScript.Shell).Popup($env:NOTICE, 0, 'Tamberlyn', 48)";
     return [['powershell', ['-NoProfile', '-WindowStyle', 'Hidden', '-Command', script]]];
   }

@@ -57,6 +57,7 @@ export const floaterOverlay = area('floater-overlay', {
   updateDialogueState: requestWith<Partial<FloaterDialogueState>, Done>(),
   requestDialogueLine: requestWith<{ sourceId: string }, Done>(),
   setPinnedSource: requestWith<Partial<FloaterSpawn> & { pinned: boolean }, Done & { pinned: boolean }>(),
+  /** `ignore` leaves mouse events to the page below. `lock` gives all of them to the overlay during a drag. */
   setMousePassthrough: requestWith<{ ignore: boolean; lock: boolean }, Done>(),
   updateHitTargets: requestWith<{ safeTop: number; floaters: FloaterHitTarget[] }, Done>(),
   syncPinnedSources: requestWith<{ sourceIds: string[] }, Done>(),

@@ -310,7 +310,7 @@ export function acceptedParts(state: EditorState): { textBefore: Node; prose: st
 }
 
 /** Ends a rewriting that arrived in parts. */
-export function endParts({ view, isDestroyed }: Editor) {
+export function endRewritingInParts({ view, isDestroyed }: Editor) {
   if (isDestroyed) return;
   readCaret(view);
   const { state } = view;

@@ -1,7 +1,7 @@
 import type { EditorDocument } from '#shared/documents/index';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { documentJson, forgetHistory } from '../editor/editor-value';
-import { endParts, writersDocument } from '../editor/pending-text-plugin';
+import { endRewritingInParts, writersDocument } from '../editor/pending-text-plugin';
 import { announce } from '../kit/window-events';
 import { textsToStepThrough } from './finding-navigation';
 import { replaceFindings } from './replace-findings';
@@ -74,8 +74,9 @@ export function changeAll(
       .map(({ item }) => ({ ...item, text: suggestionsInPlace(item, state.doc, settings)[0]! }));
     replaceFindings(checker.editor, changes);
     if (isOneText) continue;
-    endParts(checker.editor);
+    endRewritingInParts(checker.editor);
     textsBefore.set(checker.thing.targetRef!.targetId, documentJson(writersDocument(state)));
+    // The story undoes all scenes together. An editor that still knew the change could undo it in one of them alone.
     forgetHistory(checker.editor);
   }
   if (!isOneText)

@@ -4,7 +4,7 @@ import { useNotify } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { documentJson } from '../../editor/editor-value';
-import { acceptedParts, endParts, isModelAt } from '../../editor/pending-text-plugin';
+import { acceptedParts, endRewritingInParts, isModelAt } from '../../editor/pending-text-plugin';
 import type { DocumentRange } from '../../editor/transactions';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
@@ -134,7 +134,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   const recordParts = (isGoingOn: boolean) => {
     const accepted = pass && editor && acceptedParts(editor.state);
     if (!accepted) return pass?.undoGroupId;
-    if (!isGoingOn) endParts(editor);
+    if (!isGoingOn) endRewritingInParts(editor);
     const undoGroupId = crypto.randomUUID();
     announce('tamberlyn:sceneAiApplied', {
       sceneId: target.id,
