@@ -49,7 +49,7 @@ export class DesktopWindow extends FramePage {
   private pointerMovedAt = 0;
   /** The decision about the navigation that has begun, if any. */
   private leaving: 'allowed' | 'refused' | null = null;
-  private rest: NodeJS.Timeout | undefined;
+  private resizeTimer: NodeJS.Timeout | undefined;
 
   /** The writer wants to close the window. It stays open until `close` is called. */
   readonly onCloseAsked = this.closeAsked.subscribe;
@@ -324,9 +324,9 @@ export class DesktopWindow extends FramePage {
   private async followSize() {
     const { width = 0, height = 0 } = await this.readState();
     const { minWidth, minHeight } = this.options;
-    clearTimeout(this.rest);
+    clearTimeout(this.resizeTimer);
     if (this.state !== 'normal' || (width >= minWidth && height >= minHeight)) return;
-    this.rest = setTimeout(
+    this.resizeTimer = setTimeout(
       () =>
         this.change({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) }).catch(
           () => {},

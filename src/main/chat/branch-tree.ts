@@ -20,7 +20,7 @@ export const isVisibleMessage = ({ role }: ChatMessage) => role !== 'system';
  */
 export class BranchTree {
   readonly branchById: ReadonlyMap<string, ChatBranch>;
-  private readonly own = new Map<string, ChatMessage[]>();
+  private readonly messagesByBranch = new Map<string, ChatMessage[]>();
   private readonly origins = new Map<string, EffectiveBranchOrigin>();
   private readonly histories = new Map<string, ChatMessage[]>();
 
@@ -29,12 +29,12 @@ export class BranchTree {
     readonly messages: ChatMessage[],
   ) {
     this.branchById = new Map(branches.map((branch) => [branch.id, branch]));
-    for (const branch of branches) this.own.set(branch.id, []);
-    for (const message of messages) this.own.get(message.branchId)?.push(message);
+    for (const branch of branches) this.messagesByBranch.set(branch.id, []);
+    for (const message of messages) this.messagesByBranch.get(message.branchId)?.push(message);
   }
 
   ownMessages(branchId: string): ChatMessage[] {
-    return this.own.get(branchId) ?? [];
+    return this.messagesByBranch.get(branchId) ?? [];
   }
 
   /** The messages of the branch with those that it takes over from its parents, system messages included. */

@@ -18,7 +18,7 @@ export class RunReport {
   private length = 0;
   private isThinking = false;
   private hasEnded = false;
-  private used: TokenUsage = {};
+  private usageSoFar: TokenUsage = {};
   private rejectRun!: (error: unknown) => void;
   /** Rejects when a callback throws. Clients whose library makes the calls would not notice. */
   readonly callbackFailed = new Promise<never>((_, reject) => {
@@ -70,8 +70,8 @@ export class RunReport {
       ([, value]) => value !== undefined && value !== null,
     );
     if (reported.length === 0) return;
-    const usage = { ...this.used, ...Object.fromEntries(reported) };
-    this.used = usage;
+    const usage = { ...this.usageSoFar, ...Object.fromEntries(reported) };
+    this.usageSoFar = usage;
     this.runCallback(() => this.callbacks.onUsage?.(usage));
   }
 

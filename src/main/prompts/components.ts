@@ -7,11 +7,11 @@ import { readPrompts } from './stored-prompts';
 
 /** Finds prompt components, the writer's own and those of the library. */
 class Components {
-  private readonly own: Prompt[];
+  private readonly ownPrompts: Prompt[];
   private readonly library: Prompt[];
 
   constructor(connection: Connection) {
-    this.own = readPrompts(connection, 'type', ['component']);
+    this.ownPrompts = readPrompts(connection, 'type', ['component']);
     this.library = readLibraryPrompts(connection, 'type', ['component']).map((prompt) =>
       Prompt.parse({ ...prompt, libraryPromptId: prompt.id, libraryPromptVersion: prompt.version }),
     );
@@ -23,7 +23,7 @@ class Components {
    */
   find(reference: string): Prompt | null {
     const libraryPromptId = LIBRARY_PROMPT_ID_PREFIX + reference;
-    for (const components of [this.own, this.library]) {
+    for (const components of [this.ownPrompts, this.library]) {
       const found =
         components.find((component) => component.libraryPromptId === libraryPromptId) ??
         components.find(({ name }) => name === reference);

@@ -68,11 +68,11 @@ export abstract class RecordModel<Item extends { id: string }, Row extends objec
 
   protected require(connection: Connection, id: string, purpose: 'update' | 'delete'): Row {
     const row = this.find(connection, id);
-    if (!row) throw this.gone(purpose);
+    if (!row) throw this.goneError(purpose);
     return row;
   }
 
-  protected gone(purpose: 'update' | 'delete'): GoneError {
+  protected goneError(purpose: 'update' | 'delete'): GoneError {
     const { name } = this.kind;
     return new GoneError(`${name[0]!.toUpperCase()}${name.slice(1)} to ${purpose} not found`);
   }

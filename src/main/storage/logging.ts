@@ -81,7 +81,7 @@ class AppLogger extends LogMethods {
 class LogQueue {
   readonly done: Promise<void>;
   private announce!: () => void;
-  private held: (() => void)[] | undefined = [];
+  private heldCalls: (() => void)[] | undefined = [];
 
   constructor() {
     this.done = new Promise((resolve) => {
@@ -90,13 +90,13 @@ class LogQueue {
   }
 
   deliver(call: () => void) {
-    if (this.held) this.held.push(call);
+    if (this.heldCalls) this.heldCalls.push(call);
     else call();
   }
 
   release() {
-    const heldCalls = this.held ?? [];
-    this.held = undefined;
+    const heldCalls = this.heldCalls ?? [];
+    this.heldCalls = undefined;
     for (const call of heldCalls) call();
     this.announce();
   }

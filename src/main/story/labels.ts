@@ -54,7 +54,7 @@ export class LabelsModel extends RecordModel<Label, typeof labelsTable.$inferSel
     const { __undoGroupId, ...fields } = LabelPatch.parse(patch);
     return this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id);
-      if (!before) throw this.gone('update');
+      if (!before) throw this.goneError('update');
       if (!changesAnything(fields, before)) return Label.parse(before);
       const label = tx.update(labelsTable).set(fields).where(eq(labelsTable.id, id)).returning().get();
       const after = this.buildSnapshot(tx, id)!;
@@ -82,7 +82,7 @@ export class LabelsModel extends RecordModel<Label, typeof labelsTable.$inferSel
   remove(id: string, options: MutationOptions = {}): Label {
     return this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id);
-      if (!before) throw this.gone('delete');
+      if (!before) throw this.goneError('delete');
       tx.delete(scenesLabelsTable).where(eq(scenesLabelsTable.labelId, id)).run();
       tx.delete(novelsToLabels).where(eq(novelsToLabels.labelId, id)).run();
       tx.delete(labelsTable).where(eq(labelsTable.id, id)).run();

@@ -45,7 +45,7 @@ export class LanguagesModel extends RecordModel<Language, LanguageRow> {
 
   remove(id: string): Language {
     const removed = this.db.delete(languagesTable).where(eq(languagesTable.id, id)).returning().get();
-    if (!removed) throw this.gone('delete');
+    if (!removed) throw this.goneError('delete');
     removeLanguageName(id);
     return Language.parse(removed);
   }

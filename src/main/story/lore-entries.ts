@@ -155,7 +155,7 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
   remove(id: string, options: MutationOptions = {}): LoreEntry {
     return this.db.transaction((tx) => {
       const snapshot = this.buildSnapshot(tx, id);
-      if (!snapshot) throw this.gone('delete');
+      if (!snapshot) throw this.goneError('delete');
       recordChange(this.services.undoLog, options, {
         ...changeOf(id, snapshot.novelId),
         actionType: 'lore.entry.delete',

@@ -68,7 +68,7 @@ export class LoreFieldsModel extends RecordModel<LoreField, FieldRow, LoreFilter
     const { __undoGroupId, ...fields } = LoreFieldPatch.parse(patch);
     return this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id, { withOptions: false });
-      if (!before) throw this.gone('update');
+      if (!before) throw this.goneError('update');
       if (changesAnything(fields, before)) {
         const field = tx
           .update(loreFieldsTable)
@@ -88,7 +88,7 @@ export class LoreFieldsModel extends RecordModel<LoreField, FieldRow, LoreFilter
   remove(id: string, options: MutationOptions = {}): LoreField {
     return this.db.transaction((tx) => {
       const field = findWithOptions(tx, id);
-      if (!field) throw this.gone('delete');
+      if (!field) throw this.goneError('delete');
       if (field.state !== 'active') return LoreField.parse(field);
       const archived = { state: 'archived', updatedAt: new Date().toISOString() } as const;
       tx.update(loreFieldsTable).set(archived).where(eq(loreFieldsTable.id, id)).run();

@@ -34,13 +34,13 @@ export class LoreGroupsModel extends RecordModel<LoreGroup, object, LoreFilter> 
       .where(eq(loreGroupsTable.id, id))
       .returning()
       .get();
-    if (!group) throw this.gone('update');
+    if (!group) throw this.goneError('update');
     return LoreGroup.parse(group);
   }
 
   remove(id: string): LoreGroup {
     const group = this.db.delete(loreGroupsTable).where(eq(loreGroupsTable.id, id)).returning().get();
-    if (!group) throw this.gone('delete');
+    if (!group) throw this.goneError('delete');
     return LoreGroup.parse(group);
   }
 }

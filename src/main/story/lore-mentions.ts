@@ -50,7 +50,7 @@ function groupByFirstWord(entries: NamedEntry[]): Map<string, NamedEntry[]> {
 
 /** Finds and stores the mentions of lore entries in all texts of a novel. */
 export class LoreMentionService {
-  private readonly known = new Map<string, KnownNames>();
+  private readonly knownNames = new Map<string, KnownNames>();
   /** The state of the codex at the last scan of each novel. */
   private readonly searchedFor = new Map<string, number>();
   private readonly awaitedScans = new Map<string, Promise<void>>();
@@ -192,7 +192,7 @@ export class LoreMentionService {
 
   private readNames(connection: Connection, novelId: string): KnownNames {
     const { state } = this.namesState.get()!;
-    const cached = this.known.get(novelId);
+    const cached = this.knownNames.get(novelId);
     if (cached?.state === state) return cached;
     const entries = connection
       .select({
@@ -213,7 +213,7 @@ export class LoreMentionService {
       matcher: buildLoreMentionMatcher(entries),
       entriesByWord: groupByFirstWord(entries),
     };
-    this.known.set(novelId, names);
+    this.knownNames.set(novelId, names);
     return names;
   }
 }

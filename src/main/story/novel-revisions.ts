@@ -225,7 +225,7 @@ function currentRevisions(
  * long, and only for scenes that have changed since the last revision.
  */
 class StoredTextHashes {
-  private readonly known = new Map<string, { version: string; hash: string }>();
+  private readonly cachedHashes = new Map<string, { version: string; hash: string }>();
 
   read(connection: Connection, sceneIds: string[]): Map<string, string> {
     const { id, content, updatedAt } = scenesTable;
@@ -238,9 +238,9 @@ class StoredTextHashes {
       .where(eq(id, sql.placeholder('id')))
       .prepare();
     for (const { id, version } of scenes)
-      if (this.known.get(id)?.version !== version)
-        this.known.set(id, { version, hash: storedContentHash(text.get({ id })!.json) });
-    return new Map(scenes.map(({ id }) => [id, this.known.get(id)!.hash]));
+      if (this.cachedHashes.get(id)?.version !== version)
+        this.cachedHashes.set(id, { version, hash: storedContentHash(text.get({ id })!.json) });
+    return new Map(scenes.map(({ id }) => [id, this.cachedHashes.get(id)!.hash]));
   }
 }
 

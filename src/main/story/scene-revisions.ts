@@ -46,7 +46,7 @@ export class SceneRevisionsModel extends RecordModel<
   /** The latest revision of a novel. Further changes of the same group replace it. */
   private lastSnapshot: { groupId: string; id: string } | undefined;
   /** The scenes with text that is in no revision yet. The value is that text, or undefined for the stored text. */
-  private readonly typed = new Map<string, EditorDocument | undefined>();
+  private readonly typedTexts = new Map<string, EditorDocument | undefined>();
   private readonly queries;
   private readonly stored;
 
@@ -77,7 +77,7 @@ export class SceneRevisionsModel extends RecordModel<
   create(payload: SceneRevisionCreateInput, options: RevisionOptions = {}): SceneRevision {
     const { __continues: continued, ...input } = SceneRevisionCreateInput.parse(payload);
     const groupId = input.__undoGroupId ?? options.undoGroupId;
-    this.typed.delete(input.sceneId);
+    this.typedTexts.delete(input.sceneId);
     const { revision, isNew, earlier } = this.db.transaction(() => {
       const earlier = continued && this.reopen(input.sceneId, continued);
       return { ...this.add(input, groupId, options), earlier };
@@ -183,12 +183,12 @@ export class SceneRevisionsModel extends RecordModel<
    */
   noteTyping(sceneId: string, text?: EditorDocument): void {
     // The scene moves to the end of the list, so that its revision is the newest and is undone first.
-    this.typed.delete(sceneId);
-    this.typed.set(sceneId, text);
+    this.typedTexts.delete(sceneId);
+    this.typedTexts.set(sceneId, text);
   }
 
   keepTyped(): { success: true } {
-    for (const [sceneId, text] of this.typed)
+    for (const [sceneId, text] of this.typedTexts)
       this.create({ sceneId, content: text ?? this.getCurrentText(sceneId) });
     return { success: true };
   }

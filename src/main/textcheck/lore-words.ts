@@ -5,12 +5,12 @@ import { loreEntriesTable as entries } from '../storage/schema';
 
 /** The names and aliases in the codex of a novel. They never count as misspelt. */
 export class LoreWordsResolver {
-  private readonly known = new Map<string, string[]>();
+  private readonly cachedWords = new Map<string, string[]>();
 
   constructor(private readonly db: Database) {}
 
   resolveLoreWords(novelId: string): string[] {
-    let words = this.known.get(novelId);
+    let words = this.cachedWords.get(novelId);
     if (!words) {
       const rows = this.db
         .select({ name: entries.name, aliases: entries.aliases })
@@ -18,14 +18,14 @@ export class LoreWordsResolver {
         .where(and(eq(entries.novelId, novelId), eq(entries.state, 'active')))
         .all();
       words = cleanTexts(rows.flatMap(({ name, aliases }) => [name, ...aliases]));
-      this.known.set(novelId, words);
+      this.cachedWords.set(novelId, words);
     }
     return words;
   }
 
   /** Clears the cache for a novel, or for all novels. */
   invalidateCache(novelId?: string | null) {
-    if (novelId?.trim()) this.known.delete(novelId);
-    else this.known.clear();
+    if (novelId?.trim()) this.cachedWords.delete(novelId);
+    else this.cachedWords.clear();
   }
 }

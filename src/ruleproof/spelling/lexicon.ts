@@ -21,7 +21,7 @@ export class Lexicon {
     }
   }
 
-  private takes(word: string, ending: string): boolean {
+  private acceptsEnding(word: string, ending: string): boolean {
     return this.endings.get(word)?.includes(ending) ?? false;
   }
 
@@ -37,12 +37,12 @@ export class Lexicon {
 
   /** Whether the word has a form with 's. */
   private owns(word: string): boolean {
-    return this.takes(word, 'M') || this.endings.has(`${word}'s`);
+    return this.acceptsEnding(word, 'M') || this.endings.has(`${word}'s`);
   }
 
   /** Whether the word is a singular noun that has a plural. */
   isSingular(word: string): boolean {
-    const hasPlural = this.takes(word, 'S') || this.endings.has(`${word}s`);
+    const hasPlural = this.acceptsEnding(word, 'S') || this.endings.has(`${word}s`);
     return this.owns(word) && hasPlural && !this.isPlural(word);
   }
 
@@ -55,21 +55,25 @@ export class Lexicon {
   isAdjective(word: string): boolean {
     // Nouns such as "friend" and "day" can also take -ly.
     return (
-      this.takes(word, 'P') || this.takes(word, 'T') || (this.takes(word, 'Y') && !this.takes(word, 'S'))
+      this.acceptsEnding(word, 'P') ||
+      this.acceptsEnding(word, 'T') ||
+      (this.acceptsEnding(word, 'Y') && !this.acceptsEnding(word, 'S'))
     );
   }
 
   /** Whether the word is a comparative: "colder", but not "walker". */
   isComparative(word: string): boolean {
-    return stems(word, 'er').some((stem) => this.takes(stem, 'R') && this.takes(stem, 'T'));
+    return stems(word, 'er').some((stem) => this.acceptsEnding(stem, 'R') && this.acceptsEnding(stem, 'T'));
   }
 
   isGerund(word: string): boolean {
-    return stems(word, 'ing').some((stem) => this.takes(stem, 'G'));
+    return stems(word, 'ing').some((stem) => this.acceptsEnding(stem, 'G'));
   }
 
   isVerb(word: string): boolean {
-    return this.takes(word, 'G') || this.pasts.has(word) || this.endings.has(`${word}${word.at(-1)}ing`);
+    return (
+      this.acceptsEnding(word, 'G') || this.pasts.has(word) || this.endings.has(`${word}${word.at(-1)}ing`)
+    );
   }
 
   /** Whether the word is a base form and never a past tense: "walk", but not "found" or "put". */
@@ -79,14 +83,14 @@ export class Lexicon {
 
   /** The adjective from which an adverb with -ly is formed. */
   adjectiveOf(adverb: string): string | undefined {
-    const stem = adverb.endsWith('ly') && !this.takes(adverb, 'T') ? adverb.slice(0, -2) : '';
-    return this.takes(stem, 'Y') ? stem : undefined;
+    const stem = adverb.endsWith('ly') && !this.acceptsEnding(adverb, 'T') ? adverb.slice(0, -2) : '';
+    return this.acceptsEnding(stem, 'Y') ? stem : undefined;
   }
 
   /** The base form of a past tense. Undefined if the word may itself be a base form, such as "put". */
   baseOf(past: string): string | undefined {
     const base = this.baseOfPast.get(past) ?? this.stem(past, 'ed');
-    return base !== undefined && !this.takes(past, 'G') ? base : undefined;
+    return base !== undefined && !this.acceptsEnding(past, 'G') ? base : undefined;
   }
 
   /**
@@ -110,7 +114,7 @@ export class Lexicon {
 
   private stem(word: string, ending: 's' | 'ed'): string | undefined {
     const flag = ending === 's' ? 'S' : 'D';
-    return stems(word, ending).find((stem) => this.takes(stem, flag));
+    return stems(word, ending).find((stem) => this.acceptsEnding(stem, flag));
   }
 }
 

@@ -31,7 +31,7 @@ export function findMisspellings(
   const found: Misspelling[] = [];
   const unknown = new Set<string>();
   const add = ({ from, to }: Span, word: string, suggestions: string[]) =>
-    found.push({ from, to, replacements: [...new Set([...ownWords.near(word), ...suggestions])] });
+    found.push({ from, to, replacements: [...new Set([...ownWords.similarTo(word), ...suggestions])] });
   for (const token of passage.tokens) {
     if (token.kind !== 'word' || ownWords.accepts(token.text)) continue;
     const standardForm = options.standard && inStandard(token.lower, options.standard);
@@ -97,7 +97,7 @@ class OwnWords {
     return /^\p{Lu}.*s$/u.test(word) && this.has(word.slice(0, -1));
   }
 
-  near(word: string): string[] {
+  similarTo(word: string): string[] {
     if (!this.suggested || word.length < 4) return [];
     return this.suggested.of(keyOf(word), word.length > 6 ? 2 : 1).map((own) => this.words.get(own)!);
   }

@@ -16,7 +16,7 @@ const longestWait = 200;
  * others follow while the page is idle, the nearest to the screen first.
  */
 export class RenderQueue {
-  private readonly waiting = new Map<Work, Element>();
+  private readonly queuedWork = new Map<Work, Element>();
   private idle: number | undefined;
   private isWatching = false;
 
@@ -25,10 +25,10 @@ export class RenderQueue {
 
   /** Adds work for an element. Returns a function that removes it. */
   request(element: Element, work: Work): () => void {
-    this.waiting.set(work, element);
+    this.queuedWork.set(work, element);
     this.schedule();
     return () => {
-      this.waiting.delete(work);
+      this.queuedWork.delete(work);
     };
   }
 
@@ -36,7 +36,7 @@ export class RenderQueue {
   readonly runInView = () => {
     for (const { work, distance } of this.inOrder()) {
       if (distance > 0) break;
-      if (this.waiting.delete(work)) work();
+      if (this.queuedWork.delete(work)) work();
     }
   };
 
@@ -53,19 +53,19 @@ export class RenderQueue {
     try {
       for (const { work } of this.inOrder()) {
         // Each part is rendered separately, so that the next key waits for one of them at most.
-        if (this.waiting.delete(work)) flushSync(work);
+        if (this.queuedWork.delete(work)) flushSync(work);
         if (performance.now() >= end) break;
       }
     } finally {
-      if (this.waiting.size) this.schedule();
+      if (this.queuedWork.size) this.schedule();
     }
-    if (this.waiting.size) return;
+    if (this.queuedWork.size) return;
     this.isWatching = false;
     window.removeEventListener('scroll', this.runInView);
   }
 
   private inOrder() {
-    return [...this.waiting]
+    return [...this.queuedWork]
       .map(([work, element]) => ({ work, distance: distanceFromScreen(element) }))
       .sort((one, other) => one.distance - other.distance);
   }

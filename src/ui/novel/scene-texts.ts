@@ -35,13 +35,13 @@ const typingInterval = 300;
 export class SceneTexts {
   /** The number of changes so far. */
   edition = 0;
-  private readonly known = new Map<string, KnownText>();
+  private readonly knownTexts = new Map<string, KnownText>();
   /** The scenes that were created on this page. */
   private readonly created = new Set<string>();
   private readonly changed = new Signal();
   private typingTimer: ReturnType<typeof setTimeout> | undefined;
   private hasReadAll = false;
-  private wanted: Stamp[] = [];
+  private requestedStamps: Stamp[] = [];
   private reading = Promise.resolve();
 
   constructor(private readonly getTexts = (ids: string[]) => bridge.scenes.getTexts(ids)) {}
@@ -50,7 +50,7 @@ export class SceneTexts {
 
   /** Adds the empty text of a new scene, before the program has stored it. */
   begin(id: string) {
-    this.known.set(id, { stored: emptyText, updatedAt: new Date().toISOString() });
+    this.knownTexts.set(id, { stored: emptyText, updatedAt: new Date().toISOString() });
     this.created.add(id);
     this.notify();
   }
@@ -58,13 +58,13 @@ export class SceneTexts {
   readonly isCreatedHere = (id: string) => this.created.has(id);
 
   /** The stored text; undefined until it has been read. */
-  readonly stored = (sceneId: string): SceneContent | undefined => this.known.get(sceneId)?.stored;
+  readonly stored = (sceneId: string): SceneContent | undefined => this.knownTexts.get(sceneId)?.stored;
 
   /** The date of the stored text. */
-  readonly dateOf = (sceneId: string): string | undefined => this.known.get(sceneId)?.updatedAt;
+  readonly dateOf = (sceneId: string): string | undefined => this.knownTexts.get(sceneId)?.updatedAt;
 
   readonly latest = (sceneId: string): SceneContent | undefined => {
-    const text = this.known.get(sceneId);
+    const text = this.knownTexts.get(sceneId);
     return text?.typed === undefined ? text?.stored : text.typed;
   };
 
@@ -73,7 +73,7 @@ export class SceneTexts {
 
   /** The word count of the novel; null until all texts have been read. */
   get wordCount(): number | null {
-    return this.hasReadAll ? this.wordsOf([...this.known.keys()]) : null;
+    return this.hasReadAll ? this.wordsOf([...this.knownTexts.keys()]) : null;
   }
 
   /** Reads the missing and outdated texts of these scenes. All other texts are removed. */
@@ -86,24 +86,24 @@ export class SceneTexts {
   /** Reads only the texts that are visible together with a scene. */
   readAround(scenes: readonly Stamp[], nearestTo?: string): Promise<void> {
     this.want(scenes, nearestTo);
-    return this.request(this.wanted.slice(0, scenesInView));
+    return this.request(this.requestedStamps.slice(0, scenesInView));
   }
 
   private want(scenes: readonly Stamp[], nearestTo?: string) {
     const ids = new Set(scenes.map(({ id }) => id));
-    for (const id of this.known.keys()) if (!ids.has(id)) this.known.delete(id);
+    for (const id of this.knownTexts.keys()) if (!ids.has(id)) this.knownTexts.delete(id);
     const start = Math.max(
       scenes.findIndex(({ id }) => id === nearestTo),
       0,
     );
-    this.wanted = scenes
+    this.requestedStamps = scenes
       .map((scene, index) => ({ scene, distance: Math.abs(index - start) }))
       .sort((one, other) => one.distance - other.distance)
       .map(({ scene }) => scene);
   }
 
   typed(sceneId: string, content: SceneContent) {
-    const text = this.known.get(sceneId);
+    const text = this.knownTexts.get(sceneId);
     if (!text) return;
     text.typed = content;
     // Reporting every key would slow down typing.
@@ -115,7 +115,7 @@ export class SceneTexts {
 
   /** Call it when the program has saved a text. Without a new date, the text was the same as before. */
   saved(sceneId: string, content: SceneContent, updatedAt?: string) {
-    const text = this.known.get(sceneId);
+    const text = this.knownTexts.get(sceneId);
     if (!text) return;
     // A newer text of another author may have arrived before the answer to the save.
     if (!updatedAt || updatedAt >= text.updatedAt) {
@@ -128,7 +128,7 @@ export class SceneTexts {
 
   /** Call it when a scene has no unsaved changes left. */
   settled(sceneId: string) {
-    const text = this.known.get(sceneId);
+    const text = this.knownTexts.get(sceneId);
     if (text?.typed === undefined) return;
     delete text.typed;
     this.notify();
@@ -136,15 +136,17 @@ export class SceneTexts {
 
   /** Replaces a text after an undo, including unsaved changes. */
   restored({ id, content, updatedAt }: SceneText) {
-    if (!this.known.has(id)) return;
-    this.known.set(id, { stored: content, updatedAt });
+    if (!this.knownTexts.has(id)) return;
+    this.knownTexts.set(id, { stored: content, updatedAt });
     this.notify();
   }
 
   private async readOutdated() {
     const requested = new Set<Stamp>();
     for (let round = 0; ; round += 1) {
-      const outdated = this.wanted.filter((scene) => this.isOutdated(scene) && !requested.has(scene));
+      const outdated = this.requestedStamps.filter(
+        (scene) => this.isOutdated(scene) && !requested.has(scene),
+      );
       if (!outdated.length) break;
       const next = outdated.slice(0, requestSizes[Math.min(round, requestSizes.length - 1)]);
       for (const scene of next) requested.add(scene);
@@ -161,7 +163,7 @@ export class SceneTexts {
   }
 
   private readonly isOutdated = ({ id, updatedAt }: Stamp) => {
-    const text = this.known.get(id);
+    const text = this.knownTexts.get(id);
     return !text || text.updatedAt < updatedAt;
   };
 
@@ -169,15 +171,15 @@ export class SceneTexts {
     const texts = new Map(answer.map((text) => [text.id, text]));
     // During the request, scenes may have been deleted, and saves may have made other answers outdated.
     const newer = requested
-      .filter(({ id }) => this.wanted.some((scene) => scene.id === id))
+      .filter(({ id }) => this.requestedStamps.some((scene) => scene.id === id))
       .map((scene): SceneText => texts.get(scene.id) ?? { ...scene, content: null })
       .filter(this.isOutdated);
     for (const { id, content, updatedAt } of newer) {
-      const before = this.known.get(id);
+      const before = this.knownTexts.get(id);
       // The date also changes with other fields of the scene. An equal text keeps its object, so that no editor
       // updates.
       const stored = before && isSameValue(before.stored, content) ? before.stored : content;
-      this.known.set(id, { stored, updatedAt, typed: before?.typed });
+      this.knownTexts.set(id, { stored, updatedAt, typed: before?.typed });
     }
     // Counting all words only when the last text has arrived would make the next key wait.
     this.wordsOf(newer.map(({ id }) => id));

@@ -87,7 +87,7 @@ export class TextRun {
   state: TextRunState = { phase: 'waiting', words: 0, reasoning: '', error: null, isHidden: false };
   private text = '';
   /** The number of characters drawn so far. */
-  private drawn = 0;
+  private drawnLength = 0;
   private savedAt = performance.now();
   private onDrawn: (() => void) | undefined;
   private reasoning = '';
@@ -184,26 +184,26 @@ export class TextRun {
   }
 
   private whenDrawn(end: () => void) {
-    if (this.text.length - this.drawn <= MAX_CHARACTERS_PER_FRAME) end();
+    if (this.text.length - this.drawnLength <= MAX_CHARACTERS_PER_FRAME) end();
     else this.onDrawn = end;
   }
 
   /** Draws the text at most once per frame. */
   private readonly show = () => {
     this.drawOn();
-    if (this.drawn < this.text.length) this.frame ??= requestAnimationFrame(this.show);
+    if (this.drawnLength < this.text.length) this.frame ??= requestAnimationFrame(this.show);
     else this.onDrawn?.();
   };
 
   private drawOn() {
     this.frame = undefined;
-    this.drawn = Math.min(this.drawn + MAX_CHARACTERS_PER_FRAME, this.text.length);
+    this.drawnLength = Math.min(this.drawnLength + MAX_CHARACTERS_PER_FRAME, this.text.length);
     this.draw();
   }
 
   private draw() {
     const { editor, callId, reasoning } = this;
-    const text = this.text.slice(0, this.drawn);
+    const text = this.text.slice(0, this.drawnLength);
     if (text.trim() && editor && !this.state.isHidden) {
       const isSaved = performance.now() - this.savedAt >= SAVE_INTERVAL_MS;
       if (isSaved) this.savedAt = performance.now();
@@ -223,7 +223,7 @@ export class TextRun {
       this.drawOn();
     }
     // Text that was never drawn is left out: the writer has stopped what they saw.
-    this.text = this.text.slice(0, this.drawn);
+    this.text = this.text.slice(0, this.drawnLength);
     stopModel?.();
   }
 

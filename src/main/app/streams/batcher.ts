@@ -20,30 +20,33 @@ interface StreamBatcherOptions<Piece extends Chunk, Usage, Tool, Result> {
 
 /** Collects text of the same message and kind for a moment. Any other event sends it first. */
 class TextBuffer<Piece extends Chunk> {
-  private waiting: { chunk: Piece; deliver: (chunk: Piece) => void } | undefined;
+  private waitingChunk: { chunk: Piece; deliver: (chunk: Piece) => void } | undefined;
   private timer: NodeJS.Timeout | undefined;
 
   constructor(private readonly interval: number) {}
 
   add(chunk: Piece, deliver: (chunk: Piece) => void) {
     if (!chunk.text) return;
-    const { waiting } = this;
-    const isSame = waiting?.deliver === deliver && waiting.chunk.messageId === chunk.messageId;
+    const { waitingChunk } = this;
+    const isSame = waitingChunk?.deliver === deliver && waitingChunk.chunk.messageId === chunk.messageId;
     if (!isSame) this.flush();
-    this.waiting = { chunk: { ...chunk, text: (isSame ? waiting.chunk.text : '') + chunk.text }, deliver };
+    this.waitingChunk = {
+      chunk: { ...chunk, text: (isSame ? waitingChunk.chunk.text : '') + chunk.text },
+      deliver,
+    };
     this.timer ??= setTimeout(() => this.flush(), this.interval);
   }
 
   flush() {
-    const { waiting } = this;
+    const { waitingChunk } = this;
     this.drop();
-    waiting?.deliver(waiting.chunk);
+    waitingChunk?.deliver(waitingChunk.chunk);
   }
 
   drop() {
     clearTimeout(this.timer);
     this.timer = undefined;
-    this.waiting = undefined;
+    this.waitingChunk = undefined;
   }
 }
 

@@ -34,7 +34,7 @@ class Splitter implements ReasoningSplitter {
   private readonly isKnown: boolean;
   private state: ParserState;
   /** The end of the text, held back while it may be the beginning of a marker. */
-  private held = '';
+  private undecidedText = '';
   /** Text outside the channels. If no channel ever comes, it was the answer. */
   private outsideChannels: string | null = '';
   private detectedTraits: ModelTraits | undefined;
@@ -47,16 +47,16 @@ class Splitter implements ReasoningSplitter {
   }
 
   process(piece: string): Split {
-    const text = this.held + piece;
+    const text = this.undecidedText + piece;
     if (this.mayBeginWithRole && `${ASSISTANT}\r`.startsWith(text)) {
-      this.held = text;
+      this.undecidedText = text;
       return { output: '', reasoning: '' };
     }
     return this.split(this.withoutRole(text), false);
   }
 
   flush(): Split {
-    const rest = this.split(this.withoutRole(this.held), true);
+    const rest = this.split(this.withoutRole(this.undecidedText), true);
     const output = (this.outsideChannels ?? '') + rest.output;
     this.outsideChannels = null;
     return { ...rest, output };
@@ -76,7 +76,7 @@ class Splitter implements ReasoningSplitter {
       } else position++;
     }
     found[this.state.to] += text.slice(from, position);
-    this.held = text.slice(position);
+    this.undecidedText = text.slice(position);
     if (this.outsideChannels !== null) this.outsideChannels += found.nowhere;
     const { output, reasoning } = found;
     return { output, reasoning, ...(this.detectedTraits && { detectedTraits: this.detectedTraits }) };

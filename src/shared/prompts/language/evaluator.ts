@@ -141,7 +141,7 @@ export class TemplateEvaluator {
       case 'NumericLiteral':
         return node.value;
       case 'Identifier':
-        return yield* this.look(node);
+        return yield* this.evaluateIdentifier(node);
       case 'FunctionCall':
         return yield* this.evaluateCall(node);
       case 'BinaryExpression':
@@ -151,7 +151,7 @@ export class TemplateEvaluator {
     }
   }
 
-  private *look({ name }: Identifier): Evaluation<ReadyValue> {
+  private *evaluateIdentifier({ name }: Identifier): Evaluation<ReadyValue> {
     const isOffered =
       this.context instanceof TemplateObject ? this.context.has(name) : Object.hasOwn(this.context, name);
     if (isOffered) return yield* this.ready(memberOf(this.context, name));

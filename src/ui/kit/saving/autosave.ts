@@ -123,8 +123,8 @@ export class EditSaver<Value> {
   /** The number of components that use this saver. There are two for a moment when one replaces the other. */
   private attachments = 0;
   private unregister: (() => void) | undefined;
-  private readonly shown = new Signal();
-  readonly subscribe = this.shown.subscribe;
+  private readonly valueChanged = new Signal();
+  readonly subscribe = this.valueChanged.subscribe;
   private readonly key: string;
 
   constructor(
@@ -328,6 +328,6 @@ export class EditSaver<Value> {
   private show(value: Value) {
     if (Object.is(value, this.value)) return;
     this.value = value;
-    this.shown.emit();
+    this.valueChanged.emit();
   }
 }
