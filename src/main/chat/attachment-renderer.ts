@@ -39,6 +39,7 @@ interface RenderRequest {
 export interface RenderedAttachments {
   snapshots: ChatAttachmentSnapshot[];
   contextPack: string;
+  /** The rendered texts. If the model writes one back, changes that the writer has made meanwhile are merged into it. */
   knownTexts: KnownTexts;
 }
 
@@ -108,12 +109,12 @@ export class ChatAttachmentRenderer {
       .findFirst({ where: eq(loreEntriesTable.id, id), with: { loreEntriesToLoreFields: true } })
       .sync();
     if (!entry || isEntryKeptFromAi(entry)) return null;
-    const rendered = formatLoreAsXml([entry], details) || nestXmlElements('lore', []);
+    const rendered = formatLoreAsXml([entry], details);
     const visible = entry.loreEntriesToLoreFields.filter(({ loreFieldId }) =>
       details.some((detail) => detail.id === loreFieldId),
     );
     const fields = Object.fromEntries(visible.map(({ loreFieldId, content }) => [loreFieldId, content]));
-    knownTexts.noteEntry({ ...entry, fields });
+    knownTexts.rememberEntry({ ...entry, fields });
     return { title: entry.name?.trim() || 'Lore entry', rendered };
   }
 
@@ -127,7 +128,7 @@ export class ChatAttachmentRenderer {
     const title = note.name?.trim() || 'Note';
     const text = docToPlainText(note.content, { excludeAiHiddenSections: true });
     const rendered = element('note', [xmlAttribute('title', title)], text);
-    knownTexts.note(id, note.content);
+    knownTexts.remember(id, note.content);
     return { title, rendered };
   }
 
@@ -169,8 +170,8 @@ export class ChatAttachmentRenderer {
       ...(manuscript ? [element('manuscript', [], manuscript)] : []),
     ];
     const rendered = nestXmlElements('scene', children, presentAttributes(attributes));
-    knownTexts.note(id, scene.content);
-    knownTexts.noteSummary(id, scene.summary);
+    knownTexts.remember(id, scene.content);
+    knownTexts.rememberSummary(id, scene.summary);
     return { title, rendered };
   }
 
@@ -239,7 +240,7 @@ export class ChatAttachmentRenderer {
       .where(and(where, visibleScene))
       .orderBy(...storyOrder)
       .all();
-    for (const { sceneId, sceneSummary } of rows) knownTexts.noteSummary(sceneId, sceneSummary);
+    for (const { sceneId, sceneSummary } of rows) knownTexts.rememberSummary(sceneId, sceneSummary);
     return renderOutlineFromRows(rows, {
       ...options,
       includeSceneSubtitleAttr: true,
@@ -281,6 +282,7 @@ function element(tag: string, attributes: string[], text: string): string {
   return `<${[tag, ...attributes].join(' ')}>\n${text}\n</${tag}>`;
 }
 
+/** Leaves out attributes without a value. */
 function presentAttributes(attributes: Record<string, string | number | null | undefined>): string[] {
   return Object.entries(attributes).flatMap(([name, value]) => {
     const trimmed = typeof value === 'string' ? value.trim() : value;

@@ -98,6 +98,11 @@ export class ChatConversationsModel {
     return this.write({ title: newTitle.trim() }, isUntouched);
   }
 
+  /** Sets the date of the last change, by which the chats are sorted. */
+  markChanged(conversationId: string): ChatConversation {
+    return this.update(conversationId, {});
+  }
+
   setActiveBranch(conversationId: string, branchId: string | null): ChatConversation {
     return this.update(conversationId, { activeBranchId: branchId });
   }

@@ -39,7 +39,7 @@ export function copyConversation(
   for (const { id } of [...branches, ...messages]) newIds.set(id, generateUniqueString());
   let time = Date.now();
 
-  /** Stores copies of the rows. Where they name each other, the copies name the copies. */
+  /** Stores copies of the rows. The ids of copied rows in them are replaced by those of the copies. */
   function copyRows(table: SQLiteTable, rows: { id: string }[]) {
     const copied = rows.map((row) => {
       // Each copy is dated a millisecond after the one before it, so that their order stays.

@@ -38,7 +38,7 @@ export function editMessageInPlace(
   const metadataJson = buildEditedMetadata(message.metadataJson, { kind: 'in_place' });
   return db.transaction(() => {
     const copies = findHiddenCopies(stores, message);
-    conversationsModel.update(message.conversationId, {});
+    conversationsModel.markChanged(message.conversationId);
     return [
       messagesModel.update(messageId, { content, metadataJson }),
       ...copies.map((id) => messagesModel.update(id, { content })),

@@ -189,6 +189,7 @@ export class ChatTurn {
     this.callbacks.onComplete({ messageId: reply.messageId });
   }
 
+  /** An unknown length is no error: the answer is then stored without the share of the context window that it fills. */
   private async findContextLength(reply: ChatReply, model: ModelConfig | null) {
     if (!reply.lacksContextLength || !model) return undefined;
     return resolveContextLengthForModel(this.collaborators.llmProvidersModel, model).catch(() => undefined);
@@ -201,19 +202,26 @@ export class ChatTurn {
     const ids = { conversationId, branchId, messageId: this.messageId };
     if (isTurnAborted(error, this.abortController.signal)) {
       log.info('Chat generation aborted.', ids);
-      this.tryToStore('Failed to finalize aborted assistant message.', () => this.storePartialReply(false));
+      this.tryToStore('Failed to finalize aborted assistant message.', () =>
+        this.storePartialReply({ hasFailed: false }),
+      );
       this.onEnd();
       this.callbacks.onError(toAbortError(error));
     } else {
       log.error('Chat generation failed.', { ...ids, error });
-      this.tryToStore('Failed to finalize failed assistant message.', () => this.storePartialReply(true));
+      this.tryToStore('Failed to finalize failed assistant message.', () =>
+        this.storePartialReply({ hasFailed: true }),
+      );
       this.onEnd();
       this.callbacks.onError(error);
     }
   }
 
-  /** Stores the answer so far, or deletes its message if there is nothing to store. */
-  private storePartialReply(hasFailed: boolean): void {
+  /**
+   * Stores the answer so far, or deletes its message if there is nothing to store. A failed regeneration is deleted with
+   * its branch, so that the previous answer shows again. A stopped one keeps its branch.
+   */
+  private storePartialReply({ hasFailed }: { hasFailed: boolean }): void {
     const { reply } = this;
     if (reply?.hasOutput || (hasFailed && reply?.hasReasoning))
       reply.store({ isFinished: this.isStoppedByWriter });
@@ -244,7 +252,7 @@ export class ChatTurn {
     try {
       store();
       if (this.messageId) searchIndex.syncMessageIndex([this.messageId]);
-      onConversationUpdated?.(conversationsModel.update(conversation.id, {}));
+      onConversationUpdated?.(conversationsModel.markChanged(conversation.id));
     } catch (error) {
       log.error(failure, error);
     }

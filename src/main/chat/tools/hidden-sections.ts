@@ -9,7 +9,8 @@ import { isHiddenSection } from '#shared/kept-from-ai';
 
 /**
  * Adds the hidden sections of the old text to the text that replaces it: the model did not see them and cannot have
- * meant to delete them. Each stays next to the block that it followed, or moves to the end if that block is gone.
+ * meant to delete them. Each stays after the block that it followed. If that block is gone, it goes before the next one
+ * that is still there, or to the end.
  */
 export function keepHiddenSections(before: unknown, after: EditorDocument | null): EditorDocument | null {
   const stored = parseEditorDocument(before);

@@ -37,18 +37,18 @@ export class KnownTexts {
    * Remembers a text by its id. After a merge with the writer's changes there are two versions: the merged one, which the
    * model was told, and its own.
    */
-  note(id: string, ...texts: unknown[]): void {
+  remember(id: string, ...texts: unknown[]): void {
     this.texts.set(id, texts.map(readStoredText));
   }
 
-  noteSummary(sceneId: string, summary: string | null | undefined): void {
-    this.note(summaryId(sceneId), plainTextToDoc(summary ?? ''));
+  rememberSummary(sceneId: string, summary: string | null | undefined): void {
+    this.remember(summaryId(sceneId), plainTextToDoc(summary ?? ''));
   }
 
-  noteEntry({ id, description, fields }: EntryTexts): void {
-    this.note(id, description);
+  rememberEntry({ id, description, fields }: EntryTexts): void {
+    this.remember(id, description);
     for (const [fieldId, content] of Object.entries(fields ?? {}))
-      if (content && 'textarea' in content) this.note(detailId(id, fieldId), content.textarea?.contents);
+      if (content && 'textarea' in content) this.remember(detailId(id, fieldId), content.textarea?.contents);
   }
 
   private find = (id: string): EditorDocument[] | undefined => this.texts.get(id) ?? this.earlier?.find(id);
@@ -69,7 +69,7 @@ export class KnownTexts {
       all += Math.abs(count);
       if (Math.sign(newCount) === Math.sign(count)) repeated += Math.min(Math.abs(newCount), Math.abs(count));
     }
-    return repeated >= MOST * all ? merged : own;
+    return repeated >= MIN_REPEATED * all ? merged : own;
   }
 }
 
@@ -87,8 +87,8 @@ export const detailId = (entryId: string, fieldId: string) => `${entryId} ${fiel
 export const readStoredText = (stored: unknown): EditorDocument =>
   parseEditorDocument(stored) ?? markdownTextToDoc(richTextToMarkdown(stored));
 
-/** The share of the writer's changes from which a new text counts as based on them. */
-const MOST = 0.7;
+/** The share of the writer's changes that a new text must contain to count as based on the merged version. */
+const MIN_REPEATED = 0.7;
 
 /** Counts how often each word was added. Removed words have negative counts. */
 function changedWords(before: string, after: string): Map<string, number> {
@@ -129,16 +129,17 @@ export function rewriteKnownText(
   const isPresent = typeof newText === 'string' ? read(known) === read(present) : same(known, present);
   if (isPresent) {
     const changed = rewrite(present);
-    if (id) call.changedTexts.note(id, changed);
+    if (id) call.changedTexts.remember(id, changed);
     return changed;
   }
   // A model that writes only plain quotes has not changed a text that differs in nothing else.
-  const isUnchanged = newText === written && quoteNormalizer(read(present), newText)(read(known)) === newText;
+  const isUnchanged =
+    typeof newText === 'string' && quoteNormalizer(read(present), newText)(read(known)) === newText;
   const own = isUnchanged ? known : rewrite(known);
   const { text, isWhole } = mergeIntoText('scene', present, [known, own]);
   if (!isWhole) call.noteDisplaced();
   // The model is told the merged text, but may still continue with its own version.
-  if (id) call.changedTexts.note(id, text ?? present, own);
+  if (id) call.changedTexts.remember(id, text ?? present, own);
   return text ?? present;
 }
 

@@ -16,7 +16,7 @@ export function readCodex(call: ToolCall, written: string[] = []): CodexForAi {
 
 /** The entry as the tools return it. */
 export function describeLoreEntry(call: ToolCall, entry: CodexEntry, { entries, fields }: CodexForAi) {
-  call.knownTexts.noteEntry(entry);
+  call.knownTexts.rememberEntry(entry);
   const { id, name, type, aliases, tags, aiVisibility, description } = entry;
   const customDetails = fields.flatMap((field) => {
     const content = entry.fields[field.id];

@@ -7,7 +7,7 @@ import { detailId, rewriteKnownText } from '../known-texts';
 import type { EditingCall, ToolCall } from '../tool';
 import { assertInActiveScope, canAccessLoreEntry, seriesOfNovel } from './scope';
 
-const value = {
+const valueFields = {
   value: z.string().nullish(),
   entryIds: z.array(z.string()).optional(),
   optionId: z.string().optional(),
@@ -15,28 +15,28 @@ const value = {
   createOptionIfMissing: z.boolean().optional(),
 };
 
-const named = { fieldId: z.string().optional(), fieldName: z.string().optional() };
+const nameFields = { fieldId: z.string().optional(), fieldName: z.string().optional() };
 const isNamed = ({ fieldId, fieldName }: { fieldId?: string; fieldName?: string }) =>
   !!(fieldId || fieldName);
-const unnamed = 'fieldId or fieldName is required.';
+const missingName = 'fieldId or fieldName is required.';
 
 /** A new value for a custom detail. */
 export const LoreDetailInput = z
   .object({
-    ...named,
-    optionId: value.optionId,
-    optionLabel: value.optionLabel,
-    value: value.value,
-    entryIds: value.entryIds,
-    createOptionIfMissing: value.createOptionIfMissing,
+    ...nameFields,
+    optionId: valueFields.optionId,
+    optionLabel: valueFields.optionLabel,
+    value: valueFields.value,
+    entryIds: valueFields.entryIds,
+    createOptionIfMissing: valueFields.createOptionIfMissing,
   })
-  .refine(isNamed, unnamed);
+  .refine(isNamed, missingName);
 export type LoreDetailInput = z.output<typeof LoreDetailInput>;
 
-export const LoreCustomDetailInput = z.object({ key: z.string(), ...value });
+export const LoreCustomDetailInput = z.object({ key: z.string(), ...valueFields });
 export type LoreCustomDetailInput = z.output<typeof LoreCustomDetailInput>;
 
-export const LoreFieldName = z.object(named).refine(isNamed, unnamed);
+export const LoreFieldName = z.object(nameFields).refine(isNamed, missingName);
 export type LoreFieldName = z.output<typeof LoreFieldName>;
 
 export function listScopeFields(call: ToolCall): LoreField[] {
@@ -102,15 +102,14 @@ function buildLoreDetailValue(
   }
   if (field.type === 'line') return value == null ? null : { textarea: { contents: value } };
   const before = stored && 'textarea' in stored ? stored.textarea.contents : null;
-  const contents = changeRichText(call, id, before, value ?? null);
+  const contents = changeRichText(call, { id, stored: before }, value ?? null);
   return contents === null ? null : { textarea: { contents } };
 }
 
-/** Applies a model's Markdown to stored rich text. */
+/** Applies a model's Markdown to stored rich text. With the text's id, changes that the model has not read yet stay. */
 export function changeRichText(
   call: EditingCall,
-  id: string | undefined,
-  stored: string | null | undefined,
+  { id, stored = null }: { id?: string; stored?: string | null },
   text: string | null,
 ): string | null {
   const after = rewriteKnownText(call, { id, stored, format: 'markdown' }, text);

@@ -46,7 +46,7 @@ export const createLoreEntry = editingTool({
     const entry = {
       ...values,
       ...owner,
-      description: description == null ? description : changeRichText(call, undefined, null, description),
+      description: description == null ? description : changeRichText(call, {}, description),
       fields,
     };
     const { id } = call.loreEntriesModel.create(entry, call.options);
@@ -131,11 +131,12 @@ function changeDescription(
   const { mode = 'replace', value } =
     typeof patch === 'object' && patch ? patch : { value: patch as string | null };
   if (mode !== 'replace' && !value) return;
-  if (mode === 'replace') return changeRichText(call, id, stored, value);
+  if (mode === 'replace') return changeRichText(call, { id, stored }, value);
   const present = richTextToMarkdown(richTextForAi(stored));
   const text = mode === 'append' ? present + value : prependMarkdown(present, value!);
-  const changed = changeRichText(call, undefined, stored, text);
-  call.changedTexts.note(id, changed);
+  // The text contains the latest changes already, so there is nothing to merge.
+  const changed = changeRichText(call, { stored }, text);
+  call.changedTexts.remember(id, changed);
   return changed;
 }
 

@@ -43,7 +43,7 @@ export const listLoreEntries = readingTool({
       ({ type }) => wantedType === undefined || type === wantedType,
     );
     const matches = ofType.slice(0, limit).map(({ id, type, aliases, tags, description }) => {
-      call.knownTexts.note(id, description);
+      call.knownTexts.remember(id, description);
       return { id, type, aliases, tags, description: richTextToMarkdown(description) || null };
     });
     return { matches };

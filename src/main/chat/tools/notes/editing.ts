@@ -27,7 +27,7 @@ export const createNote = editingTool({
       { ...readNote(fields), content, novelId: call.novelId },
       call.options,
     );
-    call.knownTexts.note(note.id, note.content);
+    call.knownTexts.remember(note.id, note.content);
     return { note };
   },
 });
@@ -43,7 +43,7 @@ export const updateNote = editingTool({
     if (!stored) throw new Error('Note not found for the active novel.');
     const content = readChangedText(call, stored, fields.content, fields.contentText, 'plain');
     const note = call.notesModel.update(id, { ...readNote(fields), content }, call.options);
-    call.knownTexts.note(note.id, note.content);
+    call.knownTexts.remember(note.id, note.content);
     return { note };
   },
 });

@@ -20,7 +20,7 @@ export const searchNotes = readingTool({
   run({ query, scope, limit }, call) {
     const foldedQuery = foldText(query.trim());
     const matchesIn = (part: 'title' | 'content', read: () => string) =>
-      foldedQuery !== '' && scope !== oppositeOf[part] && foldText(read()).includes(foldedQuery);
+      foldedQuery !== '' && [part, 'both'].includes(scope) && foldText(read()).includes(foldedQuery);
     const notes = call.db
       .select()
       .from(notesTable)
@@ -39,8 +39,6 @@ export const searchNotes = readingTool({
   },
 });
 
-const oppositeOf = { title: 'content', content: 'title' };
-
 export const getNotes = readingTool({
   name: 'get_notes',
   description: 'Retrieve notes by id with full content as Markdown.',
@@ -51,7 +49,7 @@ export const getNotes = readingTool({
       .from(notesTable)
       .where(and(activeNotes(call), inArray(notesTable.id, ids)))
       .all();
-    for (const { id, content } of rows) call.knownTexts.note(id, content);
+    for (const { id, content } of rows) call.knownTexts.remember(id, content);
     const notes = new Map(rows.map((note) => [note.id, { ...note, content: noteText(note.content) }]));
     return { notes: ids.flatMap((id) => notes.get(id) ?? []) };
   },

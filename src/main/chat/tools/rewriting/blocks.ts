@@ -84,6 +84,7 @@ export class Blocks {
     else if (isSeparator(before) && !after) this.remove(before!);
     else if (!siblings.length && parent !== this.document) this.remove(parent);
     else if (parent.type === 'listItem' && !index && after?.type !== 'paragraph') {
+      // The editor cannot open a list item that begins with anything else than a paragraph.
       const blank = { type: 'paragraph' };
       siblings.unshift(blank);
       this.parents.set(blank, parent);

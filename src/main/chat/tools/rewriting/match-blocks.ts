@@ -20,7 +20,7 @@ function sharedWords([one, other]: [WithVocabulary, WithVocabulary]) {
   return { ofLonger: count / (longer.size || 1), ofShorter: count / (shorter.size || 1) };
 }
 
-/** The share of common words from which two texts count as versions of each other. Any two texts share less. */
+/** The share of common words from which two texts count as versions of each other. Unrelated texts share less. */
 const MIN_SIMILARITY = 0.35;
 const MIN_CONTAINMENT = 0.7;
 

@@ -114,6 +114,7 @@ function readBlocks(parent: DocumentNode, list: string | null): Part[] {
     const part = toPart(block, nodeToMarkdown(block));
     // Leading spaces come from the indented XML in which the model has read the text.
     const words = part.words.slice(part.words.findIndex(isNotBlank));
+    // Only the first paragraph of a list item begins a new item.
     return [{ ...part, words, level, list: index ? null : list }];
   });
 }

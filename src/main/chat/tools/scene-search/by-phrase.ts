@@ -34,8 +34,8 @@ async function findPhrase(call: ToolCall, { query, limit, excerptSize }: Search,
         found.push({ scope, ...describeSceneLocation(scene), ...match });
         // The excerpt of a short scene is its whole text, so that the model now knows it.
         if (match.excerpt !== text.trim()) continue;
-        if (scope === 'summary') call.knownTexts.noteSummary(scene.id, text);
-        else call.knownTexts.note(scene.id, textToParagraphDoc(text));
+        if (scope === 'summary') call.knownTexts.rememberSummary(scene.id, text);
+        else call.knownTexts.remember(scene.id, textToParagraphDoc(text));
       }
     }
   });

@@ -11,7 +11,7 @@ import {
 } from './outline';
 
 /** The lowest score at which a summary still counts as matching its scene. */
-const WEAK_ALIGNMENT = 0.18;
+const MIN_ALIGNMENT = 0.18;
 
 const collator = new Intl.Collator();
 
@@ -68,7 +68,7 @@ const advice: Partial<Record<Status, string>> = {
 function statusOf({ summaryWordCount, manuscriptWordCount }: OutlineSceneRow, score: number): Status {
   if (!summaryWordCount) return manuscriptWordCount ? 'summary_missing' : 'empty_scene';
   if (!manuscriptWordCount) return 'manuscript_missing';
-  return score < WEAK_ALIGNMENT ? 'weak_alignment' : 'aligned';
+  return score < MIN_ALIGNMENT ? 'weak_alignment' : 'aligned';
 }
 
 function analyze(call: ToolCall, row: OutlineSceneRow, keywordLimit: number, previewChars: number) {

@@ -122,8 +122,8 @@ export function previewTexts({ knownTexts }: ToolCall, row: OutlineSceneRow, len
   const { scene, manuscriptText, summaryText } = row;
   const summaryPreview = truncatePreview(summaryText, length);
   const manuscriptPreview = truncatePreview(manuscriptText, length);
-  if (summaryPreview === summaryText) knownTexts.noteSummary(scene.id, scene.summary);
-  if (manuscriptPreview === manuscriptText) knownTexts.note(scene.id, textToParagraphDoc(manuscriptText));
+  if (summaryPreview === summaryText) knownTexts.rememberSummary(scene.id, scene.summary);
+  if (manuscriptPreview === manuscriptText) knownTexts.remember(scene.id, textToParagraphDoc(manuscriptText));
   return { summaryPreview, manuscriptPreview };
 }
 
@@ -143,7 +143,7 @@ export const getNovelOutlineSnapshot = readingTool({
     const matching = filterOutlineRows(rows, filters);
     const returned = matching.slice(0, maxScenes);
     if (includeSummaries)
-      for (const { scene } of returned) call.knownTexts.noteSummary(scene.id, scene.summary);
+      for (const { scene } of returned) call.knownTexts.rememberSummary(scene.id, scene.summary);
     return {
       novel: {
         id: novel.id,

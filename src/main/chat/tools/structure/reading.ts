@@ -16,14 +16,14 @@ export const getStoryStructure = readingTool({
     const { novelId } = call;
     const structureMode = getActiveStructureMode(call);
     const outline = call.actsModel.outline(novelId);
-    for (const { id, summary } of scenesOf(outline)) call.knownTexts.noteSummary(id, summary);
+    for (const { id, summary } of scenesOf(outline)) call.knownTexts.rememberSummary(id, summary);
     const length = scenesOf(outline).reduce((sum, scene) => sum + (scene.textLength ?? 0), 0);
     if (length <= MAX_ANSWER_LENGTH) {
       const contents = new Map<string, unknown>();
       const acts = fillScenes(outline, withTextAndLore(call, outline, contents));
       const structure = { novelId, structureMode, acts };
       if (JSON.stringify(structure).length <= MAX_ANSWER_LENGTH) {
-        for (const [id, text] of contents) call.knownTexts.note(id, text);
+        for (const [id, text] of contents) call.knownTexts.remember(id, text);
         return structure;
       }
     }
@@ -47,7 +47,7 @@ function fillScenes(acts: Act[], fill: (scene: Scene) => object): object[] {
 }
 
 /**
- * Adds the texts and the lore to the scenes. `contents` collects the texts by id, so that they can be noted as known.
+ * Adds the texts and the lore to the scenes. `contents` collects the texts by id, so that they can be remembered as known.
  */
 function withTextAndLore(call: ToolCall, acts: Act[], contents: Map<string, unknown>) {
   const ids = scenesOf(acts).map(({ id }) => id);
@@ -117,8 +117,8 @@ export const getScenes = readingTool({
       answer.scenes.flatMap(({ id, manuscript }) => (manuscript === undefined ? [] : id)),
     );
     for (const { scene } of rows) {
-      call.knownTexts.noteSummary(scene.id, scene.summary);
-      if (contents.has(scene.id)) call.knownTexts.note(scene.id, scene.content);
+      call.knownTexts.rememberSummary(scene.id, scene.summary);
+      if (contents.has(scene.id)) call.knownTexts.remember(scene.id, scene.content);
     }
     return answer;
   },

@@ -15,8 +15,8 @@ import {
 import { readSceneDetails, resolveSceneContentInput, sceneFields } from './scene-fields';
 
 function answer({ knownTexts }: EditingCall, scene: Scene) {
-  knownTexts.note(scene.id, scene.content);
-  knownTexts.noteSummary(scene.id, scene.summary);
+  knownTexts.remember(scene.id, scene.content);
+  knownTexts.rememberSummary(scene.id, scene.summary);
   return { scene: { ...scene, content: stripAiHiddenSections(scene.content) } };
 }
 
