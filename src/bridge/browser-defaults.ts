@@ -14,6 +14,7 @@ export function overrideBrowserDefaults() {
   addEventListener('DOMContentLoaded', () => send('host:loaded'));
   reportPointer(isLayer);
   if (!isLayer) {
+    // The browser asks the host before it leaves or closes the page, but only if the page objects.
     addEventListener('beforeunload', (event) => event.preventDefault());
     addEventListener('resize', () => send('host:resized'));
     closeWithoutListeners();
@@ -37,8 +38,9 @@ function keepPage(event: DragEvent) {
   if (event.dataTransfer?.types.includes('Files') && !takesFiles) event.preventDefault();
 }
 
-/** Reports the pointer's position at most once a frame, and only while the host asks for it. */
-function reportPointer(isWatched: boolean) {
+/** Reports the pointer's position at most once a frame: a layer always, the page below only while the host asks for it. */
+function reportPointer(isLayer: boolean) {
+  let isWatched = isLayer;
   let latest: { x: number; y: number; at: number } | undefined;
   const report = (x: number, y: number) => {
     if (!isWatched) return;
@@ -65,7 +67,8 @@ function reportPointer(isWatched: boolean) {
 function closeWithoutListeners() {
   const { onCloseRequest, confirmClose } = windowControls;
   on(onCloseRequest.channel, () => {
-    if (countListeners(onCloseRequest.channel) === 1) request(confirmClose.channel);
+    const isOnlyListener = countListeners(onCloseRequest.channel) === 1;
+    if (isOnlyListener) request(confirmClose.channel);
   });
 }
 

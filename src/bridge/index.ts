@@ -15,8 +15,8 @@ function buildBridge(): Partial<channels.Bridge> {
     areas.map(([name, area]) => [name, pageArea(area)]),
   ) as channels.Bridge;
   if (!testHooksEnabled) return bridge;
-  const { textCheck, members } = mockLanguageAssets(bridge.textCheck, bridge);
-  return { ...bridge, textCheck, e2e: { ...e2e, ...members } };
+  const { textCheck, testCalls } = mockLanguageAssets(bridge.textCheck, bridge);
+  return { ...bridge, textCheck, e2e: { ...e2e, ...testCalls } };
 }
 
 /** Defines the bridge's objects as read-only globals before the page's own scripts run. */

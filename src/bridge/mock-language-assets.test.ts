@@ -16,12 +16,12 @@ test('a mocked language answers from its override until the overrides are cleare
     }),
     save,
   };
-  const { textCheck, members } = mockLanguageAssets(real as never, { novels, novelPreferences } as never);
+  const { textCheck, testCalls } = mockLanguageAssets(real as never, { novels, novelPreferences } as never);
   const phases: string[] = [];
   textCheck.onLanguageAssetInstallStatus(({ phase }) => phases.push(phase));
   const en = { language: 'en' };
 
-  await members.setLanguageAssetOverride({
+  await testCalls.setLanguageAssetOverride({
     ...en,
     installed: false,
     downloadSizeBytes: 10,
@@ -49,6 +49,6 @@ test('a mocked language answers from its override until the overrides are cleare
   expect(phases).toEqual(['idle', 'ready', 'idle']);
 
   expect(await textCheck.getLanguageAssetInfo({ language: 'uk' })).toBe(usual);
-  await members.clearLanguageAssetOverrides();
+  await testCalls.clearLanguageAssetOverrides();
   expect(await textCheck.getLanguageAssetInstallStatus()).toBe(usual);
 });

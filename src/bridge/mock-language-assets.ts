@@ -36,22 +36,22 @@ export function mockLanguageAssets(real: TextCheck, story: Pick<Bridge, 'novels'
     status = next;
     for (const listener of listeners) listener(status);
   };
-  const find = (language: string) => (language in NAMES ? overrides.get(language) : undefined);
+  const overrideOf = (language: string) => (language in NAMES ? overrides.get(language) : undefined);
 
   const textCheck: TextCheck = {
     ...real,
     getLanguageAssetInfo: async (request) => {
-      const override = find(request.language);
+      const override = overrideOf(request.language);
       return override ? { data: describe(request.language, override) } : real.getLanguageAssetInfo(request);
     },
     prepareLanguageAssetInstall: async (request) => {
-      const override = find(request.language);
+      const override = overrideOf(request.language);
       return override
         ? { data: plan(request.language, override) }
         : real.prepareLanguageAssetInstall(request);
     },
     installLanguageAssets: async (request) => {
-      const override = find(request.language);
+      const override = overrideOf(request.language);
       if (!override) return real.installLanguageAssets(request);
       override.installed = true;
       announce({ ...idleInstallStatus, language: request.language as Language, phase: 'ready' });
@@ -60,7 +60,7 @@ export function mockLanguageAssets(real: TextCheck, story: Pick<Bridge, 'novels'
     getLanguageAssetInstallStatus: async () =>
       overrides.size > 0 ? { data: status } : real.getLanguageAssetInstallStatus(),
     removeLanguageAssets: async (request) => {
-      const override = find(request.language);
+      const override = overrideOf(request.language);
       if (!override) return real.removeLanguageAssets(request);
       override.installed = false;
       announce(idleInstallStatus);
@@ -77,7 +77,7 @@ export function mockLanguageAssets(real: TextCheck, story: Pick<Bridge, 'novels'
     },
   };
 
-  const members = {
+  const testCalls = {
     setLanguageAssetOverride: async ({
       language,
       ...override
@@ -92,10 +92,10 @@ export function mockLanguageAssets(real: TextCheck, story: Pick<Bridge, 'novels'
       return { success: true };
     },
   };
-  return { textCheck, members };
+  return { textCheck, testCalls };
 }
 
-function places(language: string, override: LanguageAssetOverride) {
+function commonFields(language: string, override: LanguageAssetOverride) {
   const { assetRootPath = '/tmp/tamberlyn-e2e/grammar', installed } = override;
   return {
     language: language as Language,
@@ -111,7 +111,7 @@ function describe(language: string, override: LanguageAssetOverride): LanguageAs
   const { installed, missingMessage } = override;
   const missing = missingMessage ?? `${NAMES[language]} language data files are not installed.`;
   return {
-    ...places(language, override),
+    ...commonFields(language, override),
     installedSizeBytes: installed ? override.expectedInstalledSizeBytes : 0,
     message: installed ? null : missing,
     canRemove: installed,
@@ -121,7 +121,7 @@ function describe(language: string, override: LanguageAssetOverride): LanguageAs
 
 function plan(language: string, override: LanguageAssetOverride): LanguageAssetInstallPlan {
   return {
-    ...places(language, override),
+    ...commonFields(language, override),
     requiresDownload: !override.installed,
     canInstall: true,
     requiredFreeBytes: override.downloadSizeBytes + override.expectedInstalledSizeBytes,

@@ -12,6 +12,7 @@ type Incoming =
   { channel: string; payload: unknown } | { id: number; payload?: unknown; error?: string; code?: unknown };
 
 const page = globalThis as unknown as Record<string, unknown>;
+// The binding is taken out of the page, so that only this script can send through it.
 const sendToHost = page[connection.binding] as (message: string) => void;
 delete page[connection.binding];
 
@@ -42,6 +43,7 @@ export function request(channel: string, payload?: unknown): Promise<unknown> {
   });
 }
 
+/** Whether the program still owes the page an answer. */
 export const isAnswerDue = () => pendingRequests.size > 0;
 
 /** Adds a listener. The same function can be added twice, and each one is removed on its own. */

@@ -17,6 +17,7 @@ const FIRST_REQUEST = `CONNECT ${new URL(ORIGIN).hostname}:443 `;
 
 export async function startBlockedProxy(): Promise<BlockedProxy> {
   const server = createServer((socket) => {
+    // The browser breaks the connection when it ends. Without a listener that error would end the program.
     socket.on('error', () => {});
     socket.once('data', (request) => {
       if (!request.toString('latin1').startsWith(FIRST_REQUEST)) socket.destroy();

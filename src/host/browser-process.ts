@@ -1,6 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
-import { setTimeout as wait } from 'node:timers/promises';
 import { DevToolsConnection } from './devtools-connection';
 
 /** The time that a browser may take to write its local storage and end. */
@@ -42,9 +41,8 @@ export class BrowserProcess {
   async close() {
     // The browser may end before it answers.
     this.connection.browser.send('Browser.close').catch(() => {});
-    const timer = new AbortController();
-    const timeout = wait(CLOSE_TIMEOUT_MS, 'late', { signal: timer.signal }).catch(() => {});
-    if ((await Promise.race([this.ended, timeout])) === 'late') this.process.kill('SIGKILL');
-    timer.abort();
+    const timer = setTimeout(() => this.process.kill('SIGKILL'), CLOSE_TIMEOUT_MS);
+    await this.ended;
+    clearTimeout(timer);
   }
 }

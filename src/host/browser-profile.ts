@@ -23,13 +23,13 @@ export async function unlockProfile(folder: string): Promise<void> {
     for (; processId && isBrowserOf(processId, folder); await wait(20))
       if (Date.now() - start > END_TIMEOUT_MS) process.kill(processId, 'SIGKILL');
   removeSocket(join(folder, SOCKET));
-  for (const mark of [LOCK, SOCKET, COOKIE]) rmSync(join(folder, mark), { force: true });
+  for (const link of [LOCK, SOCKET, COOKIE]) rmSync(join(folder, link), { force: true });
 }
 
 /** The socket is in a folder of its own among the system's temporary files, which nobody else would delete. */
-function removeSocket(mark: string) {
+function removeSocket(link: string) {
   try {
-    const socketFolder = dirname(readlinkSync(mark));
+    const socketFolder = dirname(readlinkSync(link));
     for (const name of [SOCKET, COOKIE]) rmSync(join(socketFolder, name), { force: true });
     rmdirSync(socketFolder);
   } catch {
@@ -37,8 +37,9 @@ function removeSocket(mark: string) {
   }
 }
 
-export function recordBrowserProcess(folder: string, process = 0) {
-  writeFileSync(join(folder, PROCESS_FILE), String(process));
+/** Notes the browser that uses the profile. One that could not be started has no process id. */
+export function recordBrowserProcess(folder: string, processId = 0) {
+  writeFileSync(join(folder, PROCESS_FILE), String(processId));
 }
 
 function readProcessId(folder: string): number {
@@ -50,9 +51,9 @@ function readProcessId(folder: string): number {
 }
 
 /** The process id in the lock, whose target is `machine-process`. */
-function readLockHolder(mark: string): number | null {
+function readLockHolder(lock: string): number | null {
   try {
-    return Number(readlinkSync(mark).split('-').at(-1));
+    return Number(readlinkSync(lock).split('-').at(-1));
   } catch {
     return null;
   }
@@ -63,6 +64,7 @@ function isBrowserOf(processId: number, folder: string): boolean {
   try {
     return readFileSync(`/proc/${processId}/cmdline`, 'utf8').includes(`--user-data-dir=${folder}\0`);
   } catch {
+    // The process has ended, or this system has no `/proc`.
     return false;
   }
 }

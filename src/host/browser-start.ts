@@ -92,6 +92,7 @@ function readPreferences(file: string): Record<string, unknown> {
   try {
     return JSON.parse(readFileSync(file, 'utf8'));
   } catch {
+    // A new profile has no such file yet. The browser could not read a damaged one either.
     return {};
   }
 }

@@ -56,12 +56,12 @@ function makePrivate(ownerFolder: string, lock: string) {
 
 async function takeLockAfterOwner(path: string, knock: string, timeoutMs: number) {
   const start = Date.now();
-  for (let knocked = 0; Date.now() - start < timeoutMs; await wait(20)) {
-    if (knocked && !existsSync(knock)) return null;
+  for (let knockedAt = 0; Date.now() - start < timeoutMs; await wait(20)) {
+    if (knockedAt && !existsSync(knock)) return null;
     const lock = takeLock(path);
     if (lock) return lock;
-    if (Date.now() - knocked < KNOCK_INTERVAL_MS) continue;
-    knocked = Date.now();
+    if (Date.now() - knockedAt < KNOCK_INTERVAL_MS) continue;
+    knockedAt = Date.now();
     writeFileSync(knock, '');
   }
   rmSync(knock, { force: true });

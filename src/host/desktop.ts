@@ -115,12 +115,12 @@ export class Desktop {
     this.windowsById.set(id, window);
     window.onCloseAsked(async () => this.backdrop.remember(await window.readColor()));
     const prepared = window.prepare(this.bridgeSource, this.backdrop.color);
-    await Promise.all([prepared.then(() => window.load(address)), this.takeSize(window)]);
+    await Promise.all([prepared.then(() => window.load(address)), this.applySize(window)]);
     return window;
   }
 
-  private async takeSize(window: DesktopWindow) {
-    await window.takeSize(this.options.browser.visible ? await window.screenSize() : null);
+  private async applySize(window: DesktopWindow) {
+    await window.applyInitialSize(this.options.browser.visible ? await window.screenSize() : null);
   }
 
   /**
@@ -140,10 +140,10 @@ export class Desktop {
   /** Follows every page of the browser and answers all their requests. */
   private async listen() {
     const { browser } = this.connection;
-    browser.on('Target.targetCreated', ({ targetInfo }) => this.closeUnknownWindow(targetInfo));
+    browser.on('Target.targetCreated', ({ targetInfo }) => this.handleNewPage(targetInfo));
     browser.on('Target.targetDestroyed', ({ targetId }) => this.removeWindow(targetId));
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
-      this.windowsById.get(targetId)?.crash({ reason: status, exitCode: errorCode }),
+      this.windowsById.get(targetId)?.handleCrash({ reason: status, exitCode: errorCode }),
     );
     const { pageFolder, headers } = this.options;
     const listening = Promise.all([
@@ -154,7 +154,8 @@ export class Desktop {
         openingDocument: (frame, address) => this.openingDocument(frame, address),
       }),
       browser.send('Target.setDiscoverTargets', { discover: true }),
-      // Pages paste with buttons of their own. Without this the browser would ask the writer for permission.
+      // Pages paste with buttons of their own. Without this the browser would ask the writer for permission, and one that
+      // does not know this command does.
       browser
         .send('Browser.setPermission', {
           permission: { name: 'clipboard-read' },
@@ -164,11 +165,13 @@ export class Desktop {
         .catch(() => {}),
     ]).then(
       () => 'listens',
+      // The commands fail when the browser ends, and its exit code and log tell why.
       () => this.browser.ended,
     );
     const silence = wait(START_TIMEOUT_MS, 'is silent', { ref: false });
     const outcome = await Promise.race([listening, this.browser.ended, silence]);
     if (outcome === 'is silent') throw new Error('The browser that draws the windows does not answer.');
+    // The writer may have closed the first window while the browser started. That is no failure.
     const isClosed = !this.resolveFirstWindow && typeof outcome === 'object' && outcome.exitCode === 0;
     if (typeof outcome === 'object' && !isClosed)
       throw new Error(`The browser that draws the windows ended at once: ${reasonOf(outcome)}`);
@@ -193,13 +196,17 @@ export class Desktop {
     return opened;
   }
 
-  /** Closes windows that the program did not open, such as those that a keyboard shortcut of the browser opens. */
-  private closeUnknownWindow({ type, targetId, url }: Protocol.Target.TargetInfo) {
+  /**
+   * Recognises the first window. Later ones that the program did not open, such as those of the browser's keyboard
+   * shortcuts, are closed.
+   */
+  private handleNewPage({ type, targetId, url }: Protocol.Target.TargetInfo) {
     if (type !== 'page' || url.startsWith('devtools:')) return;
     if (this.resolveFirstWindow) {
       this.resolveFirstWindow(targetId);
       this.resolveFirstWindow = undefined;
     } else if (!this.windowsById.has(targetId) && this.openingWindows.size === 0)
+      // The window may have closed by itself.
       this.connection.browser.send('Target.closeTarget', { targetId }).catch(() => {});
   }
 

@@ -18,6 +18,7 @@ export interface Page {
   readonly isOpen: boolean;
   /** Sends an event to the page; false when the page has closed. */
   send(channel: string, payload?: unknown): boolean;
+  /** The page has closed for good. */
   onGone(listener: () => void): () => void;
   /** The document has gone: the page closed, crashed, or loads again. */
   onLeft(listener: () => void): () => void;
@@ -143,7 +144,7 @@ export class FramePage implements Page {
    * parser's stack.
    */
   private sendDirectly(json: string) {
-    this.evaluate(`${RECEIVER}(JSON.parse(${JSON.stringify(json)}));0`);
+    this.evaluate(`${RECEIVER}(JSON.parse(${JSON.stringify(json)}))`);
   }
 
   private sendFile({ name, path }: MessageFile, json: string) {
@@ -159,6 +160,7 @@ export class FramePage implements Page {
     if (json && !hasArrived) this.sendDirectly(json);
   }
 
+  /** Evaluates a script in the current document; undefined when that has gone. */
   protected async evaluate(expression: string, { userGesture = false } = {}) {
     if (this.context === null || !this.open) return undefined;
     const contextId = this.context;
@@ -188,6 +190,7 @@ export async function connectPages(
   const pagesByContext = new Map<number, FramePage>();
   session.on('Runtime.executionContextCreated', ({ context }) => {
     const { frameId, isDefault } = context.auxData as { frameId: string; isDefault: boolean };
+    // Other contexts of a frame, such as the one that opens windows, have no bridge script.
     const page = isDefault && pageOf(frameId);
     if (!page) return;
     pagesByContext.set(context.id, page);

@@ -67,8 +67,10 @@ export async function askWhereToSave(
       return { path: withEnding(stdout.replace(/\r?\n$/, ''), question.kind.extensions) };
     } catch (error) {
       const { code } = error as { code?: string | number };
-      if (code === 1) return { path: null };
-      if (code !== 'ENOENT') throw error;
+      const isCancelled = code === 1;
+      if (isCancelled) return { path: null };
+      const isMissing = code === 'ENOENT';
+      if (!isMissing) throw error;
     }
   }
   return 'no dialog';
@@ -89,8 +91,8 @@ export async function askForPath(
     if (!answer) return null;
     let path = resolve(folder, answer.replace(/^~(?=[\\/])/, homedir()));
     if (!kind.extensions.includes(extname(path).slice(1).toLowerCase())) path += `.${kind.extensions[0]}`;
-    const isMeant = suggestion.isTaken && path === suggestion.path;
-    if (isMeant || !existsSync(path)) return path;
+    const isConfirmed = suggestion.isTaken && path === suggestion.path;
+    if (isConfirmed || !existsSync(path)) return path;
     suggestion = { path, isTaken: true };
   }
 }

@@ -152,7 +152,8 @@ const verifyInThread = promisify(verify);
 
 function isSigned(content: Buffer, signature: Buffer, releaseKey: string): Promise<boolean> {
   const key = createPublicKey({ key: Buffer.from(releaseKey, 'base64'), format: 'der', type: 'spki' });
-  return verifyInThread(null, content, key, signature);
+  const algorithm = null; // The key implies it.
+  return verifyInThread(algorithm, content, key, signature);
 }
 
 async function requireSuccess(request: Promise<Response>): Promise<Response> {

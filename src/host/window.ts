@@ -36,6 +36,9 @@ const RESIZE_PAUSE_MS = 250;
 /** The longest delay with which a busy page reports the pointer. */
 const LONGEST_POINTER_DELAY_MS = 5000;
 
+/** The bit for the Shift key in the browser's commands. */
+const SHIFT = 8;
+
 export class DesktopWindow extends FramePage {
   private readonly layersByFrame = new Map<string, Layer>();
   private readonly closeAsked = new Signal();
@@ -134,7 +137,7 @@ export class DesktopWindow extends FramePage {
       type: 'rawKeyDown',
       key,
       windowsVirtualKeyCode,
-      modifiers: shiftKey ? 8 : 0,
+      modifiers: shiftKey ? SHIFT : 0,
     });
   }
 
@@ -158,14 +161,14 @@ export class DesktopWindow extends FramePage {
   }
 
   /**
-   * Sets the size. The browser would give a further window the size of the last one. One that is larger than the screen
-   * is maximized.
+   * Gives the new window its size. The browser would give it that of the last one. A window that is larger than the
+   * screen is maximized; without a screen it is never too large.
    */
-  async takeSize(screen: Size | null) {
+  async applyInitialSize(screen: Size | null) {
     const width = Math.min(this.options.width, screen?.width ?? Number.POSITIVE_INFINITY);
     const height = Math.min(this.options.height, screen?.height ?? Number.POSITIVE_INFINITY);
-    const { bounds } = await this.place();
-    if (bounds.width !== width || bounds.height !== height) await this.change({ width, height });
+    const { bounds } = await this.readPlace();
+    if (bounds.width !== width || bounds.height !== height) await this.changeBounds({ width, height });
     if (width < this.options.width || height < this.options.height) await this.changeState('maximized');
   }
 
@@ -209,7 +212,10 @@ export class DesktopWindow extends FramePage {
     this.evaluate(`document.title = ${JSON.stringify(title)}`);
   }
 
-  /** Waits until the page has not answered for `silenceMs`. Returns false when it closes, or when `isNeeded` does. */
+  /**
+   * Waits until the page has not answered for `silenceMs`. The answer is false when the page closes, or when `isNeeded`
+   * returns false, before that happens.
+   */
   async hangs(silenceMs: number, isNeeded = () => true): Promise<boolean> {
     const mayHang = () => this.isResponsive && isNeeded();
     for (; mayHang(); await wait(silenceMs / 5, null, { ref: false })) {
@@ -220,7 +226,7 @@ export class DesktopWindow extends FramePage {
     return false;
   }
 
-  /** Crashes the page, which `onCrashed` reports. */
+  /** Crashes the page, which `onCrashed` reports. The crashed page cannot answer the command. */
   async kill() {
     await this.session.send('Page.crash').catch(() => {});
   }
@@ -233,7 +239,7 @@ export class DesktopWindow extends FramePage {
   }
 
   async focus() {
-    const { bounds } = await this.place();
+    const { bounds } = await this.readPlace();
     if (bounds.windowState === 'minimized') await this.changeState('normal');
     await this.session.send('Page.bringToFront');
   }
@@ -247,7 +253,7 @@ export class DesktopWindow extends FramePage {
     await this.readState();
   }
 
-  crash(fault: PageFault) {
+  handleCrash(fault: PageFault) {
     this.hasCrashed = true;
     this.leave();
     this.crashed.emit(fault);
@@ -266,7 +272,7 @@ export class DesktopWindow extends FramePage {
     const features = `popup,noopener,width=${width},height=${height}`;
     await this.session.send('Runtime.evaluate', {
       contextId: world.executionContextId,
-      expression: `window.open(${JSON.stringify(address)}, '_blank', '${features}');0`,
+      expression: `window.open(${JSON.stringify(address)}, '_blank', '${features}')`,
       userGesture: true,
     });
   }
@@ -282,7 +288,9 @@ export class DesktopWindow extends FramePage {
       if (ownFrame(event)) this.leaving = new URL(event.url).origin === ORIGIN ? 'allowed' : 'refused';
     });
     this.session.on('Page.frameStartedNavigating', (event) => {
-      if (ownFrame(event) && !event.navigationType.endsWith('ameDocument')) this.leaving ??= 'refused';
+      // A change of the address behind the "#" does not leave the page.
+      const staysInDocument = ['sameDocument', 'historySameDocument'].includes(event.navigationType);
+      if (ownFrame(event) && !staysInDocument) this.leaving ??= 'refused';
     });
     this.session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== this.id) return;
@@ -299,7 +307,9 @@ export class DesktopWindow extends FramePage {
       if (type !== 'beforeunload') return;
       const leaving = this.leaving;
       this.leaving = null;
-      this.session.send('Page.handleJavaScriptDialog', { accept: leaving === 'allowed' }).catch(() => {});
+      const answer = this.session.send('Page.handleJavaScriptDialog', { accept: leaving === 'allowed' });
+      // The browser may end before it has taken the answer.
+      answer.catch(() => {});
       if (!leaving) this.closeAsked.emit();
     });
   }
@@ -326,35 +336,31 @@ export class DesktopWindow extends FramePage {
     const { minWidth, minHeight } = this.options;
     clearTimeout(this.resizeTimer);
     if (this.state !== 'normal' || (width >= minWidth && height >= minHeight)) return;
-    this.resizeTimer = setTimeout(
-      () =>
-        this.change({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) }).catch(
-          () => {},
-        ),
-      RESIZE_PAUSE_MS,
-    );
+    const size = { width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
+    // The window may have closed during the pause.
+    this.resizeTimer = setTimeout(() => this.changeBounds(size).catch(() => {}), RESIZE_PAUSE_MS);
   }
 
   private async readState() {
-    const { bounds } = await this.place();
+    const { bounds } = await this.readPlace();
     const before = this.state;
     if (bounds.windowState && bounds.windowState !== 'minimized') this.state = bounds.windowState;
     if (this.state !== before) this.maximizeChanged.emit(this.isMaximized);
     return bounds;
   }
 
-  private place() {
+  private readPlace() {
     return this.session.send('Browser.getWindowForTarget');
   }
 
   /** The browser cannot change directly between maximized, minimized and full screen. */
   private async changeState(windowState: State) {
-    if (windowState !== 'normal') await this.change({ windowState: 'normal' });
-    await this.change({ windowState });
+    if (windowState !== 'normal') await this.changeBounds({ windowState: 'normal' });
+    await this.changeBounds({ windowState });
   }
 
-  private async change(bounds: Protocol.Browser.Bounds) {
-    const { windowId } = await this.place();
+  private async changeBounds(bounds: Protocol.Browser.Bounds) {
+    const { windowId } = await this.readPlace();
     await this.session.send('Browser.setWindowBounds', { windowId, bounds });
   }
 }
