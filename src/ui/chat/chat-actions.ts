@@ -43,6 +43,7 @@ export function useChatActions(show: (chat: Pick<Named, 'id' | 'novelId'>) => un
     async clone(chat: Named) {
       const { id: conversationId, title, characterName } = chat;
       const copy = { ...chat, ...newRow(), title: characterName ? title : `${title} (Copy)` };
+      // Lists of other novels do not contain the chat, and get no copy.
       const withCopy = (chats: Named[]) =>
         chats.some(({ id }) => id === conversationId) ? [copy, ...without<Named>(copy.id)(chats)] : chats;
       const cloned = await attempt(
@@ -54,7 +55,7 @@ export function useChatActions(show: (chat: Pick<Named, 'id' | 'novelId'>) => un
       await show(copy);
     },
 
-    /** Deletes the chat after a question. `closeChat` is called before, where the chat is shown beside others. */
+    /** Deletes the chat if the writer confirms that. `closeChat` is called first, and may show another chat. */
     async remove(chat: Named, closeChat?: () => void) {
       const { id: conversationId, novelId } = chat;
       const question = {
@@ -71,6 +72,7 @@ export function useChatActions(show: (chat: Pick<Named, 'id' | 'novelId'>) => un
       );
       // A question to the deleted chat may still wait in the queue of its model.
       if (removed) cancelActiveChatReplyJob(conversationId);
+      // The chat is still there and shown, so it gets its draft back. After `closeChat`, the next chat has taken it.
       else if (!closeChat) adoptDraft({ conversationId, novelId });
     },
   };

@@ -53,6 +53,7 @@ export function useSendMessage() {
         client.setQueryData(chatQueries.titling(conversationId), true);
       return true;
     }
+    // If this cannot be found out, the question is not restored. The writer might send it twice.
     const isStored = await isSettled(request).catch(() => true);
     // If the question is stored and visible, the chat shows the error below it.
     const isShown = document.querySelector(`[data-chat="${CSS.escape(conversationId)}"]`) !== null;
@@ -83,6 +84,7 @@ export function requestReply(job: AiJobStartOptions<ChatSendRequest>): Promise<R
         onReasoning: (chunk) => appendChatStreamChunk({ ...chat, ...chunk }, 'reasoning'),
         async onTool({ messageId }) {
           const { data: toolInvocations } = await bridge.chat.listToolInvocations({ messageId });
+          // The writer may have asked another question while these were loading.
           if (getChatStreamState(conversationId).request === currentRequest)
             beginChatStreamMessage({ ...chat, messageId }, { toolInvocations });
         },
@@ -92,7 +94,8 @@ export function requestReply(job: AiJobStartOptions<ChatSendRequest>): Promise<R
         onCancel: () => end('stopped'),
       },
     });
-    // The job may start only after this page has closed. So the program stores the question now.
+    // The page may close before the job starts, so the program stores the question now. If that fails, the job still
+    // sends it.
     if (buildQuestion(currentRequest) && isWaiting(jobId))
       bridge.chat.storeWaitingQuestion(currentRequest).catch(() => undefined);
   });

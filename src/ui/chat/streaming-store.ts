@@ -94,10 +94,10 @@ export function acknowledgeChatStreamRefresh(chat: OfConversation): void {
 function change(
   { conversationId }: OfConversation,
   changes: Partial<ChatStreamState>,
-  tellOfIt = (id: string) => changed.emit(id),
+  notify = (id: string) => changed.emit(id),
 ): void {
   states.set(conversationId, { ...getChatStreamState(conversationId), ...changes });
-  tellOfIt(conversationId);
+  notify(conversationId);
 }
 
 /** The chats whose listeners will be called in the next frame. */

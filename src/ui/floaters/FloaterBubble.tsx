@@ -94,7 +94,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
           style={styleOf(layout.dialogueButtonRect)}
           isHovered={hover.dialogueFloaterId === id}
           isDisabled={isLineDisabled}
-          hasFailed={hasFailed}
+          isRed={hasFailed}
           // On a press, not on a click: by the time of the click the editor has lost its caret.
           onPress={() => overlay.requestDialogueLine(floater)}
         >
@@ -116,7 +116,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
         label={text('remove', { name: initials })}
         style={styleOf(layout.closeButtonRect)}
         sx={closeSx}
-        hasFailed={hover.closeFloaterId === id}
+        isRed={hover.closeFloaterId === id}
         onClick={() => overlay.remove(id)}
       >
         <Close />
@@ -133,7 +133,7 @@ interface BarButtonProps {
   isHovered?: boolean;
   isPressed?: boolean;
   isDisabled?: boolean;
-  hasFailed?: boolean;
+  isRed?: boolean;
   onClick?: () => void;
   onPress?: () => void;
   children: ReactNode;
@@ -141,7 +141,7 @@ interface BarButtonProps {
 
 /** A button of the bar. It stops the press event, which would start to drag the floater. */
 function BarButton({ label, title, style, sx, onClick, onPress, children, ...state }: BarButtonProps) {
-  const { isHovered, isPressed, isDisabled, hasFailed } = state;
+  const { isHovered, isPressed, isDisabled, isRed } = state;
   return (
     <ButtonBase
       aria-label={label}
@@ -163,7 +163,7 @@ function BarButton({ label, title, style, sx, onClick, onPress, children, ...sta
       }}
       sx={{
         borderRadius: '50%',
-        color: hasFailed ? 'error.main' : 'text.secondary',
+        color: isRed ? 'error.main' : 'text.secondary',
         backgroundColor: isPressed || isHovered ? 'action.selected' : undefined,
         opacity: isDisabled ? 0.5 : 1,
         cursor: isDisabled ? 'not-allowed' : 'pointer',

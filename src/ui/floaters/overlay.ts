@@ -77,6 +77,7 @@ export class FloaterOverlay {
   private appliedKey: string | undefined;
   private savedKey: string | undefined;
   private loadCount = 0;
+  /** Whether the stored floaters are loading. The list is incomplete then, and must be neither saved nor reported. */
   private isLoading = false;
   private isMouseCaptured = false;
   private sentSources: string | undefined;
@@ -304,6 +305,7 @@ export class FloaterOverlay {
       const position = findFreeFloaterSpot(floaters, this.area.bounds);
       this.moveApart([...floaters, { ...createFloater({ sourceId, ...position }), ...named }]);
     }
+    // A new entry can be pinned before the program has stored it. It is missing then, but its floater stays.
     if (sourceId) await this.reloadEntries([sourceId], { removesMissing: false });
   }
 

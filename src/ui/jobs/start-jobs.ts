@@ -49,13 +49,14 @@ const labelsOf = ({
 type Callbacks = PageCallbacks<TextPieces> | PageCallbacks<AnswerPieces>;
 
 /** Runs a streamed request to its end. The job's status changes before the caller gets the piece. */
-function runStream<Told extends Callbacks>(
+function runStream<StreamCallbacks extends Callbacks>(
   { signal, report }: AiJobRunContext,
-  callbacks: Told,
-  start: (callbacks: Told) => () => void,
+  callbacks: StreamCallbacks,
+  start: (callbacks: StreamCallbacks) => () => void,
   abort: () => void,
-): Promise<Parameters<Told['onComplete']>[0]> {
+): Promise<Parameters<StreamCallbacks['onComplete']>[0]> {
   return new Promise((resolve, reject) => {
+    // Texts and chat replies have different pieces, which are only passed on here. `never` fits the callbacks of both.
     type Piece = never;
     const stop = start({
       ...callbacks,

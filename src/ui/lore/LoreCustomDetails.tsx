@@ -62,7 +62,7 @@ export function LoreCustomDetails() {
       />
       {managed !== null && (
         <LoreSettingsModal
-          initialTab={1}
+          initialTab="customDetails"
           initialDetailId={managed || undefined}
           onClose={() => setManaged(null)}
         />

@@ -42,10 +42,10 @@ function EntryEditor({ activeEntryId, onClose }: LoreEntryDetailProps) {
     isDraft: draft !== undefined,
     onDeleted: onClose,
   });
-  const writer = useEntrySaving(activeEntryId, saved);
+  const saving = useEntrySaving(activeEntryId, saved);
   const entry = record ?? draft;
   const isDraft = !record;
-  const open = useMemo(() => entry && { entry, isDraft, ...writer }, [entry, isDraft, writer]);
+  const open = useMemo(() => entry && { entry, isDraft, ...saving }, [entry, isDraft, saving]);
   if (error && !record) return <Alert severity="error">{messageOf(error)}</Alert>;
   if (!open) return <LoadingIndicator />;
   return (

@@ -30,7 +30,7 @@ export const LoreMentionCard = memo(function LoreMentionCard(props: LoreMentionC
         <Typography variant="subtitle2" noWrap sx={{ flexGrow: 1 }}>
           {sourceTitle}
         </Typography>
-        {editUrl && <WayToSource url={editUrl} title={sourceTitle} />}
+        {editUrl && <SourceButton url={editUrl} title={sourceTitle} />}
       </Box>
       <Typography variant="body2" sx={{ overflowWrap: 'anywhere' }}>
         {passage.before}
@@ -46,7 +46,7 @@ export const LoreMentionCard = memo(function LoreMentionCard(props: LoreMentionC
   );
 });
 
-function WayToSource({ url, title }: { url: string; title: string }) {
+function SourceButton({ url, title }: { url: string; title: string }) {
   const translate = useTranslate();
   const go = translate('lore.mentionCard.goToSource');
   return (

@@ -91,6 +91,7 @@ function Passages({ passages }: { passages: readonly LorePassage[] }) {
   const scenes = useSceneTitles();
   const inOrder = useMemo(() => {
     const placeOf = ({ sourceId }: LorePassage) => scenes.get(sourceId)?.place ?? 0;
+    // The program also lists mentions whose source was deleted. They have no text.
     const found = passages.filter(({ before }) => before !== undefined);
     return found.sort((one, other) => placeOf(one) - placeOf(other));
   }, [passages, scenes]);

@@ -47,7 +47,7 @@ export function LoreRichTextField({
   const key = fieldId ? `custom:${fieldId}` : fieldKind;
   const changeOf = (text: EditorValue) => changeTo(isEmptyText(text) ? null : JSON.stringify(text));
   const document = useMemo(() => toEditorDocument(stored), [stored]);
-  const detailsOf = (change: TextChange) => ({ ...change, __known: changeOf(change.__known) });
+  const saveOptionsOf = (change: TextChange) => ({ ...change, __known: changeOf(change.__known) });
   const storedIn = (entry: LoreEntry) => ({
     text: toEditorDocument(textOf(entry)),
     updatedAt: entry.updatedAt,
@@ -58,8 +58,8 @@ export function LoreRichTextField({
     thing: { entityType: 'lore_entry', entityId: entry.id },
     stored: { text: document, updatedAt: entry.updatedAt },
     displacedNotice: 'editor.textDisplaced',
-    save: async (text, change) => storedIn(await save(changeOf(text), detailsOf(change))),
-    asRequest: (text, change) => unsent(changeOf(text), detailsOf(change)),
+    save: async (text, change) => storedIn(await save(changeOf(text), saveOptionsOf(change))),
+    asRequest: (text, change) => unsent(changeOf(text), saveOptionsOf(change)),
     async read() {
       const { data: present } = await bridge.loreEntries.getOne(entry.id);
       return present ? storedIn(present) : undefined;

@@ -10,7 +10,7 @@ import { SideMenuItem } from '../prompts/choices/SideMenuItem';
 import { cardParts, useCardParts } from './card-parts';
 import { useCodexExport } from './codex-export';
 import { loreEntryTypes } from './entry-types';
-import { LoreSettingsModal } from './settings/LoreSettingsModal';
+import { LoreSettingsModal, type LoreSettingsTab } from './settings/LoreSettingsModal';
 
 /** The exports: the last part of the name's key, and the types of entries in the file. */
 const exports: [name: string, types: readonly LoreEntryType[]][] = [
@@ -30,7 +30,7 @@ export function LoreSettingsMenu() {
   const { hidden, toggle } = useCardParts();
   const menu = useMenu();
   const [showsDisplay, setShowsDisplay] = useState(false);
-  const [tab, setTab] = useState<0 | 1 | null>(null);
+  const [tab, setTab] = useState<LoreSettingsTab | null>(null);
   const choose = (action: () => unknown) =>
     menu.choose(() => {
       setShowsDisplay(false);
@@ -42,8 +42,8 @@ export function LoreSettingsMenu() {
         <Settings />
       </IconButton>
       <Menu {...menu.props} onClose={choose(() => undefined)}>
-        <MenuItem onClick={choose(() => setTab(0))}>{text('customCategories')}</MenuItem>
-        <MenuItem onClick={choose(() => setTab(1))}>{text('customDetails')}</MenuItem>
+        <MenuItem onClick={choose(() => setTab('categories'))}>{text('customCategories')}</MenuItem>
+        <MenuItem onClick={choose(() => setTab('customDetails'))}>{text('customDetails')}</MenuItem>
         <SideMenuItem
           label={text('displaySettings')}
           isOpen={showsDisplay}

@@ -54,11 +54,11 @@ function shownIn(change: EntryChange): Partial<LoreEntry> {
 }
 
 const inputOf = ({ entry: { id, type } }: Draft, novelId: string, change: EntryChange): LoreEntryInput => {
-  const { changedFields, removedFields: _, state: __, ...begun } = change;
-  return { id, type, novelId, ...begun, fields: changedFields };
+  const { changedFields, removedFields: _, state: __, ...plainFields } = change;
+  return { id, type, novelId, ...plainFields, fields: changedFields };
 };
 
-/** Saves the changes of one entry. */
+/** Saves the changes of one entry. Each save is passed to `saved`, which shows its answer on the page. */
 export function useEntrySaving(id: string, saved: (save: Promise<LoreEntry>) => Promise<void>) {
   const novelId = useOpenNovelId()!;
   const notify = useNotify();
@@ -89,28 +89,28 @@ export function useEntrySaving(id: string, saved: (save: Promise<LoreEntry>) => 
     };
     return {
       /** Saves a change and returns the updated entry. */
-      async save(change: EntryChange, how?: TextSave): Promise<LoreEntry> {
+      async save(change: EntryChange, options?: TextSave): Promise<LoreEntry> {
         const draft = drafts.get(id);
         if (draft && !draft.isSent) return create(draft, change);
         const show = withFields<LoreEntry>(id, shownIn(change));
-        const updating = changeEntries(show, () => update({ ...change, ...how }));
+        const updating = changeEntries(show, () => update({ ...change, ...options }));
         await saved(updating);
         return updating;
       },
       /** The request that would save the change. The program sends it if the page closes or crashes before. */
-      unsent(change: EntryChange, how: TextSave): UnsentRequest {
+      unsent(change: EntryChange, options: TextSave): UnsentRequest {
         const draft = drafts.get(id);
         return draft && !draft.isSent
           ? requestOf(loreEntries.create, inputOf(draft, novelId, change))
-          : requestOf(loreEntries.update, id, { ...change, ...how });
+          : requestOf(loreEntries.update, id, { ...change, ...options });
       },
     };
   }, [id, novelId, notify, changeEntries, saved]);
 }
 
-type Writer = ReturnType<typeof useEntrySaving>;
+type EntrySaving = ReturnType<typeof useEntrySaving>;
 
-interface OpenEntry extends Writer {
+interface OpenEntry extends EntrySaving {
   /** The stored entry, or the initial fields of a draft. */
   entry: LoreEntry;
   isDraft: boolean;

@@ -16,7 +16,7 @@ let waiting: { novelId: string; pin: Pin }[] = [];
 
 function setPinned(novelId: string, pin: Pin) {
   if (novelId !== shownNovelId) waiting.push({ novelId, pin });
-  // The card is updated by the event that all windows receive.
+  // The pins on this page change with the event that all windows receive. After a failure they stay as they are.
   else bridge.floaterOverlay.setPinnedSource(pin).catch(() => undefined);
 }
 
@@ -39,17 +39,18 @@ export function usePinnedEntries() {
   const [pinnedEntryIds, setPinnedEntryIds] = useState(noEntries);
   useEffect(() => {
     if (!showFloaterPin) return;
-    let isLate = false;
+    /** Whether the first answer comes too late: an event has brought newer pins, or the list is gone. */
+    let isOutdated = false;
     const show = ({ sourceIds }: { sourceIds: string[] }) => {
-      isLate = true;
+      isOutdated = true;
       setPinnedEntryIds(sourceIds);
     };
     const unsubscribe = bridge.floaterOverlay.onPinnedSources(show);
     bridge.floaterOverlay.getPinnedSources().then((pinned) => {
-      if (!isLate) show(pinned);
+      if (!isOutdated) show(pinned);
     });
     return () => {
-      isLate = true;
+      isOutdated = true;
       unsubscribe();
       setPinnedEntryIds(noEntries);
     };

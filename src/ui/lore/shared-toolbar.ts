@@ -40,8 +40,7 @@ export function useSharedToolbar() {
     bar,
     hide() {
       setShown(false);
-      // The view takes the focus at once, for the next letter, and without scrolling, since the writer may have read on
-      // far from the caret.
+      // The editor's own command would focus the text only in the next frame, and scroll to the caret.
       present?.editor.view.focus();
     },
     /** Shows the toolbar and focuses it, for Alt+F10 in a text. */

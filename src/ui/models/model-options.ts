@@ -43,19 +43,19 @@ export function toAvailabilityMap(availability: Availability): ByModel<boolean> 
   );
 }
 
-/** The default model of a connection. The catalogue's default does not count if the service does not list it. */
+/** The default model of a connection. A preset one does not count if the service does not list it. */
 export function connectionDefaultModelId(connection?: ProviderConnection | null): string | null {
   if (!connection) return null;
   const { providerKey, settings, modelsCache } = connection;
-  const proposed = providerDefinitions[providerKey]?.defaultSettings;
-  const sources = [settings, proposed];
+  const presets = providerDefinitions[providerKey]?.defaultSettings;
+  const sources = [settings, presets];
   const named = (MODEL_SETTING_KEYS[providerKey] ?? []).flatMap((key) =>
     sources.map((source) => source?.[key]?.trim()),
   );
   const modelId = named.find(Boolean) ?? null;
   const listed = modelsCache?.chat ?? [];
   const isMissing = listed.length > 0 && !listed.some(({ id }) => id === modelId);
-  return isMissing && Object.values(proposed ?? {}).includes(modelId ?? '') ? null : modelId;
+  return isMissing && Object.values(presets ?? {}).includes(modelId ?? '') ? null : modelId;
 }
 
 const providerNameOf = ({ providerKey }: ProviderConnection) =>
@@ -121,6 +121,7 @@ export function findModelOption(options: ModelOption[], selection?: ModelConfig 
   return options.find((option) => option.key === key) ?? null;
 }
 
+/** The first model of a connection, or else the first one of all. */
 export function firstConnectionOption(
   options: ModelOption[],
   connection?: ProviderConnection | null,

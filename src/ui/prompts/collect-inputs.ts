@@ -20,6 +20,7 @@ export function collectPromptInputs(
     for (const input of ownInputs) if (!inputs.has(input.id)) inputs.set(input.id, input);
     for (const name of messages.flatMap(({ content }) => extractIncludeReferences(content))) {
       const component = find(name);
+      // A component may include itself, and the list may contain an older version of it.
       if (component && component.id !== prompt?.id) visited.add(component);
     }
   }

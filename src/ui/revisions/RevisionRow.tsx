@@ -97,6 +97,7 @@ function Statistics({ entry, novel, statistics }: Omit<RevisionRowProps, 'isLate
           })
         : text('summary.noChanges'),
     coverage: ({ structure }: Counted) =>
+      // Acts and chapters are left out where the structure mode hides them.
       Object.entries(countRevisionStructure(structure))
         .slice(-shownParts[structure.structureMode].length)
         .map(([kind, count]) => formatCount(`stats.${kind}`, count))

@@ -103,6 +103,7 @@ export function diffParagraphs(
   const compareGathered = () => {
     for (let index = 0; index < Math.max(deleted.length, inserted.length); index += 1) {
       const [before, after] = [deleted[index], inserted[index]];
+      // With a limit of 0, a paragraph without a counterpart is shown as one piece.
       const wordDiff = diffWords(before ?? '', after ?? '', before && after ? maxTokens : 0);
       if (before) add(left, { parts: wordDiff.leftParts, changed: true });
       if (after) add(right, { parts: wordDiff.rightParts, changed: true });

@@ -59,6 +59,7 @@ export class RevisionStatistics {
       await this.texts.readDrafts(draft.scenes);
       return this.compare(revision, draft);
     });
+    // The next comparison does not depend on the success of this one.
     this.last = stats.catch(() => undefined);
     return stats;
   }

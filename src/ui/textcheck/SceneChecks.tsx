@@ -10,11 +10,11 @@ import { type TextChecker, textCheckers, useTextChecker } from './text-checker';
 export function SceneChecks({ scene: { id }, editor }: ScenePartProps) {
   const { novelId } = useSceneSurroundings();
   const targetRef = { type: 'scene', targetId: id, slot: 'content' } as const;
-  useTextChecker(editor, { novelId, surface: 'default', targetRef }, wait);
+  useTextChecker(editor, { novelId, surface: 'default', targetRef }, queueStoredFindings);
   return null;
 }
 
-const sceneIdOf = ({ thing: { surface, targetRef } }: TextChecker) =>
+const sceneIdOf = ({ context: { surface, targetRef } }: TextChecker) =>
   surface === 'default' ? targetRef?.targetId : undefined;
 
 /**
@@ -38,7 +38,7 @@ export function SceneCheckUpdates() {
 const waitingCheckers = new Set<TextChecker>();
 let isReading = false;
 
-function wait(checker: TextChecker) {
+function queueStoredFindings(checker: TextChecker) {
   waitingCheckers.add(checker);
   if (!isReading) requestIdleCallback(readStored);
 }

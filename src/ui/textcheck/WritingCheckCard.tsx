@@ -16,7 +16,7 @@ import { checkerAround, goToFinding, goToNextFinding, isOnlyFinding, rectOf } fr
 import { type OpenFinding, openCard } from './open-card';
 import { replaceAndFocus } from './replace-findings';
 import { hasSpellcheckSettingsAnchor, spellcheckSettingsPath } from './spellcheck-settings';
-import type { CheckedThing } from './text-checker';
+import type { CheckContext } from './text-checker';
 import { learnWord } from './vocabulary';
 import { WritingCheckPopover, type WritingCheckPopoverAction } from './WritingCheckPopover';
 import {
@@ -46,7 +46,7 @@ function useOpeningCard() {
       if (!checker || getSelection()?.isCollapsed === false) return;
       const position = checker.editor.view.posAtDOM(mark, 0);
       const item = itemAt(checker.editor.state, position, position + 1);
-      if (item) openCard.set({ checker, item, isChosen: false });
+      if (item) openCard.set({ checker, item, isSelected: false });
     },
     keydown(event: KeyboardEvent) {
       if (event.key !== 'F7' || event.ctrlKey || event.metaKey || event.altKey) return;
@@ -59,9 +59,9 @@ function useOpeningCard() {
 
 function Card({ open }: { open: OpenFinding }) {
   const { checker, item } = open;
-  const { editor, thing } = checker;
+  const { editor, context } = checker;
   const card = useRef<HTMLDivElement>(null);
-  const { preferences } = useNovelPreferences(thing.novelId);
+  const { preferences } = useNovelPreferences(context.novelId);
   const settings = preferences?.spellcheckSettings;
   const suggestions = suggestionsInPlace(item, editor.state.doc, settings);
   const actions = useActions(open);
@@ -84,12 +84,12 @@ function Card({ open }: { open: OpenFinding }) {
 }
 
 /**
- * Closes the card after a click elsewhere or Escape. Enter applies the first suggestion if the card was opened by
- * keyboard.
+ * Closes the card after a click elsewhere or Escape. Enter applies the first suggestion if the words are selected, as
+ * after F7.
  */
 function useClosingCard(
   card: RefObject<HTMLDivElement | null>,
-  { checker: { editor }, item, isChosen }: OpenFinding,
+  { checker: { editor }, item, isSelected }: OpenFinding,
   applyFirst: () => void,
 ) {
   const { view } = editor;
@@ -105,7 +105,7 @@ function useClosingCard(
       const isInText = view.dom.contains(document.activeElement);
       if (key === 'Escape') openCard.set(null);
       else if (key === 'Tab' && isInText) card.current?.querySelector('button')?.focus();
-      else if (key === 'Enter' && isInText && isChosen) applyFirst();
+      else if (key === 'Enter' && isInText && isSelected) applyFirst();
       else return false;
       return true;
     },
@@ -144,7 +144,7 @@ function useActions({ checker, item }: OpenFinding): WritingCheckPopoverAction[]
   const notify = useNotify();
   const client = useQueryClient();
   const [isIgnoring, setIgnoring] = useState(false);
-  const { novelId, surface } = checker.thing;
+  const { novelId, surface } = checker.context;
   const text = useTexts('editor.writingChecks.popover.actions');
 
   const learn = () => {
@@ -156,7 +156,7 @@ function useActions({ checker, item }: OpenFinding): WritingCheckPopoverAction[]
   const ignore = async ({ finding }: GrammarItem) => {
     setIgnoring(true);
     try {
-      await keepIgnored(checker.thing, finding);
+      await keepIgnored(checker.context, finding);
       checker.forget({ finding });
       openCard.set(null);
     } catch (error) {
@@ -201,7 +201,7 @@ function useActions({ checker, item }: OpenFinding): WritingCheckPopoverAction[]
 /**
  * Stores an ignored finding of a scene or its summary. In other texts it is ignored only while they are on the page.
  */
-async function keepIgnored({ novelId, surface, targetRef }: CheckedThing, finding: DecoratedGrammarFinding) {
+async function keepIgnored({ novelId, surface, targetRef }: CheckContext, finding: DecoratedGrammarFinding) {
   if (!novelId || targetRef?.type !== 'scene' || (surface !== 'default' && surface !== 'summary')) return;
   const { ruleId, text: matchedText, prefix, suffix } = finding;
   const target = { novelId, sceneId: targetRef.targetId, surface };

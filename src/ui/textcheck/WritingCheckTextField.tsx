@@ -13,9 +13,9 @@ import { styleAutocorrect } from '../editor/style-autocorrect';
 import { useEditorReadyCallback, useMountedEditor } from '../editor/transactions';
 import { UndoSteps } from '../editor/undo-steps';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
-import { type CheckedThing, clearMarks, useTextChecker } from './text-checker';
+import { type CheckContext, clearMarks, useTextChecker } from './text-checker';
 
-interface WritingCheckTextFieldProps extends Omit<CheckedThing, 'isPlain'> {
+interface WritingCheckTextFieldProps extends Omit<CheckContext, 'isPlain'> {
   value: string;
   /** `step` is set when the change is an undo or a redo in the field. */
   onChange: (text: string, step?: 'undo' | 'redo') => void;

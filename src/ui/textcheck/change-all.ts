@@ -75,7 +75,7 @@ export function changeAll(
     replaceFindings(checker.editor, changes);
     if (isOneText) continue;
     endRewritingInParts(checker.editor);
-    textsBefore.set(checker.thing.targetRef!.targetId, documentJson(writersDocument(state)));
+    textsBefore.set(checker.context.targetRef!.targetId, documentJson(writersDocument(state)));
     // The story undoes all scenes together. An editor that still knew the change could undo it in one of them alone.
     forgetHistory(checker.editor);
   }

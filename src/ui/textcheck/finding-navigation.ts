@@ -19,7 +19,7 @@ interface Place {
   item: WritingCheckItem;
 }
 
-const isSceneText = ({ thing }: TextChecker) => thing.surface === 'default';
+const isSceneText = ({ context }: TextChecker) => context.surface === 'default';
 
 /** The texts to step through: all scenes on the page, or only the given text if it is no scene. */
 export function textsToStepThrough(start: TextChecker): TextChecker[] {
@@ -62,7 +62,7 @@ function openFinding({ checker, item }: Place) {
   view.focus();
   const rect = () => rectOf(view, item);
   if (!isInSight(rect())) scrollToMiddle(rect);
-  openCard.set({ checker, item, isChosen: true });
+  openCard.set({ checker, item, isSelected: true });
 }
 
 /** Opens the finding at the caret, or else the next one. */
@@ -109,4 +109,5 @@ export function rectOf(view: EditorView, { from, to }: Pick<WritingCheckItem, 'f
   return range.getBoundingClientRect();
 }
 
+/** Whether a finding is below the bars of the window and not at its lower edge. */
 const isInSight = ({ top, bottom }: DOMRect) => top > 140 && bottom < window.innerHeight - 60;

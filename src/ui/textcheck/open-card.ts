@@ -5,8 +5,8 @@ import type { WritingCheckItem } from './writing-check-items';
 export interface OpenFinding {
   checker: TextChecker;
   item: WritingCheckItem;
-  /** True if the card was opened by keyboard. Enter then applies the first suggestion. */
-  isChosen: boolean;
+  /** True if the writer has stepped to the finding, which selects its words. Enter then applies a suggestion. */
+  isSelected: boolean;
 }
 
 /** The finding whose card is open on the page. */

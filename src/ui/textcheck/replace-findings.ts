@@ -52,6 +52,7 @@ export function replaceFindings({ view }: Editor, changes: readonly Change[]) {
     (one, other) => other.from - one.from || other.to - one.to,
   )) {
     const end = tr.mapping.map(to, -1);
+    // A longer finding at the same place was replaced already.
     if (end <= from) continue;
     const range = widenGrammarReplacementRange(tr.doc, from, end, text);
     tr.insertText(range.replacement, range.from, range.to);

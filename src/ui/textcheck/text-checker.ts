@@ -22,8 +22,8 @@ import { type MisspeltWords, spellcheckKey } from '../editor/spelling-marks';
 import { markPassiveUiSync, readCaret } from '../editor/transactions';
 import { bridge } from '../kit/bridge';
 
-/** The kind of a text, which decides how it is checked and where ignored findings are stored. */
-export interface CheckedThing {
+/** The place of a text in the story. It decides how the text is checked and where ignored findings are stored. */
+export interface CheckContext {
   novelId: string | null;
   surface: TextCheckSurface;
   targetRef?: TextCheckTarget | null;
@@ -44,7 +44,7 @@ const textsChanged = new Signal();
 /** Whether a text of this novel is on the page. */
 export const useHasCheckedText = (novelId: string) =>
   useSyncExternalStore(textsChanged.subscribe, () =>
-    [...textCheckers].some(({ thing }) => thing.novelId === novelId),
+    [...textCheckers].some(({ context }) => context.novelId === novelId),
   );
 
 /** Checks a text whenever its writer pauses. Findings are moved along with the changes made during the check. */
@@ -55,16 +55,16 @@ export class TextChecker {
   /** True if another check was requested while one was running. */
   private isDue = false;
   /** The number of the latest check. Answers to earlier ones are ignored. */
-  private answers = 0;
+  private checkNumber = 0;
   /** The changes made to the text since it was read for each running check. */
-  private readonly readings = new Set<Mapping>();
+  private readonly changesDuringChecks = new Set<Mapping>();
   /** Findings that the writer has ignored. An answer that was already on its way may still contain them. */
   private readonly ignored: GrammarFinding[] = [];
   private readonly learnedWords = new Set<string>();
 
   constructor(
     readonly editor: Editor,
-    readonly thing: CheckedThing,
+    readonly context: CheckContext,
   ) {
     editor.on('transaction', this.onTransaction);
     textCheckers.add(this);
@@ -74,7 +74,7 @@ export class TextChecker {
   dispose() {
     this.editor.off('transaction', this.onTransaction);
     clearTimeout(this.timer);
-    this.answers += 1;
+    this.checkNumber += 1;
     textCheckers.delete(this);
     textsChanged.emit();
   }
@@ -92,7 +92,7 @@ export class TextChecker {
   async showStored(result: SceneTextCheckResult) {
     const reading = this.read();
     const isPresent = (await hashOf(reading.text)) === result.contentHash;
-    if (isPresent) this.answers += 1;
+    if (isPresent) this.checkNumber += 1;
     else this.checkSoon();
     reading.end(isPresent ? result : undefined);
   }
@@ -102,7 +102,7 @@ export class TextChecker {
    * change yet.
    */
   forget({ words = [], finding }: { words?: readonly string[]; finding?: GrammarFinding }) {
-    this.answers += 1;
+    this.checkNumber += 1;
     if (this.isChecking) this.isDue = true;
     if (finding) this.ignored.push(finding);
     for (const word of words) this.learnedWords.add(word);
@@ -124,7 +124,7 @@ export class TextChecker {
   private readonly onTransaction = ({ transaction, appendedTransactions }: EditorEvents['transaction']) => {
     for (const change of [transaction, ...appendedTransactions]) {
       if (!change.docChanged) continue;
-      for (const reading of this.readings) reading.appendMapping(change.mapping);
+      for (const changes of this.changesDuringChecks) changes.appendMapping(change.mapping);
       // New block ids are no change of the words.
       if (!change.getMeta(idTransaction)) this.checkSoon();
     }
@@ -140,17 +140,17 @@ export class TextChecker {
   private async check() {
     this.isChecking = true;
     this.isDue = false;
-    this.answers += 1;
-    const { answers } = this;
+    this.checkNumber += 1;
+    const { checkNumber } = this;
     const reading = this.read();
     const found = await this.ask(reading.text);
-    reading.end(answers === this.answers ? found : undefined);
+    reading.end(checkNumber === this.checkNumber ? found : undefined);
     this.isChecking = false;
     if (this.isDue) this.checkSoon();
   }
 
   private async ask(text: string): Promise<Found> {
-    const { novelId, surface, targetRef } = this.thing;
+    const { novelId, surface, targetRef } = this.context;
     if (!text.trim() || !this.editor.isEditable) return noFindings;
     try {
       return (await bridge.textCheck.checkDraft({ text, novelId, surface, targetRef })).data;
@@ -163,14 +163,14 @@ export class TextChecker {
   /** Reads the text for a check. `end` shows the findings at their present places. */
   private read() {
     const { doc } = this.editor.state;
-    const checked = this.thing.isPlain ? readLines(doc) : readFormattedText(doc);
+    const checked = this.context.isPlain ? readLines(doc) : readFormattedText(doc);
     const changes = new Mapping();
     const outdatedKeys = new Set(
       this.known.findings.filter(({ isCurrent }) => !isCurrent).map(({ key }) => key),
     );
-    this.readings.add(changes);
+    this.changesDuringChecks.add(changes);
     const end = (found: Found | undefined) => {
-      this.readings.delete(changes);
+      this.changesDuringChecks.delete(changes);
       if (!found || this.editor.isDestroyed || !textCheckers.has(this)) return;
       const placed = placeFindings(doc, checked, found.grammarFindings);
       const findings = follow(placed, { mapping: changes, doc: this.editor.state.doc });
@@ -213,7 +213,7 @@ export const clearMarks = ({ view }: Editor) => showMarks(view, {}, []);
 /** Checks the text of an editor while it is on the page. */
 export function useTextChecker(
   editor: Editor | null,
-  { novelId, surface, targetRef, isPlain }: CheckedThing,
+  { novelId, surface, targetRef, isPlain }: CheckContext,
   /** Replaces the first check. */
   onReady: (checker: TextChecker) => void = (checker) => checker.checkSoon(),
 ) {

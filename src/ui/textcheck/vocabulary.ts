@@ -9,7 +9,7 @@ export async function learnWord(client: QueryClient, novelId: string, text: stri
   const word = text.trim();
   const isWord = (other: string) => other.toLowerCase() === word.toLowerCase();
   const forms = formsOf(word);
-  const ofNovel = [...textCheckers].filter(({ thing }) => thing.novelId === novelId);
+  const ofNovel = [...textCheckers].filter(({ context }) => context.novelId === novelId);
   for (const checker of ofNovel) checker.forget({ words: forms });
   try {
     await saveNovelPreferences(client, novelId, (current) => {
@@ -22,5 +22,5 @@ export async function learnWord(client: QueryClient, novelId: string, text: stri
     throw error;
   }
   // The program checks the text of scenes again by itself.
-  for (const checker of ofNovel) if (checker.thing.surface !== 'default') checker.checkSoon();
+  for (const checker of ofNovel) if (checker.context.surface !== 'default') checker.checkSoon();
 }

@@ -30,11 +30,11 @@ export function useChatChoices(conversation: ChatConversation | null, isEnabled:
 
   const choose = (choice: Partial<ChatSessionSelection>, ofChat?: ChatConversationPatch) =>
     attempt(async () => {
-      const usual = {
+      const current = {
         promptId: prompts.sessionPromptId,
         modelConfig: selection.modelConfig ?? model.firstUsable,
       };
-      await select({ ...selection, ...usual, ...choice });
+      await select({ ...selection, ...current, ...choice });
       if (conversation && ofChat)
         await bridge.chat.updateConversation({ conversationId: conversation.id, data: ofChat });
     });

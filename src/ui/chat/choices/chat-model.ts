@@ -30,11 +30,11 @@ export function chooseChatModel(
   const promptModelOptions = prompt ? modelsOfPrompt(prompt, modelOptions, models.connections) : [];
   const promptDefaultOption = promptModelOptions[0] ?? null;
 
-  const first = connections[0] ?? null;
-  const providerDefaultModelId = connectionDefaultModelId(first);
-  const preferred = modelOptions.find(({ key }) => key === selectedModelKey);
-  const connectionId = (preferred ?? promptDefaultOption)?.connectionId;
-  const activeConnection = connections.find(({ id }) => id === connectionId) ?? first;
+  const firstConnection = connections[0] ?? null;
+  const providerDefaultModelId = connectionDefaultModelId(firstConnection);
+  const preferredOption = modelOptions.find(({ key }) => key === selectedModelKey);
+  const connectionId = (preferredOption ?? promptDefaultOption)?.connectionId;
+  const activeConnection = connections.find(({ id }) => id === connectionId) ?? firstConnection;
   const resolved = resolveModelOption({
     preferredModel,
     promptDefaultOption,
@@ -43,12 +43,13 @@ export function chooseChatModel(
     providerDefaultModelId,
   });
   const providerDefaultLabel =
-    first &&
+    firstConnection &&
     (modelOptions.find(
-      ({ connectionId, modelId }) => connectionId === first.id && modelId === providerDefaultModelId,
+      ({ connectionId, modelId }) =>
+        connectionId === firstConnection.id && modelId === providerDefaultModelId,
     )?.modelName ??
       providerDefaultModelId ??
-      firstConnectionOption(modelOptions, first)?.modelName);
+      firstConnectionOption(modelOptions, firstConnection)?.modelName);
   const { modelOptionForQueue: option } = resolved;
   return {
     ...resolved,
@@ -59,8 +60,9 @@ export function chooseChatModel(
     shown: {
       selectedModelKey,
       promptModelOptions,
-      selectedModelLabel: preferred?.modelName ?? providerDefaultLabel ?? undefined,
-      modelSourceLabel: (preferred ?? promptDefaultOption)?.modelName ?? providerDefaultLabel ?? undefined,
+      selectedModelLabel: preferredOption?.modelName ?? providerDefaultLabel ?? undefined,
+      modelSourceLabel:
+        (preferredOption ?? promptDefaultOption)?.modelName ?? providerDefaultLabel ?? undefined,
       promptDefaultLabel: promptDefaultOption?.modelName,
       providerDefaultLabel: providerDefaultLabel ?? undefined,
       moderatedProviderLabel: activeConnection?.moderated ? connectionLabel(activeConnection) : null,

@@ -28,7 +28,8 @@ export function useChatPrompt(
   const ownId = conversation?.promptId ?? null;
   const ownPrompt = prompts.find(({ id }) => id === ownId);
 
-  // The chat's prompt may only have another type now. Then the usual one takes its place without a question.
+  // A prompt that is not in the list was deleted, or its type was changed. Only for a deleted one, the writer has to
+  // choose another; otherwise the chat uses the usual prompt.
   const { data: unlistedPrompt } = useQuery({
     queryKey: ['prompts', 'getOne', ownId],
     queryFn: async () => (await bridge.prompts.getOne(ownId!)).data,

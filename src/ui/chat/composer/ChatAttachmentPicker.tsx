@@ -39,10 +39,7 @@ export function ChatAttachmentPicker(props: ChatAttachmentPickerProps) {
   const [tab, setTab] = useState<ChatAttachmentType>('loreEntry');
   const [search, setSearch] = useState('');
   const shownOptions = options.filter(({ type, label }) => type === tab && isSearchMatch(search, label));
-  const { list, stopOf } = useArrowKeyList(
-    shownOptions.map(({ entityId }) => entityId),
-    null,
-  );
+  const { list, stopOf } = useArrowKeyList(shownOptions.map(({ entityId }) => entityId));
   return (
     <Dialog open={open} onClose={onClose} fullWidth maxWidth="sm" aria-labelledby="chat-attachments">
       <DialogTitle id="chat-attachments">{translate('chat.attachments.title')}</DialogTitle>

@@ -35,6 +35,7 @@ export function EditedMessage({ thread }: { thread: Thread }) {
   const disabled = !text.trim() || choices.isPromptMissing || isSubmitting;
   const save = () => editing.onSubmitEdit({ asksAgain: false });
   const askAgain = () => editing.onSubmitEdit({ asksAgain: true });
+  /** Does what the main button does. With Shift, a question is saved without asking it again. */
   const submit = (event: KeyboardEvent) => {
     if (!event.ctrlKey && !event.metaKey) return;
     event.preventDefault();

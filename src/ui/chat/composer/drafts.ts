@@ -49,12 +49,11 @@ function move(from: string, to: string): void {
   chatDrafts.write(from, null);
 }
 
-/** Moves the draft of a chat to its novel. For a chat that the writer leaves, if no other window shows it. */
+/** Moves the draft of a chat to its novel. Call it when the writer leaves a chat that no other window shows. */
 export const moveDraftToNovel = (owner: DraftOwner): void => move(draftKey(owner), novelKey(owner));
 
 /** Moves a left draft into this chat if it has none: one of the same novel, or else of any novel. */
 export function adoptDraft(owner: DraftOwner): void {
   move(novelKey(owner), draftKey(owner));
-  const others = Object.keys(localStorage).filter((key) => key.startsWith(NOVEL_PREFIX));
-  for (const other of others.reverse()) move(other, draftKey(owner));
+  for (const key of Object.keys(localStorage)) if (key.startsWith(NOVEL_PREFIX)) move(key, draftKey(owner));
 }

@@ -29,10 +29,7 @@ export function ChatConversationList(props: ChatConversationListProps) {
   const { subtitle, conversations, isLoading, children } = props;
   const translate = useTranslate();
   const detachedIds = useDetachedChats();
-  const { list, stopOf } = useArrowKeyList(
-    conversations.map(({ id }) => id),
-    null,
-  );
+  const { list, stopOf } = useArrowKeyList(conversations.map(({ id }) => id));
   return (
     <>
       <Box component="header" sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 2, py: 3 }}>

@@ -31,7 +31,7 @@ export function useChatPanel(props: ChatSidebarProps) {
   const isEdited = useOpenEdit(branchId).messageId !== null;
   useDraftHandover({ conversationId: conversation?.id ?? null, novelId }, isEdited);
 
-  const areAllDetached = available?.length === 0;
+  const areAllDetached = Boolean(conversations?.length) && available!.length === 0;
   // When all chats are open in their own windows, the first one that is closed there is shown here at once.
   useReportShownChats(
     (areAllDetached ? conversations! : conversation ? [conversation] : []).map(({ id }) => id),
@@ -54,6 +54,7 @@ export function useChatPanel(props: ChatSidebarProps) {
     onSelectConversation(id);
   };
   const { begin, clone, remove, rename, dialog } = useChatActions(show);
+  /** The creation under way. The writer may name a new chat while its first message is already creating it. */
   const creation = useRef<ReturnType<typeof begin>>(null);
   const create = (title?: string) => {
     creation.current ??= begin({ novelId, title }).finally(() => {
@@ -79,7 +80,7 @@ export function useChatPanel(props: ChatSidebarProps) {
     conversations: conversations ?? [],
     isLoading,
     shown: conversation,
-    areAllDetached: areAllDetached && conversations!.length > 0,
+    areAllDetached,
     dialog,
     ensure,
     begin,

@@ -1,5 +1,5 @@
 import { Box, Stack } from '@mui/material';
-import { useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslate } from 'react-admin';
 import { useArrowKeyList } from '../../kit/lists/arrow-key-list';
 import { ChatMessageRow } from '../message/ChatMessageRow';
@@ -25,7 +25,7 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
   const callsOf = useGroupedByMessage(branchContent?.toolInvocations ?? none, 'messageId');
   const lastId = messages.at(-1)?.id;
   // The Tab key reaches the newest message, and the arrow keys reach the others.
-  const { list, stopOf } = useArrowKeyList([lastId ?? '', ...messages.map(({ id }) => id)], null);
+  const { list, stopOf } = useArrowKeyList([lastId ?? '', ...messages.map(({ id }) => id)]);
   const firstQuestion = messages.findIndex(({ role }) => role === 'user');
   const firstAnswerId = messages.find(({ role }) => role === 'assistant')?.id;
   const edited = editing.editSession ? editing.editSession.messageNumber - 1 : messages.length;
@@ -74,18 +74,16 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
 function useScrollAnchor(thread: Thread, conversationId: string, from: number, isEndRendered: boolean) {
   const { scrollAnchor, branchContent, branchId } = thread;
   const scroller = useRef<HTMLDivElement>(null);
-  const [first] = useState(from);
   const search = useChatSearcher();
   useLayoutEffect(() => {
     const anchor = new ScrollAnchor(conversationId, scroller.current!);
-    anchor.from = first;
     scrollAnchor.current = anchor;
     const unsubscribers = [anchor.watch(), search.attach(scroller.current!, anchor)];
     return () => {
       for (const unsubscribe of unsubscribers) unsubscribe();
       scrollAnchor.current = null;
     };
-  }, [conversationId, scrollAnchor, first, search]);
+  }, [conversationId, scrollAnchor, search]);
   useLayoutEffect(() => {
     Object.assign(scrollAnchor.current!, { from, isEndRendered });
     scrollAnchor.current!.restore();

@@ -114,6 +114,7 @@ export function buildMessageActions(context: {
   }
 
   async function onEdit(shownMessage: ChatMessage) {
+    // Keys wait for the text field of the message. `focusFieldWhenReady` replaces this wait by its own.
     const keys = holdKeys('field');
     const message = await waitUntilStored(shownMessage);
     if (!message) return keys.end();

@@ -42,6 +42,7 @@ function MergeButton({ chatWindow: { conversation, merge } }: { chatWindow: Chat
   const hasNoNovel = conversation !== null && !conversation.novelId;
   return (
     <Tooltip title={hasNoNovel ? translate('chat.window.mergeDisabledNoNovel') : ''}>
+      {/* On a Mac, the system's window buttons are to the left of this one. */}
       <Box component="span" sx={{ pl: isMacPlatform() ? '74px' : 0 }}>
         <Button
           variant="outlined"

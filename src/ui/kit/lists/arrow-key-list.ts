@@ -14,7 +14,7 @@ const stopAt = (target: EventTarget) => (target as Element).closest<HTMLElement>
  *     const { list, stopOf } = useArrowKeyList(ids, selectedId);
  *     <div {...list}>{ids.map((id) => <button key={id} {...stopOf(id)}>…
  */
-export function useArrowKeyList(ids: readonly string[], selectedId: string | null) {
+export function useArrowKeyList(ids: readonly string[], selectedId: string | null = null) {
   const [reachedId, setReachedId] = useState<string | null>(null);
   const stopId = [reachedId, selectedId].find((id) => id !== null && ids.includes(id)) ?? ids[0];
   const container = useRef<HTMLDivElement>(null);

@@ -57,6 +57,7 @@ export function DropdownOptionRow({ option, isNew, onUpdate, onDelete }: Dropdow
       <ColorPickerMenu
         variant="compact"
         value={isLabelColor(color) ? color : null}
+        // The list has already told the writer about a failure.
         onChange={(chosen) => onUpdate(id, { color: chosen }).catch(() => undefined)}
       />
       <Tooltip title={`${text('deleteOption')}: ${named}`}>

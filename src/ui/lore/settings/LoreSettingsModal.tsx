@@ -5,17 +5,19 @@ import { useTexts } from '../../i18n/use-texts';
 import { CategoriesTab } from './CategoriesTab';
 import { CustomDetailsTab } from './CustomDetailsTab';
 
+const tabs = ['categories', 'customDetails'] as const;
+export type LoreSettingsTab = (typeof tabs)[number];
+
 interface LoreSettingsModalProps {
   onClose: () => void;
-  /** 0: categories, 1: custom details. */
-  initialTab: 0 | 1;
+  initialTab: LoreSettingsTab;
   initialDetailId?: string;
 }
 
 /** The settings of the codex. */
 export function LoreSettingsModal({ onClose, initialTab, initialDetailId }: LoreSettingsModalProps) {
   const text = useTexts('lore.settingsModal');
-  const [tab, setTab] = useState<number>(initialTab);
+  const [tab, setTab] = useState(initialTab);
   return (
     <Dialog
       open
@@ -32,11 +34,12 @@ export function LoreSettingsModal({ onClose, initialTab, initialDetailId }: Lore
         </IconButton>
       </DialogTitle>
       <Tabs value={tab} onChange={(_, next) => setTab(next)} sx={{ px: 3, flexShrink: 0 }}>
-        {['categories', 'customDetails'].map((name, index) => (
+        {tabs.map((name) => (
           <Tab
             key={name}
-            id={`lore-settings-tab-${index}`}
-            aria-controls={`lore-settings-tabpanel-${index}`}
+            value={name}
+            id={`lore-settings-tab-${name}`}
+            aria-controls={`lore-settings-tabpanel-${name}`}
             label={text(`tabs.${name}`)}
           />
         ))}
@@ -47,7 +50,7 @@ export function LoreSettingsModal({ onClose, initialTab, initialDetailId }: Lore
         aria-labelledby={`lore-settings-tab-${tab}`}
         sx={{ flexGrow: 1, minHeight: 0, display: 'flex' }}
       >
-        {tab === 0 ? <CategoriesTab /> : <CustomDetailsTab initialDetailId={initialDetailId} />}
+        {tab === 'categories' ? <CategoriesTab /> : <CustomDetailsTab initialDetailId={initialDetailId} />}
       </Box>
     </Dialog>
   );

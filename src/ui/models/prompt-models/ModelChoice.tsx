@@ -14,8 +14,7 @@ import {
 } from './prompt-model';
 
 interface ModelChoiceProps {
-  /** The id of the prompt's model entry, not of the AI model. */
-  modelId: string;
+  entryId: string;
   draft: PromptModelDraft;
   onType: (draft: PromptModelDraft) => void;
   focusHandlers: { onFocus: () => void; onBlur: () => void };
@@ -23,7 +22,7 @@ interface ModelChoiceProps {
 }
 
 /** The fields for the name, the connection and the model of an entry. */
-export function ModelChoice({ modelId: id, draft, onType, focusHandlers, onChoose }: ModelChoiceProps) {
+export function ModelChoice({ entryId, draft, onType, focusHandlers, onChoose }: ModelChoiceProps) {
   const translate = useTranslate();
   const { enabledConnections, availabilityMap, isModelLoading, modelError } = useModels();
   const text = useTexts('prompts.modelEditor');
@@ -52,7 +51,7 @@ export function ModelChoice({ modelId: id, draft, onType, focusHandlers, onChoos
     <>
       <TextField
         {...name}
-        id={`${id}-name`}
+        id={`${entryId}-name`}
         onFocus={focusHandlers.onFocus}
         onBlur={() => {
           name.onBlur();
@@ -65,7 +64,7 @@ export function ModelChoice({ modelId: id, draft, onType, focusHandlers, onChoos
       />
       <TextField
         select
-        id={`${id}-connection`}
+        id={`${entryId}-connection`}
         size="small"
         label={text('connectionLabel')}
         value={connection?.id ?? ''}
@@ -81,7 +80,7 @@ export function ModelChoice({ modelId: id, draft, onType, focusHandlers, onChoos
       </TextField>
       <TextField
         select
-        id={`${id}-model`}
+        id={`${entryId}-model`}
         size="small"
         label={text('modelLabel')}
         value={draft.modelId ?? ''}

@@ -63,7 +63,7 @@ export function PromptModelCard({ model, changes, isExpanded, onToggle }: Prompt
       <Collapse in={isExpanded} unmountOnExit>
         <Box sx={{ display: 'grid', gap: 2, p: 2, pt: 1 }}>
           <ModelChoice
-            modelId={id}
+            entryId={id}
             draft={draft.value}
             onType={draft.change}
             focusHandlers={draft.focusHandlers}

@@ -41,7 +41,7 @@ export function NovelCreate() {
       <PageHeading title={text('pageTitle_action')} description={text('pageDescription_novel')} />
       <CreateBase<Novel>
         resource="novels"
-        transform={inSomeLanguage}
+        transform={withLanguage}
         mutationOptions={{ onSuccess: open, onError: showFailure }}
       >
         <Form>
@@ -56,7 +56,7 @@ export function NovelCreate() {
 }
 
 /** Adds the default language. A quick writer may submit the form before the languages are loaded. */
-async function inSomeLanguage(novel: Partial<Novel>): Promise<Partial<Novel>> {
+async function withLanguage(novel: Partial<Novel>): Promise<Partial<Novel>> {
   if (novel.language) return novel;
   const { data: languages } = await bridge.languages.getList(languageOrder);
   return { ...novel, language: languages[0]?.id };

@@ -32,6 +32,7 @@ export function LanguageRow(props: LanguageRowProps) {
     statusKey: `language-${language.id}`,
     stored: language.name,
     delay: 800,
+    // An invalid name counts as unchanged, so that it is not saved.
     isSame: (newName, stored) => !isValidName(newName) || newName.trim() === stored,
     save: (newName) => onUpdate(language.id, newName.trim()),
     asRequest: (newName) =>

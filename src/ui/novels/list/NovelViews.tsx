@@ -135,7 +135,7 @@ function LastChange({ novel }: { novel: Novel }) {
   );
 }
 
-/** The weekday and time of the last change. */
+/** The weekday and time of the last change. Empty if the stored date is invalid. */
 function formatLastChange(updatedAt: string, locale: string): string {
   try {
     const format = new Intl.DateTimeFormat(locale, { weekday: 'long', hour: 'numeric', minute: 'numeric' });

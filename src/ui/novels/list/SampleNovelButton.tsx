@@ -5,7 +5,10 @@ import { useNavigate } from 'react-router';
 import { bridge } from '../../kit/bridge';
 import { messageOf, rawMessageOf } from '../../kit/errors';
 
-/** The name of the prompt that is missing, according to an error. The error contains only its id in the library. */
+/**
+ * The name of the prompt that is missing, according to an error. The error contains only its id in the library.
+ * Undefined for other errors, and if the name cannot be read.
+ */
 async function nameOfMissingPrompt(error: unknown): Promise<string | undefined> {
   const id = /^Missing prompt library id "(.+?)"/.exec(rawMessageOf(error))?.[1];
   return id && (await bridge.promptLibrary.getOne(id).catch(() => null))?.data?.name;

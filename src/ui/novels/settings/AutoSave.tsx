@@ -71,6 +71,7 @@ function useFormSaving({ statusKey, save, asRequest, debounce = 3000 }: AutoSave
     const valuesIn = (source: FieldValues) =>
       Object.fromEntries(names.map((name) => [name, source[name] ?? null]));
     setState({ phase: 'saving' });
+    // Marked before the answer, so that a value that the writer changes back meanwhile is saved again.
     noteStored(valuesIn(changes));
     try {
       await save(valuesIn(changes));

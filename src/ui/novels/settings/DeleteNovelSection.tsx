@@ -72,7 +72,7 @@ function useDeletion(novelId: string) {
   const deleteNovel = async () => {
     setDeleting(true);
     try {
-      // Saves under way finish first. They would fail after the deletion.
+      // Saves under way finish first, because they would fail after the deletion. Their own failures no longer matter.
       await ensureSaved().catch(() => undefined);
       await bridge.novels.delete(novelId);
       // Unsaved changes of a deleted novel must not keep the page open.

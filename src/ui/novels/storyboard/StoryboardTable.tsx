@@ -25,12 +25,12 @@ interface StoryboardTableProps {
 export function StoryboardTable({ novel, sceneLayout, chapterLayout }: StoryboardTableProps) {
   const table = useStoryboard(novel);
   const queue = useContext(RenderQueueContext);
-  const stayingFocus = useFocusOfMovedCard(table.acts);
+  const focusHandlers = useFocusOfMovedCard(table.acts);
   // The visible cards are complete before the browser paints.
   useLayoutEffect(queue.runInView);
   return (
     <StoryboardProvider value={table.cardActions}>
-      <Box sx={storyboardSx} {...stayingFocus}>
+      <Box sx={storyboardSx} {...focusHandlers}>
         {novel.structureMode === 'scenes_only' ? (
           <SceneCards table={table} layout={sceneLayout} novelTitle={novel.title} />
         ) : novel.structureMode === 'chapters_scenes' ? (

@@ -1,7 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useWindowListeners } from '../../kit/window-events';
 
+/** The height of the areas at both edges in which the page scrolls, in pixels. */
 const edge = 200;
+/** The distance per frame at the very edge, in pixels. */
 const fullStep = 24;
 
 /** The distance to scroll per frame while a card is held at height `y`. */

@@ -43,17 +43,17 @@ export function PromptPreviewPanel(request: PreviewRequest) {
     refetchOnWindowFocus: false,
   });
   if (isLoading) return <LoadingIndicator />;
-  if (error) return <Failure words={rawMessageOf(error)} />;
+  if (error) return <Failure message={rawMessageOf(error)} />;
   return data && <Rendered {...data} />;
 }
 
-function Failure({ words }: { words: string }) {
+function Failure({ message }: { message: string }) {
   const text = useTexts('prompts.preview');
-  const at = words.indexOf(COMPONENT_ERROR_PREFIX);
-  const reason = translateFailure(words) || text('unknownError');
+  const start = message.indexOf(COMPONENT_ERROR_PREFIX);
+  const reason = translateFailure(message) || text('unknownError');
   return (
     <Alert severity="error">
-      {at >= 0 ? translateFailure(words.slice(at)) : `${text('previewError')}: ${reason}`}
+      {start >= 0 ? translateFailure(message.slice(start)) : `${text('previewError')}: ${reason}`}
     </Alert>
   );
 }

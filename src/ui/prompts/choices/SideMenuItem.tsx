@@ -32,7 +32,7 @@ export function SideMenuItem(props: SideMenuItemProps) {
     if (autoFocus) entry.current?.focus();
   }, [autoFocus]);
 
-  const open = (byKey: boolean) => {
+  const open = ({ byKey }: { byKey: boolean }) => {
     setOpenedByKey(byKey);
     setOpen(true);
   };
@@ -45,7 +45,7 @@ export function SideMenuItem(props: SideMenuItemProps) {
     if (!opens && !(event.key === 'Escape' && isOpen)) return;
     event.preventDefault();
     event.stopPropagation();
-    if (opens) open(true);
+    if (opens) open({ byKey: true });
     else setOpen(false);
   }
   function onMenuKey(event: KeyboardEvent) {
@@ -59,7 +59,7 @@ export function SideMenuItem(props: SideMenuItemProps) {
   function onClick(event: MouseEvent) {
     if (!isOnEntry(event) || disabled) return;
     if (isOpen && !opensOnHover) setOpen(false);
-    else open(false);
+    else open({ byKey: false });
   }
 
   return (
@@ -87,7 +87,7 @@ export function SideMenuItem(props: SideMenuItemProps) {
           !disabled && {
             onMouseEnter: () => {
               entry.current?.focus();
-              open(false);
+              open({ byKey: false });
             },
             onMouseLeave: () => setOpen(false),
           }),

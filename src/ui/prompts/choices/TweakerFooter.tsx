@@ -54,7 +54,7 @@ function NoProviders() {
 function ModelSelect(props: TweakerFooterProps) {
   const { modelOptions, selectedModelKey, onSelectModel, isModelLoading, modelError } = props;
   const text = useTexts('prompts.tweakerDialog');
-  const byDefault = text('useProviderDefault_action_command');
+  const defaultName = text('useProviderDefault_action_command');
   const nameOf = (key: unknown) => {
     const option = modelOptions.find((option) => option.key === key);
     return option ? `${option.modelName} (${option.connectionName})` : String(key);
@@ -71,13 +71,13 @@ function ModelSelect(props: TweakerFooterProps) {
       error={Boolean(modelError)}
       helperText={[isEmpty && !isModelLoading && text('noModels'), modelError].filter(Boolean).join(' ')}
       slotProps={{
-        select: { displayEmpty: true, renderValue: (key) => (key ? nameOf(key) : byDefault) },
+        select: { displayEmpty: true, renderValue: (key) => (key ? nameOf(key) : defaultName) },
         inputLabel: { shrink: true },
       }}
       sx={selectSize}
     >
       <MenuItem value="">
-        <ListItemText primary={byDefault} secondary={text('useProviderDefaultDescription')} />
+        <ListItemText primary={defaultName} secondary={text('useProviderDefaultDescription')} />
       </MenuItem>
       {modelOptions.map((option) => (
         <MenuItem key={option.key} value={option.key}>

@@ -16,7 +16,8 @@ interface PromptCollectionScreenProps {
 }
 
 type CollectionTab = 'my' | 'library';
-const emptySearches = { my: '', library: '' };
+/** At first, no prompt is selected in either tab, and both searches are empty. */
+const blankTabs = { my: '', library: '' };
 
 /** The writer's prompts and the library, each as a list with the selected prompt beside it. */
 export function PromptCollectionScreen({
@@ -25,8 +26,8 @@ export function PromptCollectionScreen({
 }: PromptCollectionScreenProps) {
   const translate = useTranslate();
   const [tab, setTab] = useState<CollectionTab>('my');
-  const [selected, setSelected] = useState(emptySearches);
-  const [searched, setSearched] = useState(emptySearches);
+  const [selected, setSelected] = useState(blankTabs);
+  const [searched, setSearched] = useState(blankTabs);
   const show = (next: CollectionTab, id: string) => {
     setTab(next);
     setSelected((ids) => ({ ...ids, [next]: id }));

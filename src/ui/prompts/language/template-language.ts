@@ -33,10 +33,10 @@ export const tamberPromptLanguage = LRLanguage.define({
   }),
 });
 
-/** In milliseconds. A template that takes longer is read again when it is parsed. */
+/** The time in milliseconds that `parsedTree` may take. After that, it returns the part that is parsed. */
 const longestParsing = 100;
 
-/** On a busy machine a key is drawn before what it has changed is parsed. The rest is parsed here. */
+/** The syntax tree up to a position. The editor parses in the background, so its own tree may lack the latest text. */
 export const parsedTree = (state: EditorState, upTo = state.doc.length): Tree =>
   ensureSyntaxTree(state, upTo, longestParsing) ?? syntaxTree(state);
 

@@ -42,9 +42,10 @@ function Choices({ history, showOlder, compared, choice, scopes, scope }: Compar
   const [locale] = useLocaleState();
   const optionOf = useRevisionLabel();
   const isCurrent = ({ id }: RevisionEntry) => id === history[0]?.id && compared?.isNewestCurrent;
-  const options = (mayBeCurrent: boolean) =>
+  /** The newest revision may equal the draft. On the left it cannot be chosen then, as there is nothing to compare. */
+  const optionsFor = (side: 'left' | 'right') =>
     history.map((entry) => (
-      <MenuItem key={entry.id} value={entry.id} disabled={!mayBeCurrent && isCurrent(entry)}>
+      <MenuItem key={entry.id} value={entry.id} disabled={side === 'left' && isCurrent(entry)}>
         {optionOf(entry)}
         {isCurrent(entry) && ` (${text('controls.revisionCurrent')})`}
       </MenuItem>
@@ -59,7 +60,7 @@ function Choices({ history, showOlder, compared, choice, scopes, scope }: Compar
         showMore={showOlder}
         isDisabled={history.length === 0}
       >
-        {options(false)}
+        {optionsFor('left')}
       </Choice>
       <Choice
         label={text('controls.currentLabel')}
@@ -71,7 +72,7 @@ function Choices({ history, showOlder, compared, choice, scopes, scope }: Compar
           <MenuItem key="draft" value="draft">
             {text('controls.currentOption', { date: draftDate ?? '—' })}
           </MenuItem>,
-          ...options(true),
+          ...optionsFor('right'),
         ]}
       </Choice>
       <Choice label={text('controls.scopeLabel')} value={scope.id} onChange={choice.chooseScope}>

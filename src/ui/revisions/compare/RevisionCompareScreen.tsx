@@ -79,6 +79,7 @@ function Comparison({ novel, history, showOlder }: ComparisonProps) {
           texts="diffMock.actions.snapshot"
           label={text('actions.saveSnapshot')}
           variant="outlined"
+          // If the left revision was selected automatically, that happens again.
           onSaved={({ id }) => choice.leftId && choice.chooseLeft(id)}
         />
         <RestoreButton

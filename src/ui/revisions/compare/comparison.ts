@@ -98,11 +98,15 @@ export async function buildRevisionComparison(compared: Compared): Promise<Revis
   return result;
 }
 
-/** The scenes of the older side, then the new ones. A scene that was moved is listed in both of its chapters. */
+/**
+ * The scenes of the older side, then the new ones. A scene that was moved is listed in both of its chapters when the
+ * draft is compared, and only in the earlier one when two revisions are.
+ */
 function scenesOfChapter(id: string, { scope, left, right }: Compared, isDraft: boolean): Set<string> {
   const before = scenesIn(left.structure, id).map((scene) => scene.id);
   const earlierIds = isDraft ? new Set(before) : left.structure.scenes;
   const newScenes = scenesIn(right.structure, id).filter((scene) => !earlierIds.has(scene.id));
+  // A single chosen scene is always shown, even if neither revision has it.
   const chosenIds = scope.type === 'scene' ? [scope.partId] : [];
   return new Set([...before, ...newScenes.map((scene) => scene.id), ...chosenIds]);
 }

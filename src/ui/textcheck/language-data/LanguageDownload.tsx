@@ -12,7 +12,7 @@ interface DownloadRequest {
   /** The question that the writer must confirm before the download. */
   question: Pick<LanguageQuestionProps, 'title' | 'body' | 'action'>;
   /** Called when the data is available, unless the writer has left the page in the meantime. */
-  onReady: (wasThere: boolean) => void;
+  onReady: (data: { wasInstalled: boolean }) => void;
 }
 
 /** Checks whether language data is installed, and offers to download it. The caller has to render `dialog`. */
@@ -48,7 +48,7 @@ export function useLanguageDownload() {
     try {
       const { data: plan } = await bridge.textCheck.prepareLanguageAssetInstall({ language });
       if (plan.requiresDownload) setAsked({ request, plan });
-      else if (isMounted.current) request.onReady(true);
+      else if (isMounted.current) request.onReady({ wasInstalled: true });
     } catch (error) {
       fail(error);
     } finally {
@@ -60,7 +60,7 @@ export function useLanguageDownload() {
     setPendingLanguage(language);
     try {
       await bridge.textCheck.installLanguageAssets({ language });
-      if (isMounted.current) onReady(false);
+      if (isMounted.current) onReady({ wasInstalled: false });
     } catch (error) {
       if (!isFailureShown()) fail(error);
     } finally {

@@ -82,9 +82,9 @@ function LanguageCard({ language, download, isHeld, setRemoving }: LanguageCardP
         body: text(`${name}.confirmBody`, { context: 'settings' }),
         action: text(`${name}.confirmAction`, { context: 'action_command' }),
       },
-      onReady: (wasThere) => {
+      onReady: ({ wasInstalled }) => {
         refreshLanguageData();
-        if (wasThere) notify('system.settings.languageFiles.alreadyInstalled', { type: 'info' });
+        if (wasInstalled) notify('system.settings.languageFiles.alreadyInstalled', { type: 'info' });
       },
     });
 

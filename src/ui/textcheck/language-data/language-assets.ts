@@ -26,6 +26,7 @@ export function refreshLanguageData() {
 function take(status: LanguageAssetInstallStatus) {
   const { isBusy } = assets.read();
   assets.set(describe(status));
+  // Progress reports in between do not change what is installed.
   if (!isBusy || !assets.read().isBusy) refreshLanguageData();
 }
 
@@ -38,6 +39,7 @@ function listen() {
   });
   bridge.textCheck.getLanguageAssetInstallStatus().then(
     ({ data }) => hasNews || take(data),
+    // The next event brings the state, too.
     () => {},
   );
   // The files may have changed while the writer was in another program.
@@ -49,7 +51,7 @@ function subscribe(listener: () => void) {
   return assets.subscribe(listener);
 }
 
-/** Whether every page already shows the failure of an installation. */
+/** Whether the last installation has failed. Every page shows that already. */
 export const isFailureShown = () => assets.read().status.phase === 'error';
 
 export const useLanguageAssets = () => useStore({ subscribe, read: assets.read });

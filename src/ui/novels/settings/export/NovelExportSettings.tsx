@@ -33,7 +33,7 @@ type Layout = Required<
   >
 >;
 
-const usualLayout: Layout = {
+const defaultLayout: Layout = {
   format: 'docx',
   includeProse: true,
   includeActTitles: true,
@@ -50,7 +50,7 @@ export function NovelExportSettings() {
   const novel = useNovelStructure().novelStructure!;
   const { selected, setSelected } = useSelectedScenes(novel);
   const sectionColors = useSectionColors(novel.id);
-  const [layout, setLayout] = useState(usualLayout);
+  const [layout, setLayout] = useState(defaultLayout);
   const { isExporting, exportNovel } = useExport();
   const hasActs = novel.structureMode === 'acts_chapters_scenes';
   const change = (changes: Partial<Layout>) => setLayout({ ...layout, ...changes });

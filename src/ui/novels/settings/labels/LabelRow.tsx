@@ -59,6 +59,7 @@ export function LabelRow({ label, isNew, onNamed, onUpdate, onDelete }: LabelRow
         />
         <ColorPickerMenu
           value={isLabelColor(label.color) ? label.color : null}
+          // The list has already told the writer about a failure.
           onChange={(color) => onUpdate(label.id, { color }).catch(() => undefined)}
         />
       </Box>

@@ -36,6 +36,7 @@ export function PromptChoice(props: PromptChoiceProps) {
       slotProps={{ select: { displayEmpty: true }, inputLabel: { shrink: true } }}
     >
       {noneOption && <MenuItem value="">{noneOption}</MenuItem>}
+      {/* The field needs an option for its value, also while the prompts are loading. */}
       {!isListed && (
         <MenuItem value={value!} disabled>
           {prompts ? translate('novels.settings.autoSummary.missingPromptOption', { promptId: value }) : ''}

@@ -20,7 +20,11 @@ export function autoSummaryModels({ connections, availabilityMap }: Known): Auto
     .filter(({ enabled }) => enabled)
     .toSorted((one, other) => (one.position ?? 0) - (other.position ?? 0))
     .flatMap((connection) => {
-      const option = (modelId: string, modelName: string | null, isProviderDefault = false) => {
+      const option = (
+        modelId: string,
+        modelName: string | null,
+        { isProviderDefault }: { isProviderDefault: boolean },
+      ) => {
         const model = { connectionId: connection.id, modelId };
         return {
           ...model,
@@ -41,8 +45,8 @@ export function autoSummaryModels({ connections, availabilityMap }: Known): Auto
           availabilityMap[modelOptionKey({ connectionId: connection.id, modelId: id })],
       );
       return [
-        option(defaultModel?.id ?? '', defaultModel?.name ?? null, true),
-        ...others.map(({ id, name }) => option(id, name)),
+        option(defaultModel?.id ?? '', defaultModel?.name ?? null, { isProviderDefault: true }),
+        ...others.map(({ id, name }) => option(id, name, { isProviderDefault: false })),
       ];
     });
 }
