@@ -31,7 +31,11 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
   const stored = useStoredText(scene.id);
   const { texts: sceneTexts } = useLatestNovel();
   const isWrittenIn = sceneTexts.isCreatedHere(scene.id) || isWriterIn(scene.id);
-  const isRendered = useQueuedRender(container, stored !== undefined, scene.id, isWrittenIn);
+  const isRendered = useQueuedRender(container, {
+    id: scene.id,
+    isReady: stored !== undefined,
+    isUrgent: isWrittenIn,
+  });
   const isNear = useHasBeenNear(container, isRendered);
   const height = useExpectedHeight([scene]);
   return (

@@ -15,6 +15,7 @@ export const rememberLeftText = {
     if (activeElement?.matches('.scene-text .ProseMirror')) textBefore = activeElement as HTMLElement;
   },
   onClickCapture({ detail }: MouseEvent) {
+    // A writer who opens a card by a key came through the sidebar and returns there.
     const isByKey = detail === 0;
     if (isByKey) textBefore = null;
   },
@@ -98,6 +99,7 @@ export function focusList(list = document.querySelector('aside [role=tabpanel]:n
     list?.querySelector<HTMLElement>('[data-stop][tabindex="0"]') ??
     list?.querySelector<HTMLElement>('button');
   target?.focus();
+  // The list may still show an entry that was just deleted. When it disappears, the next one gets the focus.
   focusAfterDeletion(target);
 }
 

@@ -34,7 +34,7 @@ export const novelQuery = (novelId?: string) =>
   });
 /**
  * The acts, chapters and scenes of a novel. The key is like that of a list of acts, so that it is read again with
- * those.
+ * those. It contains the language, in which default titles are translated.
  */
 export const outlineQuery = (novelId?: string) =>
   queryOptions({

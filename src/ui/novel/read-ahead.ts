@@ -14,6 +14,7 @@ const parts = ['NovelLayout', 'ManuscriptScreen', 'LoreSidebarList'];
 interface Reading {
   path: string;
   records: unknown[];
+  /** The edition of the novel's `SceneTexts`. */
   edition: number;
   /** The number of writes in the program before the read. */
   writes: number;

@@ -73,19 +73,22 @@ export class RenderQueue {
 
 export const RenderQueueContext = createContext(new RenderQueue());
 
-/**
- * Whether this part of the page may render its whole content. Parts that are not `isReady` do not wait in the queue yet,
- * and parts that are `isWanted` skip it.
- */
+interface QueuedPart {
+  id?: string;
+  /** False while the part has no data yet. It does not wait in the queue then. */
+  isReady?: boolean;
+  /** Skips the queue. */
+  isUrgent?: boolean;
+}
+
+/** Whether this part of the page may render its whole content. */
 export function useQueuedRender(
   container: RefObject<Element | null>,
-  isReady = true,
-  id?: string,
-  isWanted = false,
+  { id, isReady = true, isUrgent = false }: QueuedPart = {},
 ): boolean {
   const queue = useContext(RenderQueueContext);
   const [isRendered, setRendered] = useState(
-    isReady && (isWanted || (id !== undefined && id === queue.first)),
+    isReady && (isUrgent || (id !== undefined && id === queue.first)),
   );
   useLayoutEffect(() => {
     if (!isRendered && isReady && container.current)

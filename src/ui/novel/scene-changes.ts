@@ -6,6 +6,7 @@ import { type StructureScene, useOutlineChange } from './novel-structure';
 import { useHistoryRefresh } from './structure-actions';
 import { withPartFields } from './structure-changes';
 
+/** Returns a function that sends a change of a scene, and shows the changed fields at once. */
 export function useSceneChange(sceneId: string) {
   const changeOutline = useOutlineChange();
   const refreshHistory = useHistoryRefresh();

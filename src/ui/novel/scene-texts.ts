@@ -79,6 +79,7 @@ export class SceneTexts {
   /** Reads the missing and outdated texts of these scenes. All other texts are removed. */
   read(scenes: readonly Stamp[], nearestTo?: string): Promise<void> {
     this.want(scenes, nearestTo);
+    // The caller of the earlier read handles its error.
     this.reading = this.reading.catch(() => undefined).then(() => this.readOutdated());
     return this.reading;
   }
@@ -89,6 +90,7 @@ export class SceneTexts {
     return this.request(this.requestedStamps.slice(0, scenesInView));
   }
 
+  /** Removes the texts of all other scenes, and orders these by their distance from one of them. */
   private want(scenes: readonly Stamp[], nearestTo?: string) {
     const ids = new Set(scenes.map(({ id }) => id));
     for (const id of this.knownTexts.keys()) if (!ids.has(id)) this.knownTexts.delete(id);
@@ -142,6 +144,7 @@ export class SceneTexts {
   }
 
   private async readOutdated() {
+    // Each text is requested once. If its date stayed older than the one in the list, the loop would never end.
     const requested = new Set<Stamp>();
     for (let round = 0; ; round += 1) {
       const outdated = this.requestedStamps.filter(

@@ -36,6 +36,7 @@ const withPositions = <Row extends Part>(rows: Row[]) =>
 /** The ordered ids of the parts below each parent, by the parent's id. */
 export type Orders = Record<string, readonly string[]>;
 
+/** Gives these parents the parts in their orders, from wherever the parts were before. */
 export const arranged =
   (kind: Kind, orders: Orders): Outline =>
   (acts) => {
@@ -51,6 +52,7 @@ export const arranged =
     })(acts);
   };
 
+/** Removes a part, by moving it to a parent that does not exist. */
 export const withoutPart = (kind: Kind, id: string) => arranged(kind, { nowhere: [id] });
 
 export const withPartFields = <Name extends Kind>(kind: Name, id: string, fields: Partial<Parts[Name]>) =>

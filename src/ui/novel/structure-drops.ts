@@ -50,6 +50,7 @@ export const sceneMove = ({ itemId, fromId, toId, ...orders }: Move): SceneMove 
   ...orders,
 });
 
+/** The time within which an equal drop counts as the same one, in milliseconds. */
 const repeatWithin = 100;
 
 /** Returns a function that tells whether a drop was already reported. A sortable list may report it twice. */

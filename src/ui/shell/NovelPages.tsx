@@ -10,24 +10,25 @@ import { isPageOfNovel } from './areas';
 export function NovelPages({ children }: { children: ReactNode }) {
   const here = useContext(LocationContext);
   const isOpen = isPageOfNovel(here.location.pathname);
-  const ahead = useStore(prerenderedPage);
-  /** The location at which the novel was opened, and the object for it that the pages have rendered with. */
-  const [entry, setEntry] = useState<{ here: Place; known: Place } | null>(null);
+  const prerendered = useStore(prerenderedPage);
+  /** The place at which the novel was opened, and the equal object that the pages have rendered with. */
+  const [entry, setEntry] = useState<{ opened: Place; rendered: Place } | null>(null);
   if (isOpen !== Boolean(entry)) {
-    const isDrawn = ahead && isAt(ahead, createPath(here.location));
-    setEntry(isOpen ? { here, known: isDrawn ? ahead : here } : null);
+    const isPrerendered = prerendered && isAt(prerendered, createPath(here.location));
+    setEntry(isOpen ? { opened: here, rendered: isPrerendered ? prerendered : here } : null);
   }
   useEffect(() => {
     if (isOpen) dropPrerenderedPage();
   }, [isOpen]);
 
   // The same object as before spares the pages another render.
-  const place = entry?.here === here ? entry.known : isOpen ? here : ahead;
+  const place = entry?.opened === here ? entry.rendered : isOpen ? here : prerendered;
   const stage = useLayoutAhead();
   return (
     <div ref={stage} style={{ display: 'contents' }}>
       {place && (
-        <Activity key={(entry?.known ?? place).location.key} mode={isOpen ? 'visible' : 'hidden'}>
+        // The key stays the same while the novel is open, so that its pages are not created again.
+        <Activity key={(entry?.rendered ?? place).location.key} mode={isOpen ? 'visible' : 'hidden'}>
           <LocationContext value={place}>{children}</LocationContext>
         </Activity>
       )}

@@ -6,12 +6,12 @@ import { bridge } from '../kit/bridge';
 import { isMacPlatform } from '../kit/platform';
 import { useWindowListeners } from '../kit/window-events';
 
-const items: { command: EditCommand; keys: string; needs?: 'selection' | 'field' }[] = [
-  { command: 'cut', keys: 'X', needs: 'selection' },
-  { command: 'copy', keys: 'C', needs: 'selection' },
-  { command: 'paste', keys: 'V', needs: 'field' },
-  { command: 'pasteAndMatchStyle', keys: 'Shift+V', needs: 'field' },
-  { command: 'selectAll', keys: 'A', needs: 'field' },
+const items: { command: EditCommand; keys: string; needsSelection?: boolean }[] = [
+  { command: 'cut', keys: 'X', needsSelection: true },
+  { command: 'copy', keys: 'C', needsSelection: true },
+  { command: 'paste', keys: 'V' },
+  { command: 'pasteAndMatchStyle', keys: 'Shift+V' },
+  { command: 'selectAll', keys: 'A' },
 ];
 
 interface Place {
@@ -52,11 +52,11 @@ export function TextMenu() {
       transitionDuration={0}
       slotProps={{ transition: { onExited: run }, list: { dense: true }, paper: { sx: { minWidth: 220 } } }}
     >
-      {items.filter(isOffered).flatMap(({ command, keys, needs }) => [
+      {items.filter(isOffered).flatMap(({ command, keys, needsSelection }) => [
         command === 'selectAll' && <Divider key="divider" />,
         <MenuItem
           key={command}
-          disabled={needs === 'selection' && !place?.hasSelection}
+          disabled={needsSelection && !place?.hasSelection}
           onClick={() => choose(command)}
         >
           <ListItemText primary={translate(`system.textMenu.${command}`)} />

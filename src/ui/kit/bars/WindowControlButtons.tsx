@@ -22,6 +22,7 @@ function Buttons() {
   useEffect(() => {
     windowControls.getState().then(
       (state) => setIsMaximized(state.isMaximized),
+      // Without an answer, the button offers to maximise until the window reports a change.
       () => {},
     );
     return windowControls.onMaximizeChange(setIsMaximized);

@@ -38,6 +38,7 @@ export function WindowTitleBar(props: WindowTitleBarProps) {
   return (
     <AppBar
       elevation={0}
+      // A click on the bar does not close an open note.
       data-note-dialog-safe
       onMouseDown={keepFocus}
       onDoubleClick={toggleMaximize}

@@ -35,6 +35,7 @@ export function part<Name extends string, Props extends object>(
     useEffect(() => {
       if (Shown) return;
       const show = () => setShown(() => fetched);
+      // The error boundary catches only errors that are thrown while React renders.
       const fail = (error: unknown) =>
         setShown(() => {
           throw error;

@@ -19,6 +19,7 @@ export function rememberPress({ button: mouseButton, target, clientX: x, clientY
 
 /** Ignores the second half of a double click on a button that has added something. */
 export function ignoreSecondClick() {
+  // No button has this label, so the next click is a stray one.
   if (press) press.label = undefined;
 }
 

@@ -101,6 +101,7 @@ export function returnToWriting(
     document.activeElement !== from && Boolean(document.activeElement?.matches('.scene-text .ProseMirror'));
   const fieldWait = holdKeys('field', isWritingThere);
   const look = (timeLeft: number) => {
+    // The manuscript takes the mode when it decides about the caret.
     if (!returnMode || timeLeft < 0) fieldWait.end();
     else if (!fieldWait.isOver) requestAnimationFrame(() => look(timeLeft - waitCost()));
   };

@@ -149,6 +149,7 @@ function runReadyTasks() {
 
 function run(act: Task['act']) {
   const lasting = act();
+  // After a failure, which the task itself reports, the next key goes on too.
   if (lasting instanceof Promise) lasting.catch(() => undefined).then(holdKeys('task').end);
 }
 

@@ -19,6 +19,7 @@ export function beginPageChange(): Promise<void> {
   change = newChange;
   newChange.earlierKeys = new Promise((resolve) =>
     afterKeys(() => {
+      // The page may have changed before the earlier keys were handled.
       if (change === newChange) newChange.laterKeys = holdKeys('page');
       resolve();
     }),

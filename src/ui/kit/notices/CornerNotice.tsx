@@ -8,7 +8,7 @@ interface CornerNoticeProps {
   children: ReactNode;
 }
 
-/** A message in the bottom right corner. It stays until the writer chooses one of its buttons. */
+/** A message in the bottom right corner. It has no time limit; Escape or a click elsewhere calls `onClose`. */
 export const CornerNotice = ({ isOpen, onClose, message, children }: CornerNoticeProps) => (
   <Snackbar open={isOpen} onClose={onClose} anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}>
     <Paper elevation={6} role="status" sx={{ p: 2, maxWidth: 480 }}>

@@ -141,6 +141,7 @@ export function useCreation<Read>(...[name, of]: Records) {
         return change(client, [name, of], show, () => sendUntilStored(register, request, onFailure));
       });
       addUnstoredRecord(creating);
+      // `onFailure` has told the writer about a failure.
       creating.then(onStored, () => undefined);
       if (field) focusField(field);
     },

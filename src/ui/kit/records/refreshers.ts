@@ -58,6 +58,7 @@ const story = ['acts', 'loreEntries', 'loreFields', 'notes', 'labels', 'prompts'
 export async function readStoryAgain(client: QueryClient): Promise<void> {
   const waits = [...endWaits];
   client.invalidateQueries();
+  // These reads have just begun. By default, they would be cancelled and begin again.
   await client.refetchQueries({ type: 'active', ...queriesOf(story) }, { cancelRefetch: false });
   for (const endWait of waits) endWait();
   // The page renders the new data in the next task.

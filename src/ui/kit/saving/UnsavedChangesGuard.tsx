@@ -19,6 +19,7 @@ export function UnsavedChangesGuard() {
     () =>
       bridge.windowControls.onCloseRequest(async () => {
         const { confirmClose, declineClose } = bridge.windowControls;
+        // Keys that wait for an undo are typed first, so that they are saved too.
         await new Promise<void>(afterKeys);
         await ((await saveBeforeLeaving()) ? confirmClose() : declineClose());
       }),
@@ -86,7 +87,10 @@ const screenOf = (pathname: string) => pathname.split('/', 4).join('/');
 
 const isManuscript = (pathname: string) => /^\/novels\/[^/]+\/manuscript\b/.test(pathname);
 
-/** Asks `mayLeave` before every navigation, unless `isSaved` says that nothing has to be saved. `false` stays. */
+/**
+ * Asks `mayLeave` before every navigation, unless `isSaved` says that nothing has to be saved. If the answer is false,
+ * the writer stays on the page.
+ */
 export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isSaved: () => boolean) {
   const location = useLocation();
   // biome-ignore lint/correctness/useExhaustiveDependencies: every location is an arrival
@@ -113,6 +117,7 @@ export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isSaved: 
     if (blocker.state !== 'blocked') return;
     let isAsked = true;
     typed.current.then(mayLeave).then((mayGo) => {
+      // The writer may have gone to another page during the save.
       if (!isAsked || createPath(blocker.location) !== lastTarget) return;
       if (mayGo) blocker.proceed();
       else {

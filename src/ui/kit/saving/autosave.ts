@@ -196,6 +196,7 @@ export class EditSaver<Value> {
         return this.receiveAnswer(edits, isAhead ? undefined : { error });
       },
     );
+    // A failure has been handled by then. Only callers of `flush` wait for this promise.
     answer.catch(() => undefined);
     this.answer = answer;
     return answer;
@@ -287,6 +288,7 @@ export class EditSaver<Value> {
     if (this.isSaving) return;
     const isSaved = edits === this.edits && this.sent !== unknown;
     if (isSaved || !this.isUnsaved) return this.markSaved();
+    // No save may be planned: the last edit was taken back meanwhile, or refused only because of the save before it.
     if (!failure && !this.timer) return this.flush();
     if (failure) this.fail(failure.error);
     this.options.onSettled?.();

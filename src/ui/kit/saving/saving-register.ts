@@ -48,7 +48,7 @@ export class SavingRegister {
 
   /**
    * Sends all unsaved changes before it returns. The program answers in order, so whatever the page asks next finds them
-   * stored.
+   * stored. Each field reports its own failure.
    */
   readonly saveNow = () => void this.ensureSaved({ timeout: 0 }).catch(() => undefined);
 

@@ -14,7 +14,7 @@ export const requestOf = <Args extends unknown[]>(
   ...args: Args
 ): UnsentRequest => ({ channel, payload: pack(...args) });
 
-/** Gives the program a copy of an unsent request, with every key. Of a long text, only the changed blocks are sent. */
+/** Gives the program a copy of an unsent request. It is called for every key, so only changed blocks of a text are sent. */
 export function keepRequest(key: string, request: UnsentRequest | undefined) {
   if (!request) return forgetRequest(key);
   const change = changeOfText(kept.get(key)?.payload, request.payload);

@@ -147,7 +147,10 @@ function placeOf(element: Element): DOMRect {
   return new DOMRect(x - e, y - f, width, height);
 }
 
-/** The distance in the direction of an arrow key; infinite for places in other directions. */
+/**
+ * The distance in the direction of an arrow key; infinite for places in other directions. Places straight ahead count as
+ * nearer than those to the side. Among equal ones, the best aligned is the nearest.
+ */
 function distanceTo(arrow: Arrow, from: DOMRect, to: DOMRect): number {
   const forwardDistance = {
     ArrowUp: from.top - to.bottom,
@@ -155,6 +158,7 @@ function distanceTo(arrow: Arrow, from: DOMRect, to: DOMRect): number {
     ArrowLeft: from.left - to.right,
     ArrowRight: to.left - from.right,
   }[arrow];
+  // Rounded positions of neighbours may overlap by a pixel.
   if (forwardDistance < -1) return Number.POSITIVE_INFINITY;
   const isVertical = arrow === 'ArrowUp' || arrow === 'ArrowDown';
   const sideDistance = isVertical

@@ -29,7 +29,10 @@ export function UndoRedoProvider({ children }: { children: ReactNode }) {
   return <UndoRedoContext.Provider value={undoRedo}>{children}</UndoRedoContext.Provider>;
 }
 
-/** Reads the history again after each save and after changes by chats and other windows, which may add entries. */
+/**
+ * Reads the history again after each save and after changes by chats and other windows, which may add entries. If that
+ * fails, the page keeps the old entries until the next time.
+ */
 function useFreshLists({ refreshHistory }: UndoRedo) {
   const saving = useSavingRegister();
   useWindowListeners({ focus: () => refreshHistory().catch(() => undefined) });

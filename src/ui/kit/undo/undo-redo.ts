@@ -44,6 +44,8 @@ const shownEntries = 40;
 const checkAfter = 150;
 /** The delay before a step under way is shown, in milliseconds. A sign that appears only for a moment would disturb. */
 const tellAfter = 300;
+/** The longest time to wait for the next frame, in milliseconds. */
+const longestFrame = 300;
 /** The longest time that the history menu waits for saves and the current list, in milliseconds. A save may hang. */
 const longestWaitForMenu = 2000;
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -73,7 +75,7 @@ export class UndoRedo {
    */
   private aiApplied: { sceneId: string; depth: number } | null = null;
   private readonly textSteps = new TextSteps();
-  private stepping = 0;
+  private stepsUnderWay = 0;
   /** Identifies the menu that is about to open. Null after another action of the writer, who does not want it then. */
   private awaitedMenu: object | null = null;
 
@@ -216,17 +218,17 @@ export class UndoRedo {
   /** Runs a step after all earlier keys. Later keys wait for it. */
   private enqueue(direction: Direction, work: () => Promise<void>) {
     afterKeys(async () => {
-      this.stepping += 1;
+      this.stepsUnderWay += 1;
       const telling = setTimeout(() => this.set({ underWay: direction }), tellAfter);
       await work().catch((error) => {
         console.error(`Failed to ${direction}`, error);
         this.notify(`history.errors.${direction}Failed_undo_redo`, { type: 'warning' });
       });
       clearTimeout(telling);
-      this.stepping -= 1;
+      this.stepsUnderWay -= 1;
       // A waiting key may start the next step at once. The sign then stays.
       setTimeout(() => {
-        if (this.state.underWay && !this.stepping) this.set({ underWay: null });
+        if (this.state.underWay && !this.stepsUnderWay) this.set({ underWay: null });
       });
     });
   }
@@ -237,31 +239,36 @@ export class UndoRedo {
     const isLocal = preferLocal && this.hasFocusedEditor();
     const aiScene = isLocal && direction === 'undo' ? this.lastChangeByAi() : null;
     if (aiScene) return this.enqueue(direction, () => this.undoAiApply(aiScene));
-    const text =
+    const editor =
       isLocal && this.editorCan(direction) ? this.textSteps.editorOfNextStep(this.editor!, direction) : null;
     const stepThroughStory = () => this.stepThroughStory(direction, asked, anchorEl);
-    if (!text) return this.enqueue(direction, stepThroughStory);
+    if (!editor) return this.enqueue(direction, stepThroughStory);
     const isTextNewest =
-      timeOfLastChange() < this.textSteps.timeOfNext(text, direction) && !this.changeSince(direction, text);
+      timeOfLastChange() < this.textSteps.timeOfNext(editor, direction) &&
+      !this.changeSince(direction, editor);
     // The editor's own step runs at once, so that the next letter is typed into the resulting text.
-    if (isTextNewest && this.stepInText(direction, text)) return;
+    if (isTextNewest && this.stepInText(direction, editor)) return;
     // The writer may type and then set a label with the mouse, which keeps the focus in the text. The label goes first.
     // The lists of the page may lack it, but the program knows the order of all changes.
     this.enqueue(direction, async () => {
       await this.readWholeHistory();
-      const since = this.changeSince(direction, text);
-      if (since && isSeenBesideText(since)) {
+      const newerChange = this.changeSince(direction, editor);
+      if (newerChange && isSeenBesideText(newerChange)) {
         await this.saveAll();
         // Another window may have undone the step already.
-        if (await this.restore(direction, { id: since.id, isOneStep: true })) return;
-      } else if ((text === this.editor || !since) && this.stepInText(direction, text)) return;
+        if (await this.restore(direction, { id: newerChange.id, isOneStep: true })) return;
+      } else {
+        // Any other newer change goes before a step in another scene, but not before one in the focused text.
+        const isTextNext = editor === this.editor || !newerChange;
+        if (isTextNext && this.stepInText(direction, editor)) return;
+      }
       await stepThroughStory();
     });
   }
 
   /** Undoes or redoes the next step of an editor. Returns false if that changes nothing. */
-  private stepInText(direction: Direction, text: Editor): boolean {
-    const hasChanged = this.textSteps.take(text, direction);
+  private stepInText(direction: Direction, editor: Editor): boolean {
+    const hasChanged = this.textSteps.take(editor, direction);
     if (hasChanged) this.checkEditor();
     return hasChanged;
   }
@@ -330,12 +337,17 @@ export class UndoRedo {
     return this.aiApplied && this.depth('undo') <= this.aiApplied.depth ? this.aiApplied.sceneId : null;
   }
 
-  /** The newest step of the story that changed no text, if it is newer than the next step of the given editor. */
-  private changeSince(direction: Direction, text: Editor): UndoHistoryEntry | undefined {
+  /**
+   * The newest step of the story that changed no text, if it is newer than the next step of the given editor. A change
+   * by a chat tool does not go before the writer's own words.
+   */
+  private changeSince(direction: Direction, editor: Editor): UndoHistoryEntry | undefined {
     const entries = this.state[`${direction}Entries`];
     const entry = entries.find(({ actionType }) => actionType !== 'scene.content.revision');
     const at = Date.parse((direction === 'undo' ? entry?.createdAt : entry?.undoneAt) ?? '');
-    return at > this.textSteps.timeOfNext(text, direction) && !entry?.performedByChatTool ? entry : undefined;
+    return at > this.textSteps.timeOfNext(editor, direction) && !entry?.performedByChatTool
+      ? entry
+      : undefined;
   }
 
   /**
@@ -384,13 +396,13 @@ export class UndoRedo {
     }
     const { data: entry } = await bridge.undoHistory[direction](request);
     await untilComposed();
-    const taken: Promise<unknown>[] = [];
+    const editorUpdates: Promise<unknown>[] = [];
     // `refreshHistory` reads only the newest entry, so the undone one is removed here.
     const list = `${direction}Entries` as const;
     this.set({ [list]: this.state[list].filter(({ id }) => id !== entry?.id) });
     if (entry) {
       const entries = await changedWith(entry);
-      announce('tamberlyn:storyRestored', { entries, waitFor: (work) => taken.push(work) });
+      announce('tamberlyn:storyRestored', { entries, waitFor: (update) => editorUpdates.push(update) });
     }
     if (entry?.entityType === 'prompt' && (await lacksModels(direction, entry)))
       this.notify('history.promptWithoutModel', { type: 'warning' });
@@ -399,7 +411,8 @@ export class UndoRedo {
     this.refreshHistory().catch(console.error);
     // Editors read their texts themselves. All other fields are up to date only when the page has been read again.
     const isText = entry?.actionType === 'scene.content.revision';
-    await Promise.all(isText ? taken : [...taken, shown]);
+    await Promise.all(isText ? editorUpdates : [...editorUpdates, shown]);
+    // The step may have put back a default name, which the next letter replaces.
     selectDefaultName(document.activeElement);
     announce('tamberlyn:novelStructureChanged');
     return entry;
@@ -407,11 +420,11 @@ export class UndoRedo {
 
   /** Opens the menu with the whole history. Everything is saved first, so that the newest words are part of it. */
   private async openWholeMenu(direction: Direction, anchor?: HTMLElement | null) {
-    const wish = {};
-    this.awaitedMenu = wish;
+    const thisMenu = {};
+    this.awaitedMenu = thisMenu;
     const whole = this.saving.ensureSaved().catch(console.warn).then(this.readWholeHistory);
     await Promise.race([whole.catch(() => undefined), pause(longestWaitForMenu)]);
-    if (this.awaitedMenu === wish) this.openMenu(direction, anchor);
+    if (this.awaitedMenu === thisMenu) this.openMenu(direction, anchor);
   }
 
   private openMenu(direction: Direction, anchor?: HTMLElement | null, { isOpenedByKey = false } = {}) {
@@ -441,10 +454,13 @@ const withNewest = ([newest]: UndoHistoryEntry[], shown: UndoHistoryEntry[]) => 
   return newest ? [newest, ...shown.slice(place + 1)].slice(0, shownEntries) : [];
 };
 
-/** The focused element after the next frame. A card that the last step has moved gets its focus back only then. */
+/**
+ * The focused element after the next frame. A card that the last step has moved gets its focus back only then. A hidden
+ * window has no frames, hence the timeout.
+ */
 async function focusAfterNextFrame(): Promise<Element | null> {
   if (document.activeElement === document.body)
-    await Promise.race([new Promise(requestAnimationFrame), pause(tellAfter)]);
+    await Promise.race([new Promise(requestAnimationFrame), pause(longestFrame)]);
   return document.activeElement;
 }
 

@@ -60,7 +60,10 @@ const Row = ({ icon, text, end }: { icon: ReactNode; text: string; end?: ReactNo
   </>
 );
 
-/** The menu row for the theme. The mouse works on the switch only, the keyboard on the whole row. */
+/**
+ * The menu row for the theme. The mouse works on the switch only, the keyboard on the whole row. The menu adds the props,
+ * because the first row gets the focus.
+ */
 function ThemeRow(props: { autoFocus?: boolean; tabIndex?: number }) {
   const text = useTranslate()('system.supportMenu.theme_title');
   const { isDark, toggle } = useThemeToggle();

@@ -186,7 +186,11 @@ function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchF
   return (
     <Box
       sx={{
-        ...{ display: 'flex', flexDirection: 'column', flexGrow: 1, minHeight: 0, overflowY: 'auto' },
+        display: 'flex',
+        flexDirection: 'column',
+        flexGrow: 1,
+        minHeight: 0,
+        overflowY: 'auto',
         // The reserved gutter keeps the buttons still when a list gets a scrollbar. A chat has a scrollbar of its own.
         scrollbarGutter: panel === 'chat' ? 'auto' : 'stable',
       }}

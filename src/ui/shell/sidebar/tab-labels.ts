@@ -2,6 +2,7 @@
 const labelModes = ['full', 'chatIcon', 'compact', 'icons'] as const;
 export type LabelMode = (typeof labelModes)[number];
 
+/** The sizes in the strip of tabs, in pixels, as `NovelSidebar` draws it. */
 export const strip = {
   padding: 16,
   gap: 4,
@@ -9,7 +10,9 @@ export const strip = {
   labelPadding: 18,
   iconGap: 6,
   iconOnly: 44,
+  /** Room that stays free, because labels may be wider than measured. */
   safety: 24,
+  /** The overflow that rounding can cause. */
   tolerance: 1,
 };
 

@@ -9,10 +9,11 @@ import type { LabelMode } from './tab-labels';
 export interface SidebarTab {
   panel: keyof typeof sidebarPanels;
   icon: SvgIconComponent;
-  /** The name for screen readers and for the collapsed sidebar. */
+  /** The name of the tab for screen readers. */
   name: string;
+  /** The text of the button on the collapsed sidebar. */
   title: string;
-  /** The tooltip of the button on the collapsed sidebar. */
+  /** The name of that button for screen readers. */
   openAction: string;
   /** The key of the label in each mode. Without a label, the tab shows only its icon. */
   labels: { [Mode in LabelMode]?: string };

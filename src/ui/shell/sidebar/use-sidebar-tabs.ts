@@ -62,6 +62,7 @@ export function OpenChatListener({ open }: { open: (panel: Panel) => void }) {
     open('chat');
     setActiveChatConversationId(merge.conversationId);
     const { conversationId } = merge;
+    // After a failure, the panel chooses the branch as soon as it has loaded the chat.
     const conversation = await bridge.chat.getConversation({ conversationId }).catch(() => null);
     setActiveChatBranchId(conversation?.data?.activeBranchId ?? null);
   }, [novelId, open, setActiveChatConversationId, setActiveChatBranchId]);

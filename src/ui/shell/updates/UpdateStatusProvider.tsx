@@ -35,18 +35,20 @@ function useUpdates(): Updates {
 
   useEffect(() => {
     const { updates } = bridge;
-    let isAnswered = false;
+    let needsAnswer = true;
     const take = (status: UpdateStatus) => {
-      isAnswered = true;
+      needsAnswer = false;
       setState((current) => withStatus(current, status));
     };
     const unsubscribe = updates.onStatus(take);
     updates.getStatus().then(
-      (status) => isAnswered || take(status),
+      // A status that was reported in the meantime is newer.
+      (status) => needsAnswer && take(status),
+      // The program reports the next status by itself.
       () => {},
     );
     return () => {
-      isAnswered = true;
+      needsAnswer = false;
       unsubscribe();
     };
   }, []);
@@ -56,10 +58,10 @@ function useUpdates(): Updates {
       status: shownStatus(state),
       isDownloading: state.isDownloading,
       acknowledgeAvailable: () =>
-        setState((current) => ({ ...current, acknowledgedVersion: current.held.latestVersion })),
+        setState((current) => ({ ...current, acknowledgedVersion: current.reported.latestVersion })),
       actions: {
         async download() {
-          setState((current) => withStatus(current, { ...current.held, phase: 'downloading' }));
+          setState((current) => withStatus(current, { ...current.reported, phase: 'downloading' }));
           await bridge.updates.download();
         },
         async cancel() {

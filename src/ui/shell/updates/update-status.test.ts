@@ -23,6 +23,8 @@ describe('the shown status', () => {
   });
 
   test('has nothing to hide before any version is known', () => {
-    expect(shownStatus({ ...initialUpdateState, held: { ...noUpdate, phase: 'error' } }).phase).toBe('error');
+    expect(shownStatus({ ...initialUpdateState, reported: { ...noUpdate, phase: 'error' } }).phase).toBe(
+      'error',
+    );
   });
 });

@@ -10,33 +10,35 @@ export const noUpdate: UpdateStatus = {
   progress: null,
 };
 
-/** The update state of one window: the status from the program and the writer's choices. */
+/** The update state of one window: the status that the program has reported, and the writer's choices. */
 interface UpdateState {
-  held: UpdateStatus;
+  reported: UpdateStatus;
   isDownloading: boolean;
   acknowledgedVersion: string | null;
 }
 
 export const initialUpdateState: UpdateState = {
-  held: noUpdate,
+  reported: noUpdate,
   isDownloading: false,
   acknowledgedVersion: null,
 };
 
 /** Applies a status from the program. */
-export function withStatus(state: UpdateState, held: UpdateStatus): UpdateState {
-  const { phase } = held;
-  const mayGoOn = phase === 'idle' || phase === 'checking' || phase === 'available';
-  return { ...state, held, isDownloading: phase === 'downloading' || (mayGoOn && state.isDownloading) };
+export function withStatus(state: UpdateState, reported: UpdateStatus): UpdateState {
+  const { phase } = reported;
+  // The program's regular check goes through these phases, also during a download.
+  const isOfCheck = phase === 'idle' || phase === 'checking' || phase === 'available';
+  const isDownloading = phase === 'downloading' || (isOfCheck && state.isDownloading);
+  return { ...state, reported, isDownloading };
 }
 
 /**
  * The status to show. A download stays visible when the program's regular check reports the same update again. A
  * version that the writer has postponed is not shown.
  */
-export function shownStatus({ held, isDownloading, acknowledgedVersion }: UpdateState): UpdateStatus {
-  if (acknowledgedVersion !== null && acknowledgedVersion === held.latestVersion)
-    return { ...held, phase: 'idle' };
-  if (isDownloading && held.phase === 'available') return { ...held, phase: 'downloading' };
-  return held;
+export function shownStatus({ reported, isDownloading, acknowledgedVersion }: UpdateState): UpdateStatus {
+  if (acknowledgedVersion !== null && acknowledgedVersion === reported.latestVersion)
+    return { ...reported, phase: 'idle' };
+  if (isDownloading && reported.phase === 'available') return { ...reported, phase: 'downloading' };
+  return reported;
 }
