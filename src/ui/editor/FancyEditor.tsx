@@ -47,7 +47,10 @@ export interface FancyEditorProps {
   onEditorReady?: (editor: Editor | null) => void;
   onFocus?: (editor: Editor) => void;
   onBlur?: (editor: Editor) => void;
-  /** `sceneId` and the following options only count when the editor is created. Another scene needs a new `key`. */
+  /**
+   * The id of the scene, note or field. This and the following options only count when the editor is created, so another
+   * text needs a new `key`.
+   */
   sceneId?: string;
   enableSceneBeats?: boolean;
   beatView?: ComponentType<ReactNodeViewProps>;
@@ -79,14 +82,15 @@ export function FancyEditor(props: FancyEditorProps) {
   const { value, sceneId, editorUi, loreEntries = none, searchHighlights = none, onEditorReady } = props;
   const latest = useRef(props);
   latest.current = props;
-  const [{ editor, document, blockViews }] = useState(() => createEditor(latest));
+  const [{ editor, valueSync, blockViews }] = useState(() => createEditor(latest));
   const container = useMountedEditor(editor);
-  useLayoutEffect(() => document.accept(value), [document, value]);
-  usePluginData(editor, loreHighlightKey, loreEntries, loreFields, loreEntries);
+  useLayoutEffect(() => valueSync.accept(value), [valueSync, value]);
+  usePluginData(editor, loreHighlightKey, loreEntries, loreFields, { initial: loreEntries });
   usePluginData(editor, searchHighlightKey, searchHighlights, searchFields);
   useEditorReadyCallback(editor, onEditorReady);
   const name = nameOf(props);
   useEffect(() => {
+    // The editor reads its attributes again whenever properties are set.
     if (editor.view.dom.ariaLabel !== name) editor.view.setProps({});
   }, [editor, name]);
 
@@ -146,6 +150,7 @@ function createEditor(latest: { current: FancyEditorProps }) {
         ...languageOf(latest.current),
       }),
     },
+    // The schema exists only now. The value cannot be read without it.
     onBeforeCreate: ({ editor: created }) => {
       created.options.content = readDocument(created.schema, value) as never;
     },
@@ -154,8 +159,8 @@ function createEditor(latest: { current: FancyEditorProps }) {
   });
   editor.contentComponent = blockViews;
   editor.isEditorContentInitialized = true;
-  const document = new ValueSync(editor, value, (changed) => latest.current.onChange(changed));
-  return { editor, document, blockViews };
+  const valueSync = new ValueSync(editor, value, (changed) => latest.current.onChange(changed));
+  return { editor, valueSync, blockViews };
 }
 
 /** Sections, beats and lore additions are drawn by React, each into its own place in the text. */

@@ -85,6 +85,7 @@ interface LorePopoverProps {
 /** The card below the clicked name, clear of a popover of the writing checks that the same click has opened. */
 export function LorePopover({ editor, match }: LorePopoverProps) {
   const popper = useRef<{ update: () => Promise<unknown> }>(null);
+  /** The size of the card, estimated until it has been drawn. */
   const size = useRef({ width: 320, height: 170 });
   const anchor = useMemo(
     () => ({

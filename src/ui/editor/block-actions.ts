@@ -66,6 +66,7 @@ export function copyBlockText(editor: Editor, position: number | undefined) {
   const block = blockAt(editor, position);
   const text = block && blockText(block);
   if (!text) return;
+  // The browser refuses when another window has the focus. The writer can copy again.
   if (navigator.clipboard) navigator.clipboard.writeText(text).catch(() => undefined);
   else window.alert('The Clipboard API is not available.');
 }

@@ -32,6 +32,7 @@ export class ValueSync {
 
   constructor(
     private editor: Editor,
+    /** The value with which the editor was created. */
     private initial: EditorValue,
     private report: (document: EditorDocument) => void,
   ) {
@@ -57,7 +58,7 @@ export class ValueSync {
     if (value === this.initial) return acceptOldTexts(this.editor);
     if (value === null || value === undefined) return;
     this.initial = undefined;
-    if (value === documents.get(this.known)) {
+    if (value === jsonCache.get(this.known)) {
       this.isUnsaved = false;
       return;
     }
@@ -129,7 +130,7 @@ export function forgetHistory({ state, view }: Editor) {
   view.updateState(state.reconfigure({ plugins: withoutHistory }).reconfigure({ plugins: [...plugins] }));
 }
 
-const documents = new WeakMap<Node, DocumentNode>();
+const jsonCache = new WeakMap<Node, DocumentNode>();
 
 /** The stored form of a document. Blocks that did not change since the last call are the same objects again. */
 export function documentJson(node: Node): EditorDocument {
@@ -137,10 +138,10 @@ export function documentJson(node: Node): EditorDocument {
 }
 
 function nodeJson(node: Node): DocumentNode {
-  const cached = documents.get(node);
+  const cached = jsonCache.get(node);
   if (cached) return cached;
   const json: DocumentNode = node.isTextblock || node.isLeaf ? node.toJSON() : blockJson(node);
-  documents.set(node, json);
+  jsonCache.set(node, json);
   return json;
 }
 

@@ -292,6 +292,7 @@ export function acceptText(editor: Editor, callId: string, { isOwnStep = false, 
     view.dispatch(tr.setMeta(pendingTexts, pending).setMeta('addToHistory', false));
     return before;
   }
+  // The undo history has no step for pending text. The text is removed and comes back in a step of its own.
   const newDocument = tr.doc;
   removeText(editor, callId);
   // The meta value makes `isByModel` true. Otherwise this would look as if the writer had changed the text.
@@ -321,15 +322,15 @@ export function endRewritingInParts({ view, isDestroyed }: Editor) {
   view.dispatch(asModelChange(tr, { parts: [] }));
 }
 
-const documents = new WeakMap<Node, Node>();
+const writersDocuments = new WeakMap<Node, Node>();
 
 /** The document without pending texts, from which revisions are made. */
 export function writersDocument(state: EditorState): Node {
   const { texts, parts } = pendingIn(state);
   if (!texts.length && !parts.length) return state.doc;
-  const cached = documents.get(state.doc) ?? withoutMarks(withoutPending(state.doc, texts));
-  documents.set(state.doc, cached);
-  return cached;
+  const document = writersDocuments.get(state.doc) ?? withoutMarks(withoutPending(state.doc, texts));
+  writersDocuments.set(state.doc, document);
+  return document;
 }
 
 /**

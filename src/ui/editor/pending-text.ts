@@ -119,15 +119,16 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
   const changedAt = text.written.content.findDiffStart(written.content);
   const end = piecesOf(tr.doc, text.callId).at(-1)?.to;
   if (changedAt === null || end === undefined) return text;
-  const known = endOfText(text.written);
-  const back = Math.max(known - changedAt, 0);
+  const writtenEnd = endOfText(text.written);
+  const changedLength = Math.max(writtenEnd - changedAt, 0);
   const wordsBetween = (doc: Node, from: number, to: number) => doc.textBetween(Math.max(from, 0), to, '\n');
   // Words that the writer has changed at the end stay, and the model continues after them.
   const isAsWritten =
-    wordsBetween(tr.doc, end - back, end) === wordsBetween(text.written, known - back, known);
-  const kept = isAsWritten ? back : 0;
-  const stop = endOfText(written);
-  tr.replace(end - kept, end, written.slice(Math.min(known - kept, stop), stop));
+    wordsBetween(tr.doc, end - changedLength, end) ===
+    wordsBetween(text.written, writtenEnd - changedLength, writtenEnd);
+  const replacedLength = isAsWritten ? changedLength : 0;
+  const newEnd = endOfText(written);
+  tr.replace(end - replacedLength, end, written.slice(Math.min(writtenEnd - replacedLength, newEnd), newEnd));
   return { ...text, written };
 }
 
@@ -138,7 +139,7 @@ export function restoreOriginal(tr: Transform, text: PendingText): void {
   if (!first) return;
   const whole = { from: first.from, to: pieces.at(-1)!.to };
   const { from, to } = text.isInline ? whole : blocksAround(tr.doc, whole, text);
-  if (isNothingElse(tr.doc, { from, to }, text.callId)) tr.replace(from, to, text.original);
+  if (holdsOnlyText(tr.doc, { from, to }, text.callId)) tr.replace(from, to, text.original);
   else {
     for (const piece of pieces.reverse()) removePiece(tr, piece, text);
     tr.replace(from, from, text.original);
@@ -161,7 +162,8 @@ function blocksAround(doc: Node, { from, to }: DocumentRange, { written }: Writt
   };
 }
 
-function isNothingElse(doc: Node, { from, to }: DocumentRange, callId: string): boolean {
+/** Whether a range holds only the text of a call, and no words or dividing lines of the writer. */
+function holdsOnlyText(doc: Node, { from, to }: DocumentRange, callId: string): boolean {
   let isPure = true;
   doc.nodesBetween(from, to, (node) => {
     if (node.isText ? !isOf(callId)(node) : node.isLeaf && !node.isInline && !node.isTextblock)
@@ -190,13 +192,14 @@ export function withoutPending(doc: Node, texts: readonly PendingText[]): Node {
 export function changeAround(tr: Transform, texts: readonly PendingText[], change: () => void): void {
   const taken = new Transform(tr.doc);
   for (const text of texts) restoreOriginal(taken, text);
-  const back = taken.steps.map((step, index) => step.invert(taken.docs[index]!));
+  const restoringSteps = taken.steps.map((step, index) => step.invert(taken.docs[index]!));
   for (const step of taken.steps) tr.step(step);
   const start = tr.steps.length;
   change();
-  const mapping = new Mapping(tr.mapping.maps.slice(start - back.length));
-  for (let index = back.length - 1; index >= 0; index--) {
-    const step = back[index]!.map(mapping.slice(index + 1));
+  const mapping = new Mapping(tr.mapping.maps.slice(start - restoringSteps.length));
+  for (let index = restoringSteps.length - 1; index >= 0; index--) {
+    const step = restoringSteps[index]!.map(mapping.slice(index + 1));
+    // The index links this step with the one that it reverts, so that positions within the text are found again.
     if (step && !tr.maybeStep(step).failed) mapping.appendMap(step.getMap(), index);
   }
 }

@@ -12,11 +12,11 @@ export function usePluginData<Item extends object>(
   plugin: PluginKey,
   list: readonly Item[],
   fields: readonly (keyof Item)[],
-  /** The data that the plugin has from the start. */
-  known: readonly Item[] = [],
+  /** `initial` is the data that the plugin has had since the editor was created. */
+  { initial = [] }: { initial?: readonly Item[] } = {},
 ) {
-  const [initial] = useState(() => keyOf(known, fields));
-  const pushedKey = useRef(initial);
+  const [initialKey] = useState(() => keyOf(initial, fields));
+  const pushedKey = useRef(initialKey);
   useLayoutEffect(() => {
     const key = keyOf(list, fields);
     if (key === pushedKey.current || !editor.isEditable) return;

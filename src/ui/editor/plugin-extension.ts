@@ -5,7 +5,7 @@ import { Plugin, PluginKey, type PluginSpec } from '@tiptap/pm/state';
 export const pluginExtension = <State>(
   name: string,
   specOf: (editor: Editor) => PluginSpec<State>,
-  priority?: number,
+  { priority }: { priority?: number } = {},
 ) =>
   Extension.create({
     name,

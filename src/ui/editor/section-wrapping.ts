@@ -29,7 +29,7 @@ function wrap({ state, view }: Editor, section: NodeType) {
   // The selection is cleared, because the next letters are the name of the section.
   tr.setSelection(TextSelection.near(tr.doc.resolve(range.start + 1)));
   view.dispatch(tr.scrollIntoView());
-  // The section is drawn in a microtask, which comes before any key.
+  // React draws the section at once, so that the next key already goes to its name.
   queueMicrotask(() => {
     flushSync(() => {});
     const element = view.nodeDOM(range.start);

@@ -57,6 +57,7 @@ function findMisspelt(doc: Node, words: MisspeltWords, range: DocumentRange): Sp
       const key = word.toLowerCase();
       // `hasOwn`, because "constructor" is a member of every object.
       const entry = Object.hasOwn(words, key) ? words[key] : undefined;
+      // A name is listed in lower case too: "paris" is misspelt, and "Paris" is a suggestion for it.
       if (entry && !entry.suggestions.includes(word)) found.push({ from: start, to: end, word, entry });
     }
     return false;

@@ -26,5 +26,5 @@ export const TabKey = pluginExtension(
       },
     };
   },
-  1,
+  { priority: 1 },
 );

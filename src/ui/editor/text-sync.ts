@@ -83,6 +83,7 @@ class SyncState {
     this.receive(isOwn ? { ...stored, text } : stored);
   }
 
+  /** Notes that the editor shows the stored text. */
   show(basedOn = this.stored.updatedAt) {
     this.shown = this.stored.text;
     this.saved = this.stored.text;
@@ -135,6 +136,7 @@ export function useTextSync({
   const [editor, setEditor] = useState<Editor | null>(null);
 
   const changeOf = (details: Partial<TextChange>): TextChange => {
+    // The text of a save that has no answer yet is newer than the stored one.
     const { isSaving: __isAhead } = autosaver;
     return { ...details, __known: __isAhead ? sync.shown : sync.saved, __basedOn: sync.basedOn, __isAhead };
   };
@@ -184,6 +186,7 @@ export function useTextSync({
     if (isSameText(sync.stored.text, sync.saved)) return;
     const isWhole = mergeChanges(editor, sync.saved ?? '', sync.stored.text ?? '');
     sync.show(isWhole ? sync.stored.updatedAt : sync.basedOn);
+    // The request for a page that closes now must name the text from which the writer continues.
     autosaver.keepRequest();
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs when a stored text arrives
@@ -200,7 +203,7 @@ export function useTextSync({
   });
   const showRestored = async () => {
     const restored = await read();
-    // The undo may have changed another field of the same record.
+    // The writer may have typed since the undo, or it has changed another field of the same record.
     if (!restored || autosaver.isUnsaved || isSameText(restored.text, sync.stored.text)) return;
     autosaver.discard();
     sync.receive(restored);
@@ -208,13 +211,14 @@ export function useTextSync({
   };
 
   /**
-   * An edited rewriting is saved before the writer decides. When they reject it, the text goes back to what it was. The
-   * revisions of a scene leave such a rewriting out anyway.
+   * The step for a change within a pending text. A rewriting that the writer has edited is saved before they decide, so
+   * that rejecting it takes the stored text back like an undo. Scenes need no such step: their revisions leave the
+   * rewriting out.
    */
   const stepInPending = (text: EditorDocument, own: Node): HistoryStep | undefined =>
     !options.reportsSteps && isSameValue(text, documentJson(own)) ? 'undo' : undefined;
 
-  const previousText = useRef(ownText(null));
+  const previousText = useRef<Node | null>(null);
   const takeStep = useHistorySteps(editor);
   return {
     initial,

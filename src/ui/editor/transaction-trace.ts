@@ -19,6 +19,7 @@ function readStorage(): string | null {
   try {
     return localStorage.getItem(storageKey);
   } catch {
+    // The browser can be set to refuse any storage.
     return null;
   }
 }

@@ -26,7 +26,7 @@ export const ViewportText = pluginExtension<DocumentRange>(
     view: watchViewport,
   }),
   // This plugin comes first, because those that mark the text read its state in the same transaction.
-  1000,
+  { priority: 1000 },
 );
 
 /** The range of text near the screen. It is the whole text in an editor without the plugin. */

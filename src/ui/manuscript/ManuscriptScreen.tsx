@@ -45,10 +45,11 @@ const ManuscriptExtras = memo(function ManuscriptExtras({ novelId }: { novelId: 
     </>
   );
 });
+/** The same element for every render of the screen, so that React leaves the text alone. */
 const manuscriptText = <ManuscriptText />;
 
 function Manuscript({ structure }: { structure: NovelStructure }) {
-  const [isPlaceSaved, setPlaceSaved] = useState(true);
+  const [savesPlace, setSavesPlace] = useState(true);
   const location = useLocation();
   const target = targetOf(location);
   const firstScene = sceneAt(structure, target) ?? scenesOf(structure)[0]?.id ?? '';
@@ -61,14 +62,14 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   // The page waits for the first scene and its lore. Their height is unknown before, and everything below would jump.
   const isTextKnown = useStoredText(firstScene) !== undefined;
   const lore = useQuery(loreQuery(structure.id));
-  const isMeasured = (isTextKnown && !lore.isLoading) || !firstScene || error !== null;
+  const isHeightKnown = (isTextKnown && !lore.isLoading) || !firstScene || error !== null;
   const hasArrived = useScrollToTarget();
   const { settings } = useFormatSettings();
   const { view } = useManuscriptView();
   useRememberedPlace({
     structure,
     hasArrived,
-    isPlaceSaved: isPlaceSaved && settings.rememberCursorPosition !== false,
+    savesPlace: savesPlace && settings.rememberCursorPosition !== false,
     withHeadings: view !== 'all',
     chosenScene,
     firstScene,
@@ -78,17 +79,18 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   useKeptTopLine(text, hasArrived, structure.structureMode);
   // The visible scenes get their editors before the browser paints.
   useLayoutEffect(queue.runInView);
+  // The next screen opens at its top.
   useLayoutEffect(() => () => window.scrollTo(0, 0), []);
   return (
     <RenderQueueContext value={queue}>
       <SceneSurroundingsProvider novelId={structure.id}>
-        <NovelSearchProvider novelId={structure.id} onViewPositionPersistenceChange={setPlaceSaved}>
+        <NovelSearchProvider novelId={structure.id} onViewPositionPersistenceChange={setSavesPlace}>
           <Typography component="h1" sx={visuallyHidden}>
             {structure.title}
           </Typography>
           <ManuscriptExtras novelId={structure.id} />
           {error && <Alert severity="error">{messageOf(error)}</Alert>}
-          <div ref={text} style={{ opacity: isMeasured ? undefined : 0 }}>
+          <div ref={text} style={{ opacity: isHeightKnown ? undefined : 0 }}>
             {manuscriptText}
           </div>
         </NovelSearchProvider>

@@ -41,6 +41,7 @@ export function SceneSummary(props: SceneSummaryProps) {
   const isRead = useIsBeingRead(container);
   return (
     <div ref={container} className="scene-summary">
+      {/* The editor reads its placeholder only once, so each placeholder has its own field. */}
       <SummaryField {...props} {...field} summary={summary} isRead={isRead} key={shownText} />
       {summaryCause && (
         <span className="scene-summary-progress">

@@ -45,8 +45,8 @@ const orderOf = ({ acts }: NovelStructure) =>
 
 interface RememberedPlace {
   structure: NovelStructure;
-  /** Whether the position may be saved. It is false while the writer steps through search matches. */
-  isPlaceSaved: boolean;
+  /** Whether positions are saved. It is false while the writer steps through search matches. */
+  savesPlace: boolean;
   /** Whether the page has finished scrolling to the position in its address. */
   hasArrived: boolean;
   /** Whether headings count as positions. Such a position opens the view of that act or chapter only. */
@@ -60,7 +60,7 @@ interface RememberedPlace {
 /** Restores the caret, and saves the scroll position and the caret while the writer works. */
 export function useRememberedPlace(place: RememberedPlace) {
   const { structure, withHeadings, chosenScene, firstScene } = place;
-  const isPlaceSaved = place.isPlaceSaved && place.hasArrived;
+  const savesPlace = place.savesPlace && place.hasArrived;
   const novelId = structure.id;
   const order = useMemo(() => orderOf(structure), [structure]);
   const { registerSaveHandler } = useSavingRegister();
@@ -69,14 +69,15 @@ export function useRememberedPlace(place: RememberedPlace) {
   useLayoutEffect(() => () => saveNow.current?.(), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each arrival; the scenes may change while the writer works
   useEffect(() => {
-    if (chosenScene ? place.hasArrived : isPlaceSaved) return resumeCaret(novelId, chosenScene, firstScene);
+    // A scene that the writer has chosen gets the caret even if they do not want places to be remembered.
+    if (chosenScene ? place.hasArrived : savesPlace) return resumeCaret(novelId, chosenScene, firstScene);
     // No caret is restored here, so the writer's keys must not wait for it.
     if (place.hasArrived) takeReturnMode();
   }, [place.hasArrived]);
-  useKeptCaret(novelId, place.isPlaceSaved);
+  useKeptCaret(novelId, place.savesPlace);
   // biome-ignore lint/correctness/useExhaustiveDependencies: in another order the same place is saved again
   useEffect(() => {
-    if (!isPlaceSaved) return;
+    if (!savesPlace) return;
     let savedKey = '';
     let timer: ReturnType<typeof setTimeout> | undefined;
     const save = async () => {
@@ -103,13 +104,13 @@ export function useRememberedPlace(place: RememberedPlace) {
       window.removeEventListener('scroll', onScroll);
       unregister();
     };
-  }, [isPlaceSaved, order, novelId, withHeadings, registerSaveHandler]);
+  }, [savesPlace, order, novelId, withHeadings, registerSaveHandler]);
 }
 
-function useKeptCaret(novelId: string, isPlaceSaved: boolean) {
+function useKeptCaret(novelId: string, savesPlace: boolean) {
   const { registerSaveHandler } = useSavingRegister();
   useLayoutEffect(() => {
-    if (!isPlaceSaved) return;
+    if (!savesPlace) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const remember = async () => rememberCaret(novelId);
     // The caret is also saved while the writer types, in case of a power cut.
@@ -126,7 +127,7 @@ function useKeptCaret(novelId: string, isPlaceSaved: boolean) {
       unregister();
       remember();
     };
-  }, [novelId, isPlaceSaved, registerSaveHandler]);
+  }, [novelId, savesPlace, registerSaveHandler]);
 }
 
 const isElsewhere = () =>
@@ -175,8 +176,9 @@ function resumeCaret(novelId: string, chosenSceneId: string | undefined, firstSc
     if (isSettled || (!isLeaving && isElsewhere())) return;
     const start = edgeOfText(editor.state, 'start').head;
     // The text may be shorter now than when the caret was saved.
-    const end = edgeOfText(editor.state, 'end').head;
-    const place = sceneId === lastSceneId ? Math.min(findCaret(editor.state.doc, last) ?? start, end) : start;
+    const textEnd = edgeOfText(editor.state, 'end').head;
+    const place =
+      sceneId === lastSceneId ? Math.min(findCaret(editor.state.doc, last) ?? start, textEnd) : start;
     if (isOnScreen(editor, place)) focusText(editor, place);
     else if (chosenSceneId) focusText(editor);
     else if (returnMode) {
@@ -185,11 +187,11 @@ function resumeCaret(novelId: string, chosenSceneId: string | undefined, firstSc
     }
   };
   // The click that opened the page may still move the focus into a field, so this waits for the next frame.
-  const picture = requestAnimationFrame(() => {
+  const frame = requestAnimationFrame(() => {
     end = enterScene(sceneId, resume);
   });
   return () => {
-    cancelAnimationFrame(picture);
+    cancelAnimationFrame(frame);
     end();
   };
 }

@@ -92,6 +92,7 @@ function focusWithoutScrolling({ view }: Editor) {
   let isTaking = false;
   dom.focus = (options) => {
     if (isTaking) return HTMLElement.prototype.focus.call(dom, options);
+    // `view.focus` calls this function again.
     isTaking = true;
     view.focus();
     isTaking = false;

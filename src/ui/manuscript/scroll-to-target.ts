@@ -7,6 +7,7 @@ import { scrollToViewPosition, type ViewPosition } from './view-position';
 
 /** The position in the manuscript that an address names; null for its beginning. */
 export function targetOf({ pathname, search }: { pathname: string; search: string }): ViewPosition | null {
+  // For example /novels/NOVEL/manuscript/chapter/CHAPTER/SCENE, or /novels/NOVEL/manuscript/scene/SCENE.
   const [, , novelId = '', , view, id, idWithin] = pathname.split('/');
   const isPart = view === 'act' || view === 'chapter';
   const query = new URLSearchParams(search);
@@ -31,7 +32,7 @@ export function sceneAt(
   return chapters?.flatMap(({ scenes }) => scenes)[0]?.id;
 }
 
-const lastAttempt = 200;
+const MAX_ATTEMPTS = 200;
 /** The events by which the writer takes over the scrolling. */
 const ownMoves = ['wheel', 'pointerdown', 'keydown', 'touchstart'] as const;
 
@@ -68,8 +69,9 @@ export function scrollToTarget(target: ViewPosition | null, onArrive: () => void
     const isThere = isFound && Math.abs(window.scrollY - before) < 1;
     isSeen ||= isFound;
     attempts += 1;
+    // Editors that were just created may still move the text in the next frames.
     if (isThere && attempts > 2) return arrive();
-    if (attempts >= lastAttempt) {
+    if (attempts >= MAX_ATTEMPTS) {
       console.warn('Failed to scroll to nodeId after attempts', target);
       return arrive();
     }

@@ -1,6 +1,9 @@
 import type { NovelViewPosition } from '#shared/records/novels';
 
-/** A scroll position in the manuscript: a heading, or a block in the text of a scene. */
+/**
+ * A scroll position in the manuscript: a heading, or a block in the text of a scene. An empty `entryId` stands for the
+ * scene as a whole.
+ */
 export type ViewPosition = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sceneId'> & {
   /** The index of the first letter in the line, within the text of the block. Without it, the first line counts. */
   letter?: number;

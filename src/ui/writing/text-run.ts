@@ -111,6 +111,7 @@ export class TextRun {
       },
       onComplete: () => this.whenDrawn(() => this.complete()),
       onError: (error) => this.whenDrawn(() => this.fail(toError(error))),
+      // `stop` cancels the job, which calls this once more.
       onCancel: () => this.isRunning && this.stop(),
     });
   }
@@ -131,7 +132,7 @@ export class TextRun {
 
   /** Stops the model. The text written so far waits for the writer's decision. */
   stop() {
-    this.endText();
+    this.stopAndSave();
     if (this.state.phase === 'failed') return;
     if (this.text.trim()) this.set({ phase: 'over' });
     else this.discard();
@@ -142,7 +143,7 @@ export class TextRun {
    * elsewhere in the editor keeps their caret.
    */
   accept(movesCaret = !this.editor?.isFocused) {
-    this.endWork();
+    this.endGeneration();
     const { editor, callId } = this;
     const end = editor && piecesOf(editor.state.doc, callId).at(-1)?.to;
     if (end && movesCaret) focusText(editor, end);
@@ -151,34 +152,34 @@ export class TextRun {
 
   /** Discards the text. Returns the range of the passage that it had replaced. */
   discard(): DocumentRange | null {
-    this.endWork();
-    const passage = this.clear();
-    this.end();
+    this.endGeneration();
+    const passage = this.removeFromEditor();
+    this.endRun();
     return passage;
   }
 
-  private keep(isStep = true) {
-    this.endWork();
+  private keep({ isStep = true } = {}) {
+    this.endGeneration();
     const { editor, callId } = this;
     const prose = editor ? pendingWords(editor.state, callId).trim() : '';
     if (!editor || !prose) return void this.discard();
     const textBefore = documentJson(acceptText(editor, callId, this.options));
-    this.end();
+    this.endRun();
     if (isStep) this.options.onAccepted?.({ textBefore, prose });
   }
 
   private complete() {
     if (!this.text.trim())
       return this.fail(new Error(texts.translate('ai.generationControls.nothingWritten')));
-    this.endText();
+    this.stopAndSave();
     this.set({ phase: 'over' });
   }
 
   private fail(error: Error) {
-    this.endText();
+    this.stopAndSave();
     // Text that the writer has already read is not removed without their decision.
     const isKept = this.options.keepsPartialText && this.text.trim() !== '';
-    if (!isKept && !this.options.keepsFailedText) this.clear();
+    if (!isKept && !this.options.keepsFailedText) this.removeFromEditor();
     this.set({ phase: isKept ? 'over' : 'failed', error });
     this.options.onFailed?.(error);
   }
@@ -214,7 +215,7 @@ export class TextRun {
     this.set({ reasoning, phase: text.trim() ? 'writing' : 'waiting' });
   }
 
-  private endWork() {
+  private endGeneration() {
     const { stopModel } = this;
     this.stopModel = undefined;
     this.onDrawn = undefined;
@@ -228,9 +229,9 @@ export class TextRun {
   }
 
   /** Stops the model and saves the text written so far. */
-  private endText() {
+  private stopAndSave() {
     if (!this.isRunning) return;
-    this.endWork();
+    this.endGeneration();
     if (this.editor) endText(this.editor, this.callId);
   }
 
@@ -241,7 +242,7 @@ export class TextRun {
     if (!transaction.docChanged || isByModel(transaction)) return;
     const isLost = this.options.keepsPartialText && !this.options.findPlace(editor.state.doc);
     // Prose stays when the writer deletes its beat. Their next undo restores the beat.
-    if (isLost) queueMicrotask(() => this.keep(false));
+    if (isLost) queueMicrotask(() => this.keep({ isStep: false }));
     else if (!this.isPlaced) return;
     else if (placeIsKept(editor.state, this.callId)) this.set({ isHidden: false, words: this.countWords() });
     // Another version of the scene was loaded, which has no place for this text.
@@ -250,7 +251,7 @@ export class TextRun {
   };
 
   private hide() {
-    this.endText();
+    this.stopAndSave();
     if (!this.text.trim() || this.state.phase === 'failed') return void this.discard();
     this.set({ phase: 'over', isHidden: true });
   }
@@ -263,7 +264,7 @@ export class TextRun {
     const { editor, callId, options } = this;
     const isWorthKeeping =
       options.keepsPartialText || !this.isRunning || isEditedByWriter(editor!.state, callId);
-    this.endText();
+    this.stopAndSave();
     if (isWorthKeeping && isStored(editor!.state, callId)) this.keep();
     else this.discard();
   };
@@ -274,13 +275,13 @@ export class TextRun {
     this.editor = null;
   }
 
-  private clear(): DocumentRange | null {
+  private removeFromEditor(): DocumentRange | null {
     const { editor, isPlaced } = this;
     this.isPlaced = false;
     return isPlaced && editor && !editor.isDestroyed ? removeText(editor, this.callId) : null;
   }
 
-  private end() {
+  private endRun() {
     this.leaveEditor();
     removeRun(this.options.key, this);
   }

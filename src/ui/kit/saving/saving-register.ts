@@ -5,6 +5,9 @@ export type SavingStatus = 'dirty' | 'saving' | 'saved' | 'error';
 type ReportedStatus = SavingStatus | 'idle';
 type Flush = () => unknown;
 
+/** The timeout for work that waits as long as saving takes. */
+export const NO_TIMEOUT = 0;
+
 const failureMessage = 'Failed to save changes. Please resolve the errors before continuing.';
 const timeoutMessage = 'Timed out while waiting for changes to save.';
 
@@ -36,9 +39,9 @@ export class SavingRegister {
     };
   };
 
-  /** Saves everything. Rejects when a save fails or the timeout passes (in milliseconds; 0 means no limit). */
+  /** Saves everything. Rejects when a save fails or the timeout passes (in milliseconds). */
   readonly ensureSaved = async ({ timeout = 20_000 }: { timeout?: number } = {}): Promise<'saved'> => {
-    if (timeout <= 0) return this.saveAll();
+    if (timeout <= NO_TIMEOUT) return this.saveAll();
     let timer: ReturnType<typeof setTimeout> | undefined;
     const limit = new Promise<never>((_, reject) => {
       timer = setTimeout(() => reject(new Error(timeoutMessage)), timeout);
@@ -50,7 +53,7 @@ export class SavingRegister {
    * Sends all unsaved changes before it returns. The program answers in order, so whatever the page asks next finds them
    * stored. Each field reports its own failure.
    */
-  readonly saveNow = () => void this.ensureSaved({ timeout: 0 }).catch(() => undefined);
+  readonly saveNow = () => void this.ensureSaved({ timeout: NO_TIMEOUT }).catch(() => undefined);
 
   readonly resetStatuses = () => {
     this.statuses.clear();

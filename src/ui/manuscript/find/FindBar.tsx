@@ -76,10 +76,10 @@ function Options() {
   const text = useTexts('editor.novelEditor.appBar.search');
   const { isOutlineSidebarOpen } = useOutlineSidebar();
   const { search, caseSensitive, wholeWord, searchSummaries } = useNovelSearch();
-  const isLost = searchSummaries && !isOutlineSidebarOpen;
+  const areSummariesHidden = searchSummaries && !isOutlineSidebarOpen;
   useEffect(() => {
-    if (isLost) search.setOptions({ searchSummaries: false });
-  }, [search, isLost]);
+    if (areSummariesHidden) search.setOptions({ searchSummaries: false });
+  }, [search, areSummariesHidden]);
   return (
     <>
       <FindOption

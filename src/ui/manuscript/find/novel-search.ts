@@ -56,7 +56,9 @@ export class NovelSearch {
   /** Stops scrolling the current match to the middle of the window. */
   private stopScrolling = () => {};
   private timer: ReturnType<typeof setTimeout> | undefined;
+  /** Whether the next search selects the nearest match. */
   private isAnchoring = false;
+  /** The number of searches so far. The answer to an earlier one is ignored. */
   private searches = 0;
 
   constructor(
@@ -110,17 +112,17 @@ export class NovelSearch {
 
   readonly setQuery = (query: string) => {
     this.set({ query });
-    this.schedule(true);
+    this.schedule({ isAnchoring: true });
   };
 
   readonly setOptions = (options: Partial<SearchOptions>) => {
     this.set(options);
-    this.schedule(true);
+    this.schedule({ isAnchoring: true });
   };
 
   /** Call it when a searched text has changed. */
   readonly scheduleRefresh = () => {
-    if (this.state.isOpen) this.schedule(false);
+    if (this.state.isOpen) this.schedule();
   };
 
   readonly goToNextMatch = () => this.step(1);
@@ -155,7 +157,7 @@ export class NovelSearch {
   }
 
   /** Searches soon. With `isAnchoring`, it also selects the nearest match, even if an edit schedules it once more. */
-  private schedule(isAnchoring: boolean) {
+  private schedule({ isAnchoring = false } = {}) {
     this.isAnchoring ||= isAnchoring;
     clearTimeout(this.timer);
     this.timer = setTimeout(this.search, searchAfter);

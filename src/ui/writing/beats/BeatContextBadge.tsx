@@ -76,7 +76,10 @@ export function BeatContextBadge({ estimate, isEstimating }: BeatContextBadgePro
   );
 }
 
-/** Shows an element only while the width of the beat, in pixels, is in this range. */
+/**
+ * Shows an element only while the width of the beat, in pixels, is in this range. The ranges end a little earlier, so that
+ * no width belongs to two of them.
+ */
 const shownFrom = (from: number, to = 1e5) => ({
   display: 'none',
   [`@container beat (min-width: ${from}px) and (max-width: ${to - 0.02}px)`]: { display: 'inline' },

@@ -7,6 +7,7 @@ import { messageOf } from '../../kit/errors';
 import { isSameValue } from '../../kit/records/same-value';
 import { useAutosave } from '../../kit/saving/autosave';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
+import { NO_TIMEOUT } from '../../kit/saving/saving-register';
 import { distanceFromScreen } from '../../novel/distance-from-screen';
 import { useSceneSurroundings } from '../../novel/SceneSurroundings';
 import type { PromptInputValues } from '../../prompts/choices/input-values';
@@ -77,7 +78,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
       source: { kind: 'scene_beat', label: foundScene.label, novelId, sceneId, beatId },
       ...model.job,
       spellcheckSettings,
-      waitForReady: () => ensureSaved({ timeout: 0 }),
+      waitForReady: () => ensureSaved({ timeout: NO_TIMEOUT }),
       // The beat itself shows the error if it is on the screen. A notice would cover its retry button.
       onFailed: (error) => isInSight() || notify(messageOf(error), { type: 'error', autoHideDuration: 6000 }),
     });

@@ -18,6 +18,7 @@ import { dialogueKey, writeDialogueLine } from './dialogue-line';
 const ERROR_DURATION_MS = 4000;
 
 interface Asked {
+  /** The lore entry of the character. */
   sourceId: string;
   caret: TrackedCaret;
 }

@@ -58,7 +58,10 @@ export function writeDialogueLine({
 }: DialogueLineOptions) {
   const { editor, sceneId, from } = caret;
   const request: DialogueLineRequest = {
-    ...{ sceneId, loreEntryId, promptId, inputValues: {} },
+    sceneId,
+    loreEntryId,
+    promptId,
+    inputValues: {},
     ...textAroundCaret(editor.state.doc, from),
   };
   return new TextRun({

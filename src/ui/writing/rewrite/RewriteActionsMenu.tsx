@@ -38,6 +38,7 @@ export function RewriteActionsMenu({ editor, target }: SelectionToolProps) {
   const translate = useTranslate();
   const text = useTexts('novels.manuscript.rewrite');
   const prompts = usePrompts('text_enhancement');
+  // A text that belongs to no record cannot be rewritten.
   if (editor && !target) return null;
   const whyNot = editor && target && reasonAgainstRewrite(editor, target, prompts);
   const hint = editor ? whyNot && text(whyNot) : translate('lore.sharedToolbar.noActiveField');

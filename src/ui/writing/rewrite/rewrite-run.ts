@@ -34,17 +34,18 @@ interface RewriteOptions extends Pick<RewriteRequest, 'target' | 'scope'> {
 }
 
 /** Starts to rewrite a passage in its place. */
-export function rewrite(order: RewriteOptions): TextRun {
-  const { editor, target, passage, prompt, waitForReady } = order;
+export function rewrite(options: RewriteOptions): TextRun {
+  const { editor, target, passage, prompt, waitForReady } = options;
   const { sourceText, sourceMarkdown } = readPassage(editor.state.doc, passage);
   const isScene = target.type === 'scene';
-  const isPart = order.scope === 'scene';
+  // A whole scene is rewritten in parts, from one beat to the next.
+  const isPart = options.scope === 'scene';
   const model = (prompt.models ?? []).find(
     ({ connectionId, modelId }) => connectionId.trim() && modelId?.trim(),
   );
   const modelSelection = model ? { connectionId: model.connectionId, modelId: model.modelId!.trim() } : null;
-  const { segmentIndex, segmentCount, instruction, label, novelId } = order;
-  const { request, source } = describeTarget(order);
+  const { segmentIndex, segmentCount, instruction, label, novelId } = options;
+  const { request, source } = describeTarget(options);
   const payload: TextEnhancementRequest = {
     promptId: prompt.id,
     sourceText,
@@ -52,10 +53,10 @@ export function rewrite(order: RewriteOptions): TextRun {
     instruction,
     segmentIndex,
     segmentCount,
-    inputValues: mapRewriteInputs(prompt, order.prompts, {
+    inputValues: mapRewriteInputs(prompt, options.prompts, {
       source: isScene ? sourceText : sourceMarkdown,
       instruction,
-      scope: order.scope,
+      scope: options.scope,
     }),
     ...(modelSelection && { model: modelSelection }),
     ...request,
@@ -65,7 +66,7 @@ export function rewrite(order: RewriteOptions): TextRun {
     editor,
     findPlace: (doc) => placeOfPassage(doc, passage),
     read: isScene
-      ? proseReader(order.spellcheckSettings, sourceText)
+      ? proseReader(options.spellcheckSettings, sourceText)
       : (text) => markdownTextToDoc(text).content,
     ask(callId, callbacks) {
       const { jobId } = startSceneRewriteJob({

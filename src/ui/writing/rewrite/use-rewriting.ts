@@ -12,6 +12,7 @@ import { messageOf } from '../../kit/errors';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { readWholeList } from '../../kit/records/whole-list';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
+import { NO_TIMEOUT } from '../../kit/saving/saving-register';
 import { announce, type RewriteRequest, type RewriteTarget, usePageEvent } from '../../kit/window-events';
 import { byName } from '../../prompts/use-prompts';
 import { useFindScene } from '../find-scene';
@@ -76,7 +77,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       passage: passageOf(next)!,
       novelId,
       label: [findScene(target.id).label, label].filter(Boolean).join(' > '),
-      waitForReady: () => ensureSaved({ timeout: 0 }),
+      waitForReady: () => ensureSaved({ timeout: NO_TIMEOUT }),
     });
     setPass(next);
   };
@@ -99,7 +100,12 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     else {
       const segmentCount = request.scope === 'scene' ? rewriteSceneSegments(doc).length : 1;
       const first = {
-        ...{ ...request, selection, prompt, prompts, instruction, spellcheckSettings },
+        ...request,
+        selection,
+        prompt,
+        prompts,
+        instruction,
+        spellcheckSettings,
         segmentIndex: 0,
         segmentCount,
       };
@@ -113,8 +119,8 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   };
 
   /** Returns whether the rewriting has started. If not, the writer has been told why. */
-  const start = (...order: Parameters<typeof tryToStart>): Promise<boolean> =>
-    tryToStart(...order).catch((error) => {
+  const start = (...options: Parameters<typeof tryToStart>): Promise<boolean> =>
+    tryToStart(...options).catch((error) => {
       notify(messageOf(error), { type: 'error' });
       return false;
     });
@@ -131,7 +137,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
    * Records all accepted parts of a scene as one step in the undo history of the story, in place of the step with the
    * earlier parts. Returns the id of that step.
    */
-  const recordParts = (isGoingOn: boolean) => {
+  const recordParts = ({ isGoingOn }: { isGoingOn: boolean }) => {
     const accepted = pass && editor && acceptedParts(editor.state);
     if (!accepted) return pass?.undoGroupId;
     if (!isGoingOn) endRewritingInParts(editor);
@@ -148,7 +154,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     return undoGroupId;
   };
   const end = () => {
-    recordParts(false);
+    recordParts({ isGoingOn: false });
     setPass(null);
   };
   // The run has ended, because the writer has deleted the passage for example.
@@ -162,15 +168,16 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     if (!pass) return;
     const next = { ...pass, segmentIndex: pass.segmentIndex + 1 };
     if (next.segmentIndex === pass.segmentCount || !canBegin(next)) end();
-    else begin({ ...next, undoGroupId: recordParts(true) });
+    else begin({ ...next, undoGroupId: recordParts({ isGoingOn: true }) });
   };
 
   // The accepted parts are recorded when the writer leaves before the last one. They can then undo these parts and keep
   // what they have typed since.
   const latest = useRef(recordParts);
   latest.current = recordParts;
-  useEffect(() => bridge.windowControls.onCloseRequest(() => latest.current(true)), []);
-  useLayoutEffect(() => () => void latest.current(false), []);
+  useLayoutEffect(() => () => void latest.current({ isGoingOn: false }), []);
+  // The rewriting goes on if the window stays open after all.
+  useEffect(() => bridge.windowControls.onCloseRequest(() => latest.current({ isGoingOn: true })), []);
 
   const run = () => runAt(key);
   return {

@@ -6,7 +6,7 @@ type Cause = 'asked' | 'automatic';
 
 interface Work {
   cause: Cause;
-  /** Must never reject. */
+  /** Must never reject, since the next task of the scene would not start. */
   run: () => Promise<void>;
 }
 
@@ -14,6 +14,7 @@ interface Work {
 const queues = new Map<string, Work[]>();
 const changed = new Signal();
 
+/** Runs a task after the earlier ones of the same scene. */
 export async function workOnSummary(sceneId: string, cause: Cause, run: () => Promise<void>) {
   const queue = queues.get(sceneId);
   if (queue) return void queue.push({ cause, run });
