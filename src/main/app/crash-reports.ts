@@ -28,7 +28,9 @@ export function startCrashReporting(router: Router, release: string): CrashRepor
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify(report),
-    }).catch(() => {});
+    }).catch(() => {
+      // Without a connection the report is lost. The log has the error too.
+    });
   };
   router.onMessage(crashReports.send, (report) => {
     const error = { ...report.error, stack: mapStackToSources(report.error.stack) };

@@ -108,7 +108,9 @@ export class Program {
           shrinkDatabase(this.dataFolder);
           if (!this.router.hasFoundDamage) writeClosedMarker(this.dataFolder);
         },
-        () => {},
+        () => {
+          // A database that could not be opened needs no closing.
+        },
       );
     const { db, sqlite } = await databaseOpening;
     writeFileSync(filledMarkerPath(this.dataFolder), '');

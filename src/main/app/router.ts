@@ -34,7 +34,7 @@ export class Router implements PageHandler {
     this.requestHandlers.set(member.channel, async (payload, caller) => {
       const answer = await handler(payload, caller);
       await afterwards?.();
-      // The event about the change is sent before the reply. So the page does not load the data twice.
+      // The event about the change is sent before the reply, so that the page does not load the data twice.
       if ('writes' in member) await nextTurn();
       return answer;
     });

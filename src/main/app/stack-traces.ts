@@ -17,7 +17,7 @@ export function mapStackToSources(stack: string): string {
   });
 }
 
-/** Reads the source map of a built file. Development builds contain it inline. */
+/** Reads the source map of a built file. Development builds contain it inline. Null when there is none. */
 function readMap(file: string): SourceMap | null {
   try {
     const folder = join(programFolder(), 'dist', 'page', 'assets');

@@ -49,6 +49,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     cleanupTasks.push(ownership.release);
     refuseInvalidFile(dataFolder);
     const browserOpening = openBrowser(dataFolder);
+    // A browser that could not start needs no closing. Its error is thrown below.
     cleanupTasks.push(() => browserOpening.then((browser) => browser.process.close()).catch(() => {}));
     const [browser, { Program }] = await Promise.all([
       browserOpening,

@@ -33,6 +33,7 @@ const CRASHED_ROUTE = '/stopped';
 
 const log = logger.child('MAIN');
 
+/** The program's windows. It closes them when their pages have saved, and reopens pages that crash or hang. */
 export class ProgramWindows {
   private mainOpening: Promise<DesktopWindow> | undefined;
   private reopened: number[] = [];

@@ -31,6 +31,7 @@ export class RunReport {
     private readonly onDetectedTraits: (traits: ModelTraits) => void,
     private readonly signal: AbortSignal,
   ) {
+    // A callback may throw when nobody waits for this promise any more. That must not count as unhandled.
     this.callbackFailed.catch(() => {});
   }
 
@@ -64,9 +65,9 @@ export class RunReport {
   }
 
   /** Merges new usage numbers with the earlier ones. Missing fields do not replace known ones. */
-  usage({ promptTokens, predictedTokens, ...news }: TokenUsage) {
+  usage({ promptTokens, predictedTokens, ...others }: TokenUsage) {
     const totalTokens = promptTokens && predictedTokens && promptTokens + predictedTokens;
-    const reported = Object.entries({ promptTokens, predictedTokens, totalTokens, ...news }).filter(
+    const reported = Object.entries({ promptTokens, predictedTokens, totalTokens, ...others }).filter(
       ([, value]) => value !== undefined && value !== null,
     );
     if (reported.length === 0) return;

@@ -86,6 +86,7 @@ class ConnectedLlmService implements LlmService {
       this.storeStatus(runtime, error instanceof IncompleteAnswerError ? 'connected' : 'error');
       report.fail(this.normalizeError(error, runtime));
     } finally {
+      // After a failed callback, the service may still be writing.
       run.abort();
     }
   }

@@ -15,13 +15,13 @@ type OfModel = z.infer<typeof OfModel>;
 const OverrideInput = OfModel.extend({ overrides: ModelTraits.default({}) });
 const AvailabilityInput = OfModel.extend({ enabled: z.boolean() });
 
-type Kept = typeof llmProviderModelOverridesTable | typeof llmProviderModelAvailabilityTable;
+type ModelTable = typeof llmProviderModelOverridesTable | typeof llmProviderModelAvailabilityTable;
 
 /** One record for each model of a connection. The service may no longer have the model. */
 abstract class StoredForModels<Stored> {
   constructor(
     protected readonly db: Database,
-    private readonly table: Kept,
+    private readonly table: ModelTable,
     private readonly record: z.ZodType<Stored>,
   ) {}
 
@@ -52,14 +52,14 @@ abstract class StoredForModels<Stored> {
 
   protected store(
     model: OfModel,
-    said: { overrides: ModelTraits } | { enabled: boolean; proposed: boolean },
+    values: { overrides: ModelTraits } | { enabled: boolean; proposed: boolean },
   ): Stored {
     const { table } = this;
     const updatedAt = new Date().toISOString();
     const row = this.db
       .insert(table)
-      .values({ ...model, ...said })
-      .onConflictDoUpdate({ target: [table.providerId, table.modelId], set: { ...said, updatedAt } })
+      .values({ ...model, ...values })
+      .onConflictDoUpdate({ target: [table.providerId, table.modelId], set: { ...values, updatedAt } })
       .returning()
       .get();
     return this.record.parse(row);

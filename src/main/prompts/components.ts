@@ -51,12 +51,12 @@ export function componentTemplate(component: Prompt | null): string | null {
  * one is null.
  */
 export function findComponents(connection: Connection, prompt: Prompt | null): Map<string, Prompt | null> {
-  const known = new Components(connection);
+  const all = new Components(connection);
   const components = new Map<string, Prompt | null>();
   const names = new Set(includedBy(prompt));
   // Names added inside the loop are visited too: a set is iterated in the order of insertion.
   for (const name of names) {
-    const component = known.find(name);
+    const component = all.find(name);
     components.set(name, component);
     for (const included of includedBy(component)) names.add(included);
   }

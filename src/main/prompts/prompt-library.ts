@@ -95,8 +95,8 @@ export function addMissingCopies(connection: Connection, libraryPromptIds: strin
 }
 
 function findOrCreateCopy(connection: Connection, prompt: LibraryPrompt): Prompt {
-  const copy = () => readPrompts(connection, 'libraryPromptId', [prompt.id])[0];
-  const existing = copy();
+  const findCopy = () => readPrompts(connection, 'libraryPromptId', [prompt.id])[0];
+  const existing = findCopy();
   if (existing) return existing;
   const { name, description, type, nsfw, autoAdd, version, inputs, messages } = prompt;
   const keepsName = autoAdd || type === 'component' || name.endsWith(COPY);
@@ -110,5 +110,5 @@ function findOrCreateCopy(connection: Connection, prompt: LibraryPrompt): Prompt
     inputs: withoutIds(inputs),
     messages: withoutIds(messages),
   });
-  return copy()!;
+  return findCopy()!;
 }

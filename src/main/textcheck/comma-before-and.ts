@@ -31,7 +31,9 @@ export function findCommaBeforeAndFindings(
   for (const { index, groups } of checkedText.matchAll(clauseJoint)) {
     const { first, gap, subject, next } = groups as Record<'first' | 'gap' | 'subject' | 'next', string>;
     const before = checkedText.slice(0, index);
-    if (gap !== ' ' || cannotBeVerb.test(next) || before.endsWith(` ${first} and `)) continue;
+    if (gap !== ' ' || cannotBeVerb.test(next)) continue;
+    // A repeated word, as in "He ran and ran and she followed."
+    if (before.endsWith(` ${first} and `)) continue;
     if (isCompoundSubject(before, first, subject)) continue;
     const end = index + `${first} and`.length;
     const { fromPos, toPos } = annotation?.mapSpan(index, end) ?? { fromPos: index, toPos: end };

@@ -67,7 +67,7 @@ export function parseLanguageAssetManifest(
   }
 }
 
-/** The manifest that was stored when the language was installed. */
+/** The manifest that was stored when the language was installed. Null when it is missing or damaged. */
 export async function readLocalManifest(
   language: LanguageAssetLanguage,
 ): Promise<LanguageAssetManifest | null> {

@@ -98,8 +98,10 @@ export class TextCheckWorkerPool {
 
   /** Clears the caches of all workers. Resolves when they have finished their current checks and have done so. */
   async resetCaches(): Promise<void> {
-    const indexes = this.disposed ? [0] : [...this.slots.keys()];
-    await Promise.all(indexes.map((targetIndex) => this.enqueue({ type: 'resetCaches', targetIndex })));
+    if (this.disposed) throw disposedError();
+    await Promise.all(
+      [...this.slots.keys()].map((targetIndex) => this.enqueue({ type: 'resetCaches', targetIndex })),
+    );
   }
 
   dispose() {
@@ -112,13 +114,11 @@ export class TextCheckWorkerPool {
       stop(worker);
     }
     this.slots.clear();
-    const cancelled = new TextCheckRunCancelledError('Text check worker pool disposed');
-    for (const task of tasks) task.reject(cancelled);
+    for (const task of tasks) task.reject(disposedError());
   }
 
   private enqueue(request: Request, urgent = false): Promise<TextCheckRunOutput | undefined> {
-    if (this.disposed)
-      return Promise.reject(new TextCheckRunCancelledError('Text check worker pool disposed'));
+    if (this.disposed) return Promise.reject(disposedError());
     return new Promise((resolve, reject) => {
       this.queue.push({ id: this.nextId++, request, urgent, resolve, reject });
       this.dispatch();
@@ -243,6 +243,8 @@ export function poolSize(requestedSize: number | undefined, cores = availablePar
     return Math.floor(requestedSize);
   return Math.min(MAX_WORKERS, Math.max(1, cores - 1));
 }
+
+const disposedError = () => new TextCheckRunCancelledError('Text check worker pool disposed');
 
 function stop(worker: Worker) {
   worker.removeAllListeners();

@@ -96,6 +96,7 @@ function groupByWord(rawText: string, matches: EngineMatch[]): Record<string, Wo
   for (const { fromPos, toPos, replacements } of matches) {
     const word = rawText.slice(fromPos, toPos).trim();
     const suggestions = cleanReplacements(replacements);
+    // Two words with a dash between them are no misspelling.
     if (!word || (suggestions.length === 0 && /[—–‒―]/.test(word))) continue;
     const normalizedWord = word.toLowerCase();
     const earlier = words.get(normalizedWord);

@@ -94,6 +94,7 @@ export class SpellcheckService {
       const { result } = this.running.get(sceneId) ?? this.startInBackground(sceneId, cached !== undefined);
       return cached?.result ?? (await result);
     } catch {
+      // A check that fails logs its error itself.
       return emptyResult(sceneId, null);
     }
   }
@@ -328,6 +329,7 @@ export class SpellcheckService {
     // The writer may have added words to the dictionary since the check.
     for (const form of settings.customWords.flatMap(formsOf)) delete words[form];
     const findings = settings.grammarCheckEnabled ? normalizeGrammarFindings(row.grammarFindings) : [];
+    // The result of a check that the writer has switched off since must not be shown.
     if (locale === null && (!isFresh || Object.keys(words).length > 0 || findings.length > 0))
       return undefined;
     const grammarFindings = this.withoutIgnored(sceneId, 'default', findings);

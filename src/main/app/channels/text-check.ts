@@ -13,6 +13,7 @@ export function registerTextCheck(router: Router, services: Services): void {
   answerData(router, channels.textCheck.getNgramStatus, async (request) => {
     const novelId = typeof request?.novelId === 'string' ? request.novelId : null;
     const status = await spellcheck.getNgramStatus(novelId);
+    // The data may have been deleted outside the program, while the checks still have its files open.
     if (status.enabled && !status.available) await rechecks.resetTextCheckCaches();
     return status;
   });

@@ -9,11 +9,12 @@ const SCHEMES: Record<Transport, Record<string, string>> = {
   http: { 'wss:': 'https:', 'https:': 'https:' },
 };
 
-/** Converts an address to the URL for a transport. Throws when the text is no address. */
+/** Converts the address of a local server to the URL for a transport. Throws when the text is no address. */
 export function normalizeEndpoint(text: string, transport: Transport): string {
   const address = new URL(/^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `ws://${text}`);
   // The URL is put together by hand: assigning `protocol` cannot change between standard and other schemes.
   const scheme = SCHEMES[transport][address.protocol] ?? `${transport}:`;
+  // Writers often copy the address for programs that speak the language of OpenAI, which ends with "/v1".
   const path = /^\/v1\/?$/.test(address.pathname) ? '/' : address.pathname;
   return `${scheme}//${address.host}${path}${address.search}`.replace(/\/$/, '');
 }
@@ -31,6 +32,7 @@ function decode(text: string): string {
   try {
     return decodeURIComponent(text);
   } catch {
+    // A percent sign that encodes nothing belongs to the password.
     return text;
   }
 }
@@ -41,6 +43,7 @@ export function comparableAddress(text: string): string {
     const { protocol, host, pathname, search } = new URL(text);
     return `${protocol}//${host}${pathname.replace(/\/+$/, '')}${search}`;
   } catch {
+    // The writer may have entered no valid address yet.
     return text.replace(/\/+$/, '');
   }
 }

@@ -37,11 +37,15 @@ export async function openSecrets(stored: Settings, encryption: Encryption): Pro
  */
 export async function findUnreadable(sealedTexts: string[], encryption: Encryption): Promise<string[]> {
   const checks = sealedTexts.map(async (text) => {
-    const opened = encryption.open(text).then(
+    const isReadable = encryption.open(text).then(
       () => true,
       () => false,
     );
-    return (await Promise.race([opened, wait(KEYRING_TIMEOUT_MS, false, { ref: false })])) ? [] : text;
+    const isReadableInTime = await Promise.race([
+      isReadable,
+      wait(KEYRING_TIMEOUT_MS, false, { ref: false }),
+    ]);
+    return isReadableInTime ? [] : text;
   });
   return (await Promise.all(checks)).flat();
 }
@@ -60,6 +64,7 @@ export async function sealSecrets(
 ): Promise<Settings> {
   const { credentials: _, ...settings } = entered;
   const seal = async (name: keyof ConnectionSecrets, text: string) => {
+    // The same text encrypted again would look like a new key, and so like another service.
     const isStored = stored[name] && (await encryption.open(stored[name]).catch(() => null)) === text;
     settings[name] = isStored ? stored[name]! : text && (await encryption.seal(text).catch(refuse));
   };

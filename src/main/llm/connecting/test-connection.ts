@@ -89,10 +89,10 @@ async function findModels(access: Access, signal: AbortSignal): Promise<Provider
 function describe(listed: ListedModel[], { providerKey, modelsCache }: ProviderConnection): ProviderModel[] {
   const isLocal = providerKey === 'lmstudio' || providerKey === 'ollama';
   const before = isLocal ? (modelsCache?.chat ?? []) : [];
-  const named = new Set<string>();
+  const seenIds = new Set<string>();
   const models = listed.flatMap(({ alsoKnownAs = [], ...model }) => {
-    if (named.has(model.id)) return [];
-    named.add(model.id);
+    if (seenIds.has(model.id)) return [];
+    seenIds.add(model.id);
     const {
       capabilities: known,
       maxContextLength,

@@ -43,7 +43,7 @@ export function toServiceError(error: unknown): unknown {
 export function errorTextOf(answer: unknown): string | undefined {
   if (typeof answer === 'string') {
     const text = answer.trim();
-    // Some libraries put the HTTP status before the body.
+    // A web page is no message. Some libraries put the HTTP status before the body.
     if (/^(?:\d{3}\s+)?</.test(text)) return undefined;
     const parsed = parseJson(text) ?? parseJson(text.replace(/^[^{]*/, ''));
     return parsed === undefined ? text || undefined : errorTextOf(parsed);

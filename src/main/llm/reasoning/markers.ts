@@ -24,7 +24,7 @@ function words(mark: string): Marker['lengthAt'] {
   };
 }
 
-/** Matches an opening tag with its attributes. */
+/** Matches an opening tag. `inside` is the pattern of its attributes. */
 function tag(name: string, inside: string, flags: string): Marker['lengthAt'] {
   const completeTag = new RegExp(`<${name}${inside}>`, `y${flags}`);
   const incompleteTag = new RegExp(`<${name}${inside}$`, `y${flags}`);

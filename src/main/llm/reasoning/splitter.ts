@@ -48,21 +48,22 @@ class Splitter implements ReasoningSplitter {
 
   process(piece: string): Split {
     const text = this.undecidedText + piece;
+    // The role header may arrive in pieces, and a line break may follow it.
     if (this.mayBeginWithRole && `${ASSISTANT}\r`.startsWith(text)) {
       this.undecidedText = text;
       return { output: '', reasoning: '' };
     }
-    return this.split(this.withoutRole(text), false);
+    return this.split(this.withoutRole(text), { isEnd: false });
   }
 
   flush(): Split {
-    const rest = this.split(this.withoutRole(this.undecidedText), true);
+    const rest = this.split(this.withoutRole(this.undecidedText), { isEnd: true });
     const output = (this.outsideChannels ?? '') + rest.output;
     this.outsideChannels = null;
     return { ...rest, output };
   }
 
-  private split(text: string, isEnd: boolean): Split {
+  private split(text: string, { isEnd }: { isEnd: boolean }): Split {
     const found = { output: '', reasoning: '', nowhere: '' };
     let from = 0;
     let position = 0;

@@ -32,6 +32,7 @@ export function fetchWithoutTimeout({ credentials }: ConnectionSecrets = {}): ty
         method,
         headers: Object.fromEntries(headers),
         signal: signal ?? undefined,
+        // Each request has a connection of its own, because the server may just have closed an earlier one.
         agent: false,
       };
       const fail = (cause: Error) =>

@@ -51,8 +51,8 @@ export function loadPromptLibraryFiles(root: string): PromptLibraryFiles {
   }
 
   const entries = prompts.map((id) => new Entry(join(root, 'prompts', id), id, defaultLocale).read());
-  for (const { prompt, uses } of entries) {
-    const missingId = uses.find((id) => !prompts.includes(id));
+  for (const { prompt, dependencyIds } of entries) {
+    const missingId = dependencyIds.find((id) => !prompts.includes(id));
     if (missingId === undefined) continue;
     throw new Error(`Prompt library entry "${prompt.id}" depends on missing prompt "${missingId}".`);
   }
@@ -92,7 +92,7 @@ class Entry {
       prompt: { id, libraryId, name, description, type, category, nsfw, version, changelog, autoAdd },
       inputs: this.inputs(inputs, texts.inputs),
       messages: texts.messages.map((message, position) => this.message(message, position)),
-      uses: dependencies,
+      dependencyIds: dependencies,
       dependencies: dependencies.map((dependency, position) => ({
         id: this.partId('pldep', dependency),
         promptLibraryId: id,
@@ -149,6 +149,7 @@ function labelOptions(settings: unknown, labelOf: (key: string) => string): unkn
   return { ...(settings as object), options: options.map(({ key }) => ({ id: key, label: labelOf(key) })) };
 }
 
+/** Reads a value by its key. A key such as "constructor" must not find what every object has. */
 function own<Value>(values: Record<string, Value>, key: string): Value | undefined {
   return Object.hasOwn(values, key) ? values[key] : undefined;
 }

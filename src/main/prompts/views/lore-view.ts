@@ -82,6 +82,7 @@ export class LoreView {
     const named = findLoreMentions(request, possible).map(({ loreEntryId }) => loreEntryId);
     const relevant = this.entriesOf([
       ...scene.loreEntryIds,
+      // The point-of-view character is also included when the writer includes it only by hand.
       ...(povCharacter && !isIncludedAutomatically(povCharacter) ? [povCharacter] : []),
       ...entries.filter(({ aiVisibility }) => aiVisibility === 'always').map(({ id }) => id),
       ...[...this.mentionedIn(scene), povCharacter ?? '', ...named].filter(isIncludedAutomatically),

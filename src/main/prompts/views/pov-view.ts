@@ -14,6 +14,7 @@ export class PovContext extends TemplateObject {
       ...(character ? [xmlAttribute('character', character)] : []),
     ];
     const element = `<pointOfView ${attributes.join(' ')}/>`;
+    // In a condition the element counts as true, and null as false.
     const elementIf = (isSo: boolean) => () => (isSo ? element : null);
     super({
       members: memoizeMembers({

@@ -74,7 +74,7 @@ export class SceneView extends PartView<StoryScene> {
     const hasSamePov = (scene: StoryScene) => povOf(scene) === povOf(this.part);
     return {
       id: () => this.part.id,
-      ...this.titleMembers(true),
+      ...this.titleMembers({ includeChapter: true }),
       fullText: () => callableMember(() => this.element(), textOf),
       plainText: () => this.story.proseOf(this.part),
       summary: () => this.summary(),
@@ -93,7 +93,7 @@ export class SceneView extends PartView<StoryScene> {
     const finding = (find: (name: string) => readonly StoryScene[]) => () =>
       new TemplateObject({ call: async (name) => this.list(find(simplify(await textOf(name)))) });
     return {
-      ...this.titleMembers(this.story.showsChapters),
+      ...this.titleMembers({ includeChapter: this.story.showsChapters }),
       hasSummary: () => (this.summary() ? this.reference : null),
       hasText: () => (this.story.proseOf(this.part) ? this.reference : null),
       labels: () =>
@@ -124,8 +124,8 @@ export class SceneView extends PartView<StoryScene> {
   }
 
   /** The members `title`, `fullTitle`, `number` and `subtitle`, each of which can also be called with another part. */
-  private titleMembers(includeChapter: boolean): Members {
-    const own = this.titles(includeChapter);
+  private titleMembers(options: { includeChapter: boolean }): Members {
+    const own = this.titles(options);
     const title = (field: keyof Titles) => () =>
       callableMember(
         () => own[field] ?? '',
@@ -139,7 +139,7 @@ export class SceneView extends PartView<StoryScene> {
     };
   }
 
-  private titles(includeChapter = true): Titles {
+  private titles({ includeChapter } = { includeChapter: true }): Titles {
     const { chapter, subtitle, number } = this.part;
     return {
       title: formatSceneLabel(chapter, { number }, { includeChapter }),

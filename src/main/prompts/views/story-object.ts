@@ -39,6 +39,7 @@ export function callableMember(
 ): TemplateObject {
   return new TemplateObject({
     autoInvoke: true,
+    // The other part may not exist: in the last scene, `scene.next` is null.
     call: (...args) => (args.length === 0 ? own() : args[0] == null ? '' : about(args[0])),
     text: () => textOf(own()),
   });

@@ -58,6 +58,7 @@ export class StoryViews {
       act: () => this.act(currentScene.chapter.act).own,
       chapter: () => this.chapter(currentScene.chapter).own,
       scene: () => this.scene(currentScene).own,
+      // A note or a codex text has no point of view.
       pov: () =>
         new PovContext(story, story.scenes.includes(currentScene) ? story.povOf(currentScene) : undefined),
       lore: () =>

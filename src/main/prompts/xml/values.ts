@@ -8,6 +8,7 @@ function valueToXml(value: unknown, key: string | null, path = new Set<object>()
   const tag = xmlTagNameFromKey(key, 'item');
   if (value instanceof Date) return `<${tag}>${value.toISOString()}</${tag}>`;
   if (typeof value !== 'object') return `<${tag}>${value}</${tag}>`;
+  // A value may contain itself.
   if (path.has(value)) return `<${tag}/>`;
   path.add(value);
   const parts = Array.isArray(value)

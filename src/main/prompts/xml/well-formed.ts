@@ -17,6 +17,7 @@ export function isWellFormedXml(value: unknown): boolean {
     const skipped = SKIPPED.find(([start]) => text.startsWith(start, at));
     const end = skipped ? text.indexOf(skipped[1], at + skipped[0].length) : endOfTag(text, at + 1);
     if (end < 0) return false;
+    // A declaration such as `<!DOCTYPE html>` opens no element.
     if (!skipped && text[at + 1] !== '!' && !followTag(text.slice(at + 1, end).trim(), open)) return false;
     at = end + (skipped?.[1].length ?? 1);
   }

@@ -22,21 +22,28 @@ export function buildRequest(
 ): MessageStreamParams {
   const { system, turns } = splitConversation(messages);
   const { toolChoice } = opts;
-  const effort = think(opts, abilities);
-  const isThinking = effort.thinking !== undefined && effort.thinking.type !== 'disabled';
+  const reasoning = reasoningOptions(opts, abilities);
+  const { thinking } = reasoning;
+  const isThinking = thinking !== undefined && thinking.type !== 'disabled';
   return {
     model: runtime.modelId,
     messages: turns,
     ...(system && { system }),
-    ...effort,
+    ...reasoning,
     ...(tools && { tools: tools.schemas.map(describeTool) }),
+    // The service refuses a choice of tools for a model that reasons.
     ...(tools && toolChoice && !isThinking && { tool_choice: mapToolChoice(toolChoice) }),
   };
 }
 
-type Effort = Pick<MessageStreamParams, 'max_tokens' | 'output_config'> & { thinking?: ThinkingConfigParam };
+type ReasoningOptions = Pick<MessageStreamParams, 'max_tokens' | 'output_config'> & {
+  thinking?: ThinkingConfigParam;
+};
 
-function think({ reasoningEffort: effort, maxTokens }: Run['opts'], abilities: Abilities): Effort {
+function reasoningOptions(
+  { reasoningEffort: effort, maxTokens }: Run['opts'],
+  abilities: Abilities,
+): ReasoningOptions {
   const { thinking, maxTokens: limit } = abilities;
   // The service counts reasoning as part of the answer, so it gets tokens of its own.
   const limitWith = (thinkingTokens: number) => Math.min((maxTokens ?? limit) + thinkingTokens, limit);

@@ -25,6 +25,7 @@ export function toLmStudioError(error: unknown): unknown {
   // Network errors get the same form as in all other clients.
   if (error instanceof Error && 'syscall' in error) return new TypeError('fetch failed', { cause: error });
   if (/unexpected server response/i.test(message)) return new ServiceError(NOT_A_MODEL_SERVER);
+  // Another kind of server accepts the socket, but does not understand how the client introduces itself.
   if (/authenticat/i.test(message)) return new ServiceError(UNKNOWN_FORMAT);
   if (/max payload size exceeded/i.test(message)) return new ServiceError(ANSWER_TOO_LONG);
   if (/websocket connection closed/i.test(message)) return new ServiceError(CONNECTION_LOST);

@@ -11,7 +11,7 @@ export function buildRequest(run: Run): ResponseCreateParamsBase {
   const { messages, runtime, opts, tools } = run;
   const { temperature, top_p, verbosity, customOpts = {} } = opts;
   const { reasoning = {}, ...wishes } = customOpts;
-  const { supportsReasoningEffort: reasons } = runtime.traits;
+  const { supportsReasoningEffort: canReason } = runtime.traits;
   const system = messages.filter(({ role }) => role === 'system').map(({ content }) => content);
   return {
     model: runtime.modelId,
@@ -19,7 +19,7 @@ export function buildRequest(run: Run): ResponseCreateParamsBase {
     input: messages.filter(({ role }) => role !== 'system').map(asItem),
     max_output_tokens: maxTokensOf(run),
     // Reasoning models refuse a temperature.
-    ...(reasons
+    ...(canReason
       ? { reasoning: { summary: 'auto', effort: effortOf(opts), ...definedFields(reasoning) } }
       : { temperature, top_p }),
     ...(verbosity && { text: { verbosity } }),
