@@ -27,7 +27,7 @@ export interface PageEvents {
    * An undo, redo or restore has stored another state of these things. Editors that show them read them again. The
    * sender waits for all promises that are passed to `waitFor`.
    */
-  'tamberlyn:storyRestored': { entries: ChangedThing[]; waitFor: (taken: Promise<unknown>) => void };
+  'tamberlyn:storyRestored': { entries: ChangedThing[]; waitFor: (update: Promise<unknown>) => void };
   /** The writer has accepted a text of the AI. It is in the editor already and becomes an undo step of its own. */
   'tamberlyn:sceneAiApplied': {
     sceneId: string;

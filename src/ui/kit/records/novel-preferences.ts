@@ -26,6 +26,7 @@ export async function saveNovelPreferences(
   const cached = client.getQueryData(queryKey);
   const read = cached === undefined ? await client.fetchQuery({ queryKey, queryFn }) : cached;
   const fields = wanted instanceof Function ? wanted(shownOf(client, [name, novelId], read)) : wanted;
+  // A novel without stored preferences gets the program's default.
   const show = (preferences: NovelPreferences | null) =>
     ({ rememberViewPosition: true, ...preferences, ...fields, novelId }) as NovelPreferences;
   await change(client, [name, novelId], show, async () => {

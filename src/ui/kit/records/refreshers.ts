@@ -149,6 +149,7 @@ export function NovelStructureRefresher() {
         readAgain(client, { predicate: (query) => showsStructureOf(change.novelId, query) });
         return;
       }
+      // The read counts as under way from the first change on, so that `untilReadAgain` waits for it.
       if (!timer)
         trackReading(
           new Promise<void>((resolve) => (begin = resolve)).then(() => refresh(client, 'structure')),

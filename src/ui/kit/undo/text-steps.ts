@@ -13,7 +13,8 @@ export const stepsIn = (editor: Editor, direction: Direction): number =>
 export class TextSteps {
   private readonly times = new Map<Editor, Record<Direction, number[]>>();
 
-  note(editor: Editor, direction: Direction) {
+  /** Call it right after a step. */
+  rememberTime(editor: Editor, direction: Direction) {
     const times = this.times.get(editor) ?? { undo: [], redo: [] };
     times[direction][stepsIn(editor, direction)] = Date.now();
     this.times.set(editor, times);
@@ -27,10 +28,10 @@ export class TextSteps {
    * Undoes or redoes steps of an editor until its text changes. A step changes nothing if a rewriting has replaced its
    * words. Returns false if no step changed the text.
    */
-  take(editor: Editor, direction: Direction): boolean {
+  undoOrRedo(editor: Editor, direction: Direction): boolean {
     const { doc } = editor.state;
     while (editor.state.doc === doc && editor.commands[direction]())
-      this.note(editor, direction === 'undo' ? 'redo' : 'undo');
+      this.rememberTime(editor, direction === 'undo' ? 'redo' : 'undo');
     return editor.state.doc !== doc;
   }
 

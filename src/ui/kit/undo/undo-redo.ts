@@ -191,7 +191,7 @@ export class UndoRedo {
   private readonly onTransaction = ({ transaction }: { transaction: Transaction }) => {
     if (!transaction.docChanged) return;
     this.scheduleCheck();
-    if (this.editor && !isHistoryTransaction(transaction)) this.textSteps.note(this.editor, 'undo');
+    if (this.editor && !isHistoryTransaction(transaction)) this.textSteps.rememberTime(this.editor, 'undo');
   };
 
   private scheduleCheck() {
@@ -268,7 +268,7 @@ export class UndoRedo {
 
   /** Undoes or redoes the next step of an editor. Returns false if that changes nothing. */
   private stepInText(direction: Direction, editor: Editor): boolean {
-    const hasChanged = this.textSteps.take(editor, direction);
+    const hasChanged = this.textSteps.undoOrRedo(editor, direction);
     if (hasChanged) this.checkEditor();
     return hasChanged;
   }

@@ -40,6 +40,7 @@ export function NovelSidebar() {
     <Drawer
       variant="permanent"
       component="aside"
+      // A click here is not one elsewhere on the page, which would close an open notice.
       onClick={(event) => event.stopPropagation()}
       {...rememberLeftText}
       // The browser keeps the scroll position relative to a visible element. The sidebar does not scroll with the text.
