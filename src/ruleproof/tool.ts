@@ -76,6 +76,7 @@ export async function createTool({ language, level, assets, ngrams }: ToolSettin
   );
 }
 
+/** Checks texts of one language for misspellings and broken rules. */
 export class Tool {
   constructor(
     private readonly language: string,
@@ -107,23 +108,28 @@ export class Tool {
       }),
     );
     const seenRanges = new Set<string>();
-    const broken = Array.from(this.findBroken(passage, options), ({ rule, from, to, replacements = [] }) => ({
-      ruleId: rule.id,
-      fromPos: from,
-      toPos: to,
-      message: rule.message,
-      replacements,
-      issueType: issueTypes[rule.category],
-      category: { id: rule.category },
-    })).filter(({ fromPos, toPos }) => {
+    const brokenRules = Array.from(
+      this.findBrokenRules(passage, options),
+      ({ rule, from, to, replacements = [] }) => ({
+        ruleId: rule.id,
+        fromPos: from,
+        toPos: to,
+        message: rule.message,
+        replacements,
+        issueType: issueTypes[rule.category],
+        category: { id: rule.category },
+      }),
+    ).filter(({ fromPos, toPos }) => {
       // If two rules mark the same words, only the first finding is kept.
       const range = `${fromPos}:${toPos}`;
       return !seenRanges.has(range) && seenRanges.add(range);
     });
-    return { matches: [...misspelt, ...broken].sort((a, b) => a.fromPos - b.fromPos || a.toPos - b.toPos) };
+    return {
+      matches: [...misspelt, ...brokenRules].sort((a, b) => a.fromPos - b.fromPos || a.toPos - b.toPos),
+    };
   }
 
-  private *findBroken(
+  private *findBrokenRules(
     passage: ReturnType<typeof readPassage>,
     { level = this.level, enabledRules = [], disabledRules = [], ruleOptions = {} }: CheckOptions,
   ): Iterable<Hit & { rule: Pick<Rule, 'id' | 'message' | 'category'> }> {

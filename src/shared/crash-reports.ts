@@ -22,7 +22,7 @@ export interface CrashReport extends CrashDetails, CrashOrigin {
 export function writeCrashReport(thrown: unknown, origin: CrashOrigin, details?: CrashDetails): CrashReport {
   const { name, message, stack = '' } = toError(thrown);
   const stackFrames = stack
-    .replace(message, () => '')
+    .replace(message, '')
     .split('\n')
     .filter((line) => /^\s+at .*:\d+:\d+\)?$/.test(line));
   return {

@@ -64,6 +64,7 @@ function joinNames(names: string[][]): string {
     group = new Map();
   };
   for (const name of names) {
+    // A name that ends here stays before the longer ones that follow it in the list.
     if (!name.length) {
       closeGroup();
       branches.push('');
@@ -86,7 +87,7 @@ export function findMentions(text: string, { regex, nameToIdMap }: LoreMentionMa
   for (const { 0: name, index: startIndex } of plainApostrophes(text).matchAll(regex)) {
     const loreEntryId = nameToIdMap.get(name.toLowerCase());
     // Two names must have at least one character between them.
-    if (!loreEntryId || (startIndex && startIndex === mentions.at(-1)?.endIndex)) continue;
+    if (!loreEntryId || startIndex === mentions.at(-1)?.endIndex) continue;
     const endIndex = startIndex + name.length;
     mentions.push({ loreEntryId, startIndex, endIndex, matchedText: text.slice(startIndex, endIndex) });
   }

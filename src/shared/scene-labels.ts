@@ -1,9 +1,6 @@
 /** The displayed number for a stored position. Without a position, the index in the list counts. */
 export function positionToNumber(position?: number | null, index?: number | null): number {
-  if (Number.isFinite(position)) {
-    const integer = Math.floor(position as number);
-    return integer >= 1 ? integer : Math.max(1, integer + 1);
-  }
+  if (Number.isFinite(position)) return Math.max(1, Math.floor(position as number));
   return Number.isFinite(index) ? Math.max(1, Math.floor(index as number) + 1) : 1;
 }
 

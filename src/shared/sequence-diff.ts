@@ -84,6 +84,7 @@ function diffWhole(left: readonly string[], right: readonly string[]): DiffStep[
 function diffParts(left: readonly string[], right: readonly string[]): DiffStep[] {
   const [inLeft, inRight] = [placesOfSingles(left), placesOfSingles(right)];
   const shared = [...inLeft.keys()].filter((value) => inRight.has(value));
+  // A thousand of them are enough to divide the sequences, and quickly compared.
   const sample = shared.filter((_, at) => at % Math.ceil(shared.length / 1000) === 0);
   const inOrder = sample.toSorted((one, other) => inRight.get(one)! - inRight.get(other)!);
   const steps: DiffStep[] = [];

@@ -154,6 +154,7 @@ function matchSlots(
   if (slot.kind === 'end') return ends && rest(position);
   const fits = token !== undefined && fitsSlot(slot, token, lexicon);
   if (slot.kind === 'not') return !fits && !(slot.orEnd && ends) && rest(position);
+  // Only the first word of a phrase may begin a line.
   if (fits && (token.gap !== 'line' || found.every((earlier) => !earlier))) {
     found[at] = token;
     if (rest(position + 1)) return true;

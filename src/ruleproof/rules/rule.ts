@@ -41,7 +41,10 @@ export interface Facts {
   option?: unknown;
 }
 
-/** Finds all matches of a pattern. If it has a group `at`, only that group is marked. */
+/**
+ * Finds all matches of a pattern. If it has a group `at`, only that group is marked. `replace` returns null for a match
+ * that is no mistake, and undefined for a mistake without a replacement.
+ */
 export function* matches(
   passage: Passage,
   pattern: RegExp,

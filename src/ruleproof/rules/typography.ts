@@ -41,6 +41,7 @@ const innerQuotes: Record<string, Pair> = { '«': ['„', '“'] };
 function* findOtherQuotes({ text, paragraphs }: Passage, outer: Pair): Iterable<Hit> {
   const inner = innerQuotes[outer[0]] ?? outer;
   for (const paragraph of paragraphs) {
+    /** 1 inside a quotation, 2 inside a quotation within it. */
     let depth = 0;
     for (const { mark, at, opens } of findQuotationMarks(text, paragraph)) {
       const side = opens ? 0 : 1;

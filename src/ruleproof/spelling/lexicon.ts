@@ -5,6 +5,7 @@ import { irregularVerbs } from './irregular-verbs';
  * verb, a noun or an adjective.
  */
 export class Lexicon {
+  /** The endings of each word, as letters: D -ed, G -ing, M -'s, P -ness, R -er, S -s, T -est, Y -ly. */
   private readonly endings = new Map<string, string>();
   private readonly baseOfPast = new Map<string, string>();
   private readonly pasts = new Map<string, { past: string; participle: string }>();

@@ -62,6 +62,7 @@ function isWord(word: string, next: string | undefined, speller: Speller, ownWor
   if (word.length === 1 || /\p{N}/u.test(word) || /^[\p{Lu}]{2,5}s?$/u.test(word) || prefixes.test(word))
     return true;
   if (speller.isCorrect(word)) return true;
+  // The writer decides whether an added word may have a possessive.
   const fullWord = contraction.exec(word)?.[1];
   if (fullWord && !ownWords.has(fullWord) && speller.isCorrect(fullWord)) return true;
   const undone = /^un(.{3,}(?:ed|ing|en|able|ly))$/i.exec(word)?.[1];

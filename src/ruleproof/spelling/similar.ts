@@ -17,6 +17,7 @@ export class SimilarWords {
     const found: [distance: number, word: string][] = [];
     for (const [index, candidate] of this.words.entries()) {
       if (Math.abs(candidate.length - word.length) > maxDistance) continue;
+      // A changed letter removes one letter and adds another.
       if (countBits(letters ^ this.letters[index]!) > 2 * maxDistance) continue;
       const distance = editDistance(word, candidate.toLowerCase());
       if (distance <= maxDistance) found.push([distance, candidate]);
@@ -25,6 +26,7 @@ export class SimilarWords {
   }
 }
 
+/** The letters of a word, as one bit for each letter of the alphabet. */
 function lettersOf(word: string): number {
   let letters = 0;
   for (let index = 0; index < word.length; index++) letters |= 1 << (word.charCodeAt(index) & 31);

@@ -33,7 +33,7 @@ function withLettersLeftOut(written: string): string[] {
 const neverOffered = /^(?:dark(?:y|ie)s?|darkies|coons?|gooks?|twats?|wogs?|sluts?)$/i;
 
 /**
- * Ranks a suggestion. A missing apostrophe or double letter is the most likely mistake, and a missing letter is more
+ * Ranks a suggestion; the lowest rank comes first. A missing apostrophe or double letter is the most likely mistake, and a missing letter is more
  * likely than an extra one.
  */
 function rankSuggestion(misspelling: string, correction: string): number {
@@ -132,6 +132,7 @@ export class Speller {
     const corrections = isEnglish
       ? knownCorrections(word.toLowerCase()).filter((correction) => this.isCorrect(correction))
       : [];
+    // Hunspell likes to split a word in two. Only its first suggestion and frequent pairs such as "a lot" may do that.
     const suggestions = this.hunspell
       .suggest(word)
       .filter(

@@ -11,11 +11,11 @@ export interface AnnotatedInput {
 export function createAnnotatedInputFromMarkdown(rawText: string): AnnotatedInput {
   const reader = new MarkdownReader(rawText);
   reader.read();
-  const { plain, origins, codeEnds } = reader;
+  const { plain, origins, codeSpans } = reader;
   return {
     rawText,
     plainText: plain.join(''),
-    isTextSpan: (from, to) => codeEnds.every(([start, end]) => to <= start || from >= end),
+    isTextSpan: (from, to) => codeSpans.every(([start, end]) => to <= start || from >= end),
     mapSpan: (from, to) => {
       const fromPos = origins[from] ?? rawText.length;
       return { fromPos, toPos: to > from ? origins[to - 1]! + 1 : fromPos };
@@ -40,7 +40,7 @@ class MarkdownReader {
   readonly plain: string[] = [];
   /** The position in the original text for every character of the plain text. */
   readonly origins: number[] = [];
-  readonly codeEnds: [start: number, end: number][] = [];
+  readonly codeSpans: [start: number, end: number][] = [];
 
   constructor(private readonly raw: string) {}
 
@@ -72,7 +72,7 @@ class MarkdownReader {
         const start = this.origins.length;
         const text = at + found.match.indexOf(found.inside, found.ticks);
         this.copy(text, text + found.inside.length);
-        this.codeEnds.push([start, this.origins.length]);
+        this.codeSpans.push([start, this.origins.length]);
       }
       at += found?.match.length ?? 1;
     }

@@ -35,6 +35,7 @@ function markQuotations(tokens: Token[], sentences: Sentence[]) {
   }
 }
 
+/** The narrator speaks dialect if there is at least one sign of it in so many words. */
 const WORDS_PER_SIGN = 600;
 const negation = /n't$|^never$/;
 const secondNegation = /^(?:no|nothing|nobody|none|never)$/;
@@ -43,7 +44,7 @@ const secondNegation = /^(?:no|nothing|nobody|none|never)$/;
 function isNarratorColloquial(tokens: Token[]): boolean {
   const narration = tokens.filter(({ spoken }) => !spoken);
   const signs = narration.filter(({ lower }, index) => {
-    if (/^(?:ain't|h?ain't|tain't|warn't|y'all)$/.test(lower)) return true;
+    if (/^(?:h?ain't|tain't|warn't|y'all)$/.test(lower)) return true;
     if (!negation.test(lower)) return false;
     const rest = narration.slice(index + 1, index + 5);
     const end = rest.findIndex(({ kind }) => kind === 'mark');

@@ -28,7 +28,8 @@ export const prompts = area('prompts', {
   ...records<Prompt, PromptPayload, PromptPatch>(),
   duplicate: write<string, One<Prompt>>(),
   getMissingComponents: requestWith<string, One<string[]>>(),
-  getUntold: requestWith<string, One<PromptNeed[]>>(),
+  /** The parts of a request that the prompt does not pass on to the model. */
+  getMissingContext: requestWith<string, One<PromptNeed[]>>(),
   exportToEncoded: requestWith<string, One<{ encoded: string }>>(),
   importFromEncoded: write<string | { encoded: string }, One<Prompt>>(),
   onChange: push<PromptChangedEvent>('prompts:changed'),

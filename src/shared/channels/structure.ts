@@ -89,10 +89,10 @@ export const sceneRevisions = area('scene-revisions', {
 export const novelRevisions = area('novel-revisions', {
   getList: requestWith<ListParams | undefined, ListResult<NovelRevision>>(),
   getHistory: packedRequest<
-    [novelId: string, reach?: RevisionFilter],
+    [novelId: string, filter?: RevisionFilter],
     RevisionFilter & { novelId: string },
     One<RevisionEntry[]>
-  >((novelId, reach) => ({ novelId, ...reach })),
+  >((novelId, filter) => ({ novelId, ...filter })),
   getOne: requestWith<string, One<NovelRevision | null>>(),
   create: write<NovelRevisionCreateInput, One<NovelRevision>>(),
 });

@@ -38,6 +38,7 @@ const RECORD_LEVELS = 20;
  */
 function flatten(value: unknown, levels = RECORD_LEVELS): unknown {
   if (!isTooDeep(value, MAX_LEVELS - RECORD_LEVELS + levels)) return value;
+  // Only a document may be nested deeper. Any other value is damaged.
   if (levels === 0) return null;
   if (Array.isArray(value)) return value.map((part) => flatten(part, levels - 1));
   if (isDocumentNode(value) && value.type === 'doc') return { ...value, content: flattenBlocks(value) };
@@ -53,7 +54,10 @@ const flattenBlocks = (document: DocumentNode) =>
 
 const LINES = ['paragraph', 'heading', 'horizontalRule'];
 
-/** The paragraphs inside some blocks. Those that are hidden from models stay in a hidden section. */
+/**
+ * The paragraphs inside some blocks. Those that are hidden from models stay in a hidden section. The blocks are too deep
+ * for a recursive search.
+ */
 function paragraphsIn(blocks: DocumentNode[], isHidden = false): DocumentNode[] {
   const found: DocumentNode[] = [];
   const open = blocks.toReversed();

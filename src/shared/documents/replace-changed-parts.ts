@@ -28,11 +28,11 @@ function matchBlocks(before: readonly Node[], after: readonly Node[]): [Node[], 
   let [start, end] = [0, 0];
   while (start < shorterLength && isSame(before[start]!, after[start]!)) start += 1;
   while (end < shorterLength - start && isSame(before.at(-1 - end)!, after.at(-1 - end)!)) end += 1;
-  const [rest, later] = [before.length - end, after.length - end];
+  const [beforeEnd, afterEnd] = [before.length - end, after.length - end];
   return [
     ...before.slice(0, start).map((block, at): [Node[], Node[]] => [[block], [after[at]!]]),
-    [before.slice(start, rest), after.slice(start, later)],
-    ...before.slice(rest).map((block, at): [Node[], Node[]] => [[block], [after[later + at]!]]),
+    [before.slice(start, beforeEnd), after.slice(start, afterEnd)],
+    ...before.slice(beforeEnd).map((block, at): [Node[], Node[]] => [[block], [after[afterEnd + at]!]]),
   ];
 }
 
@@ -43,7 +43,7 @@ function replaceWords(tr: Transform, position: number, whole: Node, incoming: No
     Token[],
     Token[],
   ];
-  for (const { from, to, start, end } of changesBetween(formsIn(old), formsIn(now)).toReversed()) {
+  for (const { from, to, start, end } of changesBetween(comparedKeys(old), comparedKeys(now)).toReversed()) {
     const slice = after.slice(now[start - 1]?.to ?? 0, now[end]?.from ?? after.content.size - closing);
     const [first, last] = [old[from - 1]?.to ?? 0, old[to]?.from ?? before.content.size - closing];
     tr.step(new ReplaceStep(position + skipped + first, position + skipped + last, slice));
@@ -68,10 +68,8 @@ function trimParagraph(before: Node, after: Node) {
   };
 }
 
-/**
- * The keys for a comparison. They include the depth, so that a change begins and ends at the same depth in both texts.
- */
-function formsIn(row: Token[]): string[] {
+/** The keys with the depth of their block, so that a change begins and ends at the same depth in both texts. */
+function comparedKeys(row: Token[]): string[] {
   let depth = 0;
   return row.map(({ key, marks, path, entered }) => {
     depth = path?.length ?? depth;

@@ -2,6 +2,7 @@ import { type DocumentNode, wrapRuns } from './document';
 import { emphasize, nodeToMarkdown } from './markdown-writer';
 import { normalizeLineBreaks } from './plain-text';
 
+/** The tags of simple HTML, the format of older stored texts. All others are left out. */
 const TAGS = ['p', 'br', 'strong', 'b', 'em', 'i', 'ul', 'ol', 'li', 'blockquote', 'h1', 'h2', 'h3'] as const;
 type SimpleHtmlTag = (typeof TAGS)[number];
 
@@ -42,6 +43,7 @@ export function parseSimpleHtml(html: string): SimpleHtmlToken[] {
       at = end;
       continue;
     }
+    // The position is kept for later tags. A text with thousands of "<" would otherwise be searched to its end for each.
     if (close < at) close = html.indexOf('>', at);
     if (close < 0) close = html.length;
     const tag = /^<(\/?)([a-z0-9]+)(?:\s.*?)?(\/?)>$/is.exec(html.slice(at, close + 1));

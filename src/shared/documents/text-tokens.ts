@@ -36,6 +36,7 @@ export function tokenize(texts: readonly Node[], formOf: (block: Node) => string
   return all.map((lines, index) =>
     lines.flatMap((line, at) => {
       const content = line.path!.at(-1)!.content;
+      // A block that is the same in all texts stays whole. There is nothing to compare in it.
       const key = keys[index]![at]!;
       if (content.size && known.every((row) => row.has(key)))
         return { ...line, content, key, to: line.from + content.size };
@@ -51,6 +52,7 @@ export function tokenize(texts: readonly Node[], formOf: (block: Node) => string
   );
 }
 
+/** A token for each block with text, which has the block's whole content as JSON in place of a word. */
 function linesOf(text: Node, formOf: (block: Node) => string): Token[] {
   const lines: Token[] = [];
   const enter = (block: Node, position: number, ancestors: readonly Node[], entered: number) => {
@@ -74,6 +76,7 @@ function linesOf(text: Node, formOf: (block: Node) => string): Token[] {
   return lines;
 }
 
+/** A block of the new document, with the blocks around it. */
 interface Line {
   path: readonly Node[];
   entered: number;
@@ -103,6 +106,7 @@ export function buildDocument(row: Token[], doc: Node, attrsOf: (block: Node) =>
   return buildBlock(doc, lines, 0, attrsOf);
 }
 
+/** Builds a block from the lines inside it. `depth` is the number of blocks around those that it holds. */
 function buildBlock(
   holder: Node,
   lines: Line[],
@@ -124,6 +128,10 @@ function buildBlock(
   return filled;
 }
 
+/**
+ * Whether a line belongs to the same holder, such as a list, as the line before it. Holders without ids are the same if
+ * the line did not begin a new one.
+ */
 function isWithin(holder: Node, { path, entered }: Line, depth: number): boolean {
   const other = path[depth]!;
   if (path.length === depth + 1 || other.type !== holder.type) return false;

@@ -19,12 +19,14 @@ interface Edit {
 }
 
 interface Version {
+  /** The words of the author's text. */
   row: Token[];
   edits: Edit[];
   /** The known words as this version has them; undefined for those that it has changed or removed. */
   kept: (Token | undefined)[];
 }
 
+/** The text from which both authors have continued, the writer's text, and the other author's. */
 type Texts = [known: Node, own: Node, theirs: Node];
 
 /**
@@ -64,13 +66,14 @@ function settleBlocks(texts: Texts, pairs?: Set<string>): Texts {
   const settled = new Map<string, Fragment>();
   const isShared = (id?: string) => !id || blocks.every((all) => all.get(id));
   // A block that an author has joined to its neighbour is missing. Its words are in the neighbour then.
-  const isWhole = blocks.map((all) => {
+  const separateBlocks = blocks.map((all) => {
     const ids = [...all.keys()];
     return new Set(ids.filter((_, at) => ids.slice(Math.max(0, at - 1), at + 2).every(isShared)));
   });
   for (const [id, known] of blocks[0]!) {
     const [own, theirs] = [blocks[1]!.get(id), blocks[2]!.get(id)];
-    if (!id || !known?.isTextblock || !own || !theirs || !isWhole.every((ids) => ids.has(id))) continue;
+    if (!id || !known?.isTextblock || !own || !theirs || !separateBlocks.every((ids) => ids.has(id)))
+      continue;
     const changed = known.content.eq(own.content) ? theirs : known.content.eq(theirs.content) && own;
     if (changed && !hasPair(known, changed)) settled.set(id, changed.content);
   }
@@ -83,6 +86,7 @@ function settleBlocks(texts: Texts, pairs?: Set<string>): Texts {
 }
 
 class Merge {
+  /** Whether every change could be merged. */
   isWhole = true;
   /** The pairs of words in changes that both authors have made, or that were refused. */
   readonly overlap = new Set<string>();
@@ -158,6 +162,7 @@ class Merge {
     }
   }
 
+  /** The words of the merged text, with the writer's edits and the accepted ones of the other author. */
   private compose(acceptedEdits: Edit[]): Token[] {
     const { own, theirs } = this;
     const places = own.kept.map((word, at) => {
@@ -209,11 +214,11 @@ class Merge {
     while (line >= 0 && !known[line]!.path) line -= 1;
     const isEmpty = line === from - 1 && (known[from]?.path || from === known.length);
     const isWriters = others !== own.edits;
-    const hasNone = (other: Edit) =>
+    const leavesNoBlock = (other: Edit) =>
       other.from <= line
         ? other.to >= from && !areOneWord(other, edit)
         : isEmpty && !isWriters && other.from === from && !hasBlock(other.written);
-    if (!others.some(hasNone)) return edit;
+    if (!others.some(leavesNoBlock)) return edit;
     const path = [...known[line]!.path!];
     const { type, attrs } = path.pop()!;
     const block = {
@@ -230,17 +235,19 @@ class Merge {
    */
   private findHalfMoves(acceptedEdits: Edit[], row: Token[]): Edit[] {
     const texts = [this.known, this.own.row, this.theirs.row, row].map(pairsIn);
-    const isUnexplained = (pair: string, by: number) => {
+    const isUnexplained = (pair: string, change: 'missing' | 'repeated') => {
+      const by = change === 'missing' ? -1 : 1;
       const [known = 0, own = 0, theirs = 0, now = 0] = texts.map((pairs) => pairs.get(pair));
       return by * (now - own) > 0 && by * (now - own - theirs + known) > 0;
     };
     return acceptedEdits.filter(
       ({ removed, written }) =>
-        [...pairsIn(removed).keys()].some((pair) => isUnexplained(pair, -1)) ||
-        [...pairsIn(written).keys()].some((pair) => isUnexplained(pair, 1)),
+        [...pairsIn(removed).keys()].some((pair) => isUnexplained(pair, 'missing')) ||
+        [...pairsIn(written).keys()].some((pair) => isUnexplained(pair, 'repeated')),
     );
   }
 
+  /** The merged attributes of a block. Where both authors have changed one, the writer's stays. */
   private attrsOf(block: Node): Node['attrs'] {
     const [known, own, theirs] = this.blocks.map((all) => all.get(block.attrs.id));
     if (known?.type !== block.type || own?.type !== block.type || theirs?.type !== block.type)
@@ -290,6 +297,7 @@ function withoutOwnPart(edit: Edit, own: Edit[]): Edit | Edit[] {
   return to === same.to ? { from: to, to, removed: [], written: written.slice(count) } : edit;
 }
 
+/** Whether both authors have changed the same words. The writer's stay then. */
 function areInOnePlace(own: Edit, edit: Edit): boolean {
   if (edit.from === edit.to && edit.written[0]!.path) return false;
   if (own.from < edit.to && edit.from < own.to) return true;

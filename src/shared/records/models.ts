@@ -109,6 +109,7 @@ const connectionFields = {
   name: z.string().optional(),
   enabled: z.boolean().optional(),
   enableStreaming: z.boolean().optional(),
+  /** True for a service that refuses some contents. The writer is warned before using it. */
   moderated: z.boolean().optional(),
   settings: settings.optional(),
   host: z.string().optional(),

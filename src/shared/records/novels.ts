@@ -21,6 +21,7 @@ export type PointOfView = z.infer<typeof PointOfView>;
 export const StructureMode = z.enum(['acts_chapters_scenes', 'chapters_scenes', 'scenes_only']);
 export type StructureMode = z.infer<typeof StructureMode>;
 
+/** The part of the manuscript at the top of the screen. A 'node' is a block in the text of a scene. */
 export const ViewPositionEntryType = z.enum(['act', 'chapter', 'node']);
 export type ViewPositionEntryType = z.infer<typeof ViewPositionEntryType>;
 

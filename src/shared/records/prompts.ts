@@ -38,6 +38,7 @@ const inputFields = {
   type: PromptInputType,
   required: z.boolean(),
   allowMultiple: z.boolean(),
+  /** True for an input that is offered only in the dialog for long texts, not in the generation control. */
   showInTweakerOnly: z.boolean(),
   settings: z.unknown().optional(),
 };

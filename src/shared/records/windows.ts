@@ -124,7 +124,7 @@ export interface FloaterHitTarget {
   resizeHandles?: { id: FloaterResizeHandle; x: number; y: number; width: number; height: number }[];
 }
 
-/** Editing commands that only the browser can run, since pages may not read the clipboard. */
+/** Editing commands that only the browser can run as if the writer had pressed their keys. */
 export const EDIT_COMMANDS = ['cut', 'copy', 'paste', 'pasteAndMatchStyle', 'selectAll'] as const;
 export type EditCommand = (typeof EDIT_COMMANDS)[number];
 

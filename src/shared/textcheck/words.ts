@@ -16,6 +16,7 @@ function segmenterFor(locale: string): Intl.Segmenter | null {
     try {
       segmenter = new Intl.Segmenter(locale, { granularity: 'word' });
     } catch {
+      // The text is in a language that has no valid code.
       segmenter = null;
     }
     segmenters.set(locale, segmenter);

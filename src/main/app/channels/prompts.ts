@@ -9,7 +9,7 @@ export function registerPrompts(router: Router, services: Services): void {
   answerRecords(router, channels.prompts, prompts);
   answerData(router, channels.prompts.duplicate, (id) => prompts.duplicate(id));
   answerData(router, channels.prompts.getMissingComponents, (id) => prompts.findMissingComponents(id));
-  answerData(router, channels.prompts.getUntold, (id) => prompts.findMissingContext(id));
+  answerData(router, channels.prompts.getMissingContext, (id) => prompts.findMissingContext(id));
   answerData(router, channels.prompts.exportToEncoded, (id) => prompts.exportToEncoded(id));
   answerData(router, channels.prompts.importFromEncoded, (text) => prompts.importFromEncoded(text));
 

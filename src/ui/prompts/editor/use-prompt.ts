@@ -38,7 +38,7 @@ export function useMissingComponents(promptId: string) {
 export function useOmittedContext(promptId: string) {
   const { data = [] } = useQuery({
     queryKey: ['prompts', 'omittedContext', promptId],
-    queryFn: async () => (await bridge.prompts.getUntold(promptId)).data,
+    queryFn: async () => (await bridge.prompts.getMissingContext(promptId)).data,
   });
   return data;
 }
