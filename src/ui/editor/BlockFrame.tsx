@@ -116,8 +116,9 @@ function leaveBlock({ state, view }: Editor, start = 0) {
   const { doc, selection, tr } = state;
   const end = start + (doc.nodeAt(start)?.nodeSize ?? 0);
   if (selection.to <= start || selection.from >= end) return;
+  const textOnly = true;
   const nextSelection =
-    Selection.findFrom(doc.resolve(end), 1, true) ?? Selection.findFrom(doc.resolve(start), -1, true);
+    Selection.findFrom(doc.resolve(end), 1, textOnly) ?? Selection.findFrom(doc.resolve(start), -1, textOnly);
   if (nextSelection) view.dispatch(tr.setSelection(nextSelection));
   else view.dom.blur();
 }

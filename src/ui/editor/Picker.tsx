@@ -77,6 +77,7 @@ export function Picker({
               aria-expanded={isOpen}
               selected={isSelected}
               disabled={disabled}
+              // A click made by a key has the detail 0.
               onClick={({ detail }) => setOpened(isOpen ? null : detail ? 'by mouse' : 'by keyboard')}
             >
               {caption}

@@ -78,9 +78,10 @@ export function addBlockBelow(editor: Editor, position: number | undefined) {
   const { schema } = editor.state;
   const tr = newStep(editor);
   const isEmptyParagraph = block.type.name === 'paragraph' && !block.content.size;
-  const start = isEmptyParagraph ? position! : position! + block.nodeSize;
-  if (isEmptyParagraph) tr.insertText('/', start + 1);
-  else tr.insert(start, schema.node('paragraph', null, schema.text('/')));
-  editor.view.dispatch(tr.setSelection(TextSelection.create(tr.doc, start + 2)).scrollIntoView());
+  const paragraphPosition = isEmptyParagraph ? position! : position! + block.nodeSize;
+  if (isEmptyParagraph) tr.insertText('/', paragraphPosition + 1);
+  else tr.insert(paragraphPosition, schema.node('paragraph', null, schema.text('/')));
+  const afterSlash = paragraphPosition + 2;
+  editor.view.dispatch(tr.setSelection(TextSelection.create(tr.doc, afterSlash)).scrollIntoView());
   editor.view.focus();
 }

@@ -31,6 +31,7 @@ function parse(text: string | null): unknown {
   try {
     return text === null ? null : JSON.parse(text);
   } catch {
+    // Pasted HTML can come from anywhere and hold any text here.
     return null;
   }
 }

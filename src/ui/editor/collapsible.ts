@@ -65,7 +65,9 @@ function unwrapSections(fragment: Fragment): Fragment {
   return isSame ? fragment : Fragment.from(nodes);
 }
 
-/** The open depth of a slice after its sections were removed. */
+/**
+ * The open depth of a slice after its sections were removed. It cannot be more than the depth of the remaining blocks.
+ */
 function openDepth(
   { content, openStart, openEnd }: Slice,
   unwrapped: Fragment,
@@ -78,7 +80,7 @@ function openDepth(
     if (isSection(node)) open--;
     node = edge(node.content);
   }
-  let possible = 0;
-  for (let inner = edge(unwrapped); inner && !inner.isLeaf; inner = edge(inner.content)) possible++;
-  return Math.min(open, possible);
+  let blockDepth = 0;
+  for (let inner = edge(unwrapped); inner && !inner.isLeaf; inner = edge(inner.content)) blockDepth++;
+  return Math.min(open, blockDepth);
 }

@@ -46,8 +46,9 @@ export const DragBetweenEditors = pluginExtension<number>('dragBetweenEditors', 
       const from = source;
       source = null;
       if (!from?.dragging || from === target || event.ctrlKey || event.altKey) return false;
-      const { node } = from.dragging as { node?: Selection };
-      const dragged = node ?? from.state.selection;
+      // For a dragged block, the editor library keeps its selection in `node`.
+      const { node: draggedBlock } = from.dragging as { node?: Selection };
+      const dragged = draggedBlock ?? from.state.selection;
       target.dispatch(closeHistory(target.state.tr));
       const before = target.state.doc;
       // The microtask runs after the drop, when the target has either taken the text or refused it.

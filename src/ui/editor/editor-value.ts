@@ -89,6 +89,7 @@ export class ValueSync {
       // saved.
       if (holdsModelText(view.state.doc)) this.reportText();
     } catch (error) {
+      // The editor keeps its text. React would remove it from the page if this error went on.
       console.warn('Failed to sync editor content', error);
     }
   }

@@ -49,6 +49,7 @@ export const SelectAllCycle = Extension.create<SelectAllCycleOptions>({
         props: { handleDOMEvents: { focus: claimSelection, mousedown: claimSelection } },
         view: (view) => ({
           destroy: listen('tamberlyn:clearSceneSelections', ({ sourceSceneId }) => {
+            // The event comes from this editor itself, or from another one with the same text.
             if (isClaiming || (sceneId && sourceSceneId === sceneId)) return;
             const { selection, doc, tr } = view.state;
             // A caret stays, because it shows nothing and the writer may come back to it.

@@ -72,6 +72,7 @@ export function useContextEstimate(beat: Beat, text: string, isOnScreen: boolean
     const { signal } = controller;
     const timer = setTimeout(async () => {
       setEstimating(true);
+      // An estimate is only a hint. If it fails, the beat shows none.
       const estimate = await queueEstimate(latest.current!, signal).catch(() => null);
       if (signal.aborted) return;
       const answer = { key, estimate };
