@@ -137,10 +137,11 @@ const inOrder =
 const scene =
   (key: string) =>
   ({ scene }: Names): TranslateArguments => [key, { name: scene }];
-const linked = (key: string, value: string, field: string, thing: string) => (names: Names) =>
+/** Describes a link of a scene. `variable` stands for the linked thing in the translated sentence. */
+const linked = (key: string, variable: string, field: string, thing: string) => (names: Names) =>
   [
     key,
-    { name: names.scene, [value]: names.either(field, names.unknown(thing)) },
+    { name: names.scene, [variable]: names.either(field, names.unknown(thing)) },
   ] satisfies TranslateArguments;
 
 const actions: { [Type in UndoActionType]: (names: Names, entry: UndoHistoryEntry) => TranslateArguments } = {
