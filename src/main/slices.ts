@@ -47,12 +47,12 @@ export function writeInSlices<Item>(
 let followUps: Map<string, FollowUp> | null = null;
 
 /** Work that follows from a change. `isLater` says that there may have been other changes since. */
-type FollowUp = (isLater: boolean) => void;
+type FollowUp = (options: { isLater: boolean }) => void;
 
 /** Runs follow-up work at once. Inside `writeTogether` it runs after the transaction, once for each subject. */
 export function afterWriting(subject: string, work: FollowUp): void {
   if (followUps) followUps.set(subject, work);
-  else work(false);
+  else work({ isLater: false });
 }
 
 /**
@@ -71,7 +71,7 @@ export async function writeTogether(db: Database, write: () => unknown[]): Promi
   await yieldToEventLoop();
   const runFollowUp = ([subject, work]: [string, FollowUp]) => {
     try {
-      db.transaction(() => work(true));
+      db.transaction(() => work({ isLater: true }));
     } catch (error) {
       logger.child('STORY').error(`The follow-up work for ${subject} has failed.`, error);
     }

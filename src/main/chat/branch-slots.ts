@@ -35,6 +35,7 @@ function groupBranchSlotCandidates(tree: BranchTree, parentBranch: ChatBranch): 
   return [...groups.values()];
 }
 
+/** The branch that the page shows. Finds the message at which each switch stands. */
 class ShownBranch {
   private readonly full: ChatMessage[];
   private readonly lineage: ChatBranch[];
@@ -74,6 +75,7 @@ class ShownBranch {
   private listVariants({ parentBranch, forkedFromMessageId, childBranches }: BranchSlotGroup): string[] {
     const ownMessages = this.tree.ownMessages(parentBranch.id);
     const fork = ownMessages.findIndex(({ id }) => id === forkedFromMessageId);
+    // The parent is a choice too if it has the message at the fork and continues after it.
     const isInParent = forkedFromMessageId === null || fork >= 0;
     const parentContinues = isInParent && ownMessages.slice(fork + 1).some(isVisibleMessage);
     const variants = childBranches.filter(
@@ -94,6 +96,7 @@ class ShownBranch {
     const fork = this.full.findIndex(({ id }) => id === forkedFromMessageId);
     const after = this.full.slice(fork + 1).filter(isVisibleMessage);
     const first = after.find(ofSelected);
+    // The shown branch may have left the parent before this fork.
     if (fork < 0) return selected === parentBranch.id ? undefined : first;
     const forkedAt = this.full[fork]!;
     return first ?? (isVisibleMessage(forkedAt) ? forkedAt : after[0]);

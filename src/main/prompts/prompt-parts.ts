@@ -159,6 +159,7 @@ export class PromptMessagesModel extends PromptParts<
       schema: PromptMessage,
       name: 'prompt message',
       sortable: ['id', 'position'],
+      // The system message of a new prompt has position 0.
       firstPosition: 1,
     });
   }

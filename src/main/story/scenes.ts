@@ -176,7 +176,7 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
             .get();
       const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
       this.recordEdits(tx, before, scene, grouped, __stepped);
-      afterWriting(`scene ${id}`, (isLater) => this.indexTexts(id, isLater ? undefined : text?.content));
+      afterWriting(`scene ${id}`, ({ isLater }) => this.indexTexts(id, isLater ? undefined : text?.content));
       this.saving.dateNovel.run({ id, updatedAt });
       if (text) this.textKeeper.addToHistory(id, { ...sent, ...text }, options);
       return Scene.parse({ ...scene, ...(text ?? { content: this.find(tx, id)?.content }) });

@@ -75,11 +75,13 @@ function isCompoundSubject(before: string, first: string, subject: string): bool
   if (/^\p{Lu}/u.test(first) && /^[A-Z]/.test(subject)) return true;
   if (person.test(first) && /^[A-Z]./.test(subject)) return true;
   if (pronoun.test(first)) return true;
+  // Only the last words are read, because the text before may be long.
   const clause = before
     .slice(Math.max(0, before.length - 80))
     .split(/[^\p{L}\p{N}'’ -]/u)
     .at(-1)!;
   const words = clause.trim().split(/ +/).filter(Boolean);
+  // A noun with its article begins the subject when it begins the clause, as in "When my old mother and I arrived".
   const article = words.slice(-3).findLastIndex((word) => determiner.test(word));
   if (article === -1 || [...words.slice(-2), first].some(isVerb)) return false;
   const wordBefore = words.slice(0, Math.max(0, words.length - 3) + article).at(-1);

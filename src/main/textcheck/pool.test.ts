@@ -39,7 +39,7 @@ describe('worker pool', () => {
     });
   };
   const run = async (text: string, urgent = false) =>
-    (await pool.runTextCheck({ text, locale: 'en-US' }, urgent)) as unknown as Echo;
+    (await pool.runTextCheck({ text, locale: 'en-US' }, { urgent })) as unknown as Echo;
   afterEach(() => pool.dispose());
 
   it('leaves one core to the program', () => {

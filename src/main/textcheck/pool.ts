@@ -86,8 +86,8 @@ export class TextCheckWorkerPool {
   }
 
   /** Queues a check. Urgent checks run before all others. */
-  async runTextCheck(input: TextCheckRunInput, urgent = false): Promise<TextCheckRunOutput> {
-    const output = await this.enqueue({ type: 'runTextCheck', input }, urgent);
+  async runTextCheck(input: TextCheckRunInput, { urgent = false } = {}): Promise<TextCheckRunOutput> {
+    const output = await this.enqueue({ type: 'runTextCheck', input }, { urgent });
     if (!output) throw new Error('Text check worker returned no output for runTextCheck request');
     return output;
   }
@@ -117,7 +117,7 @@ export class TextCheckWorkerPool {
     for (const task of tasks) task.reject(disposedError());
   }
 
-  private enqueue(request: Request, urgent = false): Promise<TextCheckRunOutput | undefined> {
+  private enqueue(request: Request, { urgent = false } = {}): Promise<TextCheckRunOutput | undefined> {
     if (this.disposed) return Promise.reject(disposedError());
     return new Promise((resolve, reject) => {
       this.queue.push({ id: this.nextId++, request, urgent, resolve, reject });

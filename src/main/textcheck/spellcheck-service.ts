@@ -37,7 +37,10 @@ import type { TextCheckRunInput, TextCheckRunOutput } from './runner';
 const log = logger.child('SPELLCHECK_SERVICE');
 
 /** Runs a check. Urgent ones run before all others. */
-export type TextCheckRun = (input: TextCheckRunInput, urgent?: boolean) => Promise<TextCheckRunOutput>;
+export type TextCheckRun = (
+  input: TextCheckRunInput,
+  options?: { urgent?: boolean },
+) => Promise<TextCheckRunOutput>;
 
 interface SpellcheckCollaborators {
   runTextCheck: TextCheckRun;
@@ -60,7 +63,7 @@ interface RunningCheck {
 
 const now = () => new Date().toISOString();
 
-const emptyResult = (sceneId: string, checkedAt: string | null): SceneTextCheckResult => ({
+const emptyResult = (sceneId: string, checkedAt: string | null = null): SceneTextCheckResult => ({
   sceneId,
   novelId: null,
   contentHash: null,
@@ -95,7 +98,7 @@ export class SpellcheckService {
       return cached?.result ?? (await result);
     } catch {
       // A check that fails logs its error itself.
-      return emptyResult(sceneId, null);
+      return emptyResult(sceneId);
     }
   }
 
@@ -241,7 +244,7 @@ export class SpellcheckService {
   /** Runs an urgent check. Returns undefined when the program ends meanwhile. */
   private async runUrgently(input: TextCheckRunInput): Promise<TextCheckRunOutput | undefined> {
     try {
-      return await this.collaborators.runTextCheck(input, true);
+      return await this.collaborators.runTextCheck(input, { urgent: true });
     } catch (error) {
       if (isTextCheckRunCancelledError(error)) return undefined;
       throw error;
@@ -263,7 +266,7 @@ export class SpellcheckService {
   private start(sceneId: string, after?: Promise<unknown>): RunningCheck {
     const computation: RunningCheck = {
       waiting: after !== undefined,
-      result: Promise.resolve(emptyResult(sceneId, null)),
+      result: Promise.resolve(emptyResult(sceneId)),
     };
     const compute = () => {
       computation.waiting = false;

@@ -43,9 +43,9 @@ export function startTextChecks({ isScripted }: { isScripted: boolean }): TextCh
     if (isDisposed) throw new TextCheckRunCancelledError();
   };
   return {
-    runTextCheck: async (input, urgent) => {
+    runTextCheck: async (input, options) => {
       throwIfDisposed();
-      const output = await (openPool()?.runTextCheck(input, urgent) ?? runInProcess(input));
+      const output = await (openPool()?.runTextCheck(input, options) ?? runInProcess(input));
       throwIfDisposed();
       return output;
     },

@@ -22,6 +22,7 @@ function merge(before: DocumentNode[], after: DocumentNode[]): DocumentNode[] {
   const merged = [...after];
   let position = 0;
   let hasNeighbour = true;
+  /** Hidden sections whose block is gone. */
   let displaced: DocumentNode[] = [];
   for (const block of before) {
     if (isHiddenSection(block)) {

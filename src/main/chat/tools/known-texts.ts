@@ -136,6 +136,7 @@ export function rewriteKnownText(
   const isUnchanged =
     typeof newText === 'string' && quoteNormalizer(read(present), newText)(read(known)) === newText;
   const own = isUnchanged ? known : rewrite(known);
+  // Scenes may contain all blocks of notes and codex texts, so their schema fits every text.
   const { text, isWhole } = mergeIntoText('scene', present, [known, own]);
   if (!isWhole) call.noteDisplaced();
   // The model is told the merged text, but may still continue with its own version.

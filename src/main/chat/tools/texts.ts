@@ -13,10 +13,14 @@ export function textToParagraphDoc(text: string): EditorDocument {
   return { type: 'doc', content: paragraphs.length ? paragraphs : [{ type: 'paragraph' }] };
 }
 
-/** Reads a text that a model passes as a document or as plain text. Undefined means unchanged, null means empty. */
+/** A text that a model passes as a document or as plain text. Undefined means unchanged, null means empty. */
+interface NewText {
+  document?: unknown;
+  text?: string | null;
+}
+
 export function readNewText(
-  document: unknown,
-  text: string | null | undefined,
+  { document, text }: NewText,
   editor: EditorKind,
 ): EditorDocument | null | undefined {
   if (document !== undefined) return document === null ? null : requireEditorDocument(document, editor);
@@ -27,11 +31,10 @@ export function readNewText(
 export function readChangedText(
   call: EditingCall,
   { id, content }: { id: string; content: unknown },
-  document: unknown,
-  text: string | null | undefined,
+  { document, text }: NewText,
   editor: EditorKind,
 ): EditorDocument | null | undefined {
-  const newText = document === undefined ? text : readNewText(document, null, editor);
+  const newText = document === undefined ? text : readNewText({ document }, editor);
   if (newText === undefined) return;
   return rewriteKnownText(call, { id, stored: content, format: 'plainWords' }, newText);
 }

@@ -43,10 +43,8 @@ export function writeOutlineAround(
 /** The whole text of the novel. */
 export async function writeNovel(views: StoryViews): Promise<string> {
   const { showsActs, showsChapters, scenes, acts } = views.story;
-  const [chapterIndent, sceneIndent] = [
-    showsActs ? '    ' : '  ',
-    ' '.repeat(2 + 2 * (+showsActs + +showsChapters)),
-  ];
+  const chapterIndent = showsActs ? '    ' : '  ';
+  const sceneIndent = showsChapters ? `${chapterIndent}  ` : '  ';
   const write = (scene: StoryScene) => [scene, sceneIndent + views.scene(scene).element()] as const;
   const sceneTexts = new Map(await views.story.mapScenes(scenes, write));
 

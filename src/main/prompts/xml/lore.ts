@@ -72,7 +72,7 @@ export function formatLoreEntriesXml(
   const visible = filterLoreByVisibility(entries, options);
   const names = new Map(visible.map(({ id, name }) => [id, name]));
   const known = details
-    // Details for NSFW prompts only are left out by the callers, which know the prompt.
+    // Only the callers know whether the prompt is NSFW, and have left out such details if not. Here it counts as one.
     .filter((detail) => !isFieldKeptFromAi(detail, true))
     .sort((a, b) => a.name.localeCompare(b.name));
   return visible.map((entry) => {

@@ -97,7 +97,7 @@ export class EntitySearchIndexService {
     const ids = [...new Set(entityIds)].filter((id) => id);
     const now = new Date().toISOString();
     for (const batch of batches(ids))
-      afterWriting(`${kind} ${batch}`, (isLater) =>
+      afterWriting(`${kind} ${batch}`, ({ isLater }) =>
         this.syncBatch(isLater ? this.db : connection, kind, batch, now),
       );
   }

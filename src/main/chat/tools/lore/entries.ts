@@ -221,6 +221,7 @@ export const batchUpdateLoreEntries = batchTool({
     const isDestructive = updates.some(({ patch, details }) => patch?.type || details?.clear?.length);
     if (!confirm && isDestructive)
       requireConfirmation('Batch updates include destructive changes. Set confirm=true to proceed.');
+    /** The error of each update; null if it has succeeded. */
     const failures: (string | null)[] = [];
     await inSlices(updates, (change) => {
       const following: (() => Promise<unknown>)[] = [];

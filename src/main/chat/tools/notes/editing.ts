@@ -22,7 +22,7 @@ export const createNote = editingTool({
   description: 'Create a note in the current novel, from plain text or from rich-text document JSON.',
   input: z.object(noteFields),
   run(fields, call) {
-    const content = readNewText(fields.content, fields.contentText, 'plain');
+    const content = readNewText({ document: fields.content, text: fields.contentText }, 'plain');
     const note = call.notesModel.create(
       { ...readNote(fields), content, novelId: call.novelId },
       call.options,
@@ -41,7 +41,8 @@ export const updateNote = editingTool({
   run({ id, ...fields }, call) {
     const [stored] = findNotes(call, [id]).filter(({ state }) => state === 'active');
     if (!stored) throw new Error('Note not found for the active novel.');
-    const content = readChangedText(call, stored, fields.content, fields.contentText, 'plain');
+    const { content: document, contentText: text } = fields;
+    const content = readChangedText(call, stored, { document, text }, 'plain');
     const note = call.notesModel.update(id, { ...readNote(fields), content }, call.options);
     call.knownTexts.remember(note.id, note.content);
     return { note };

@@ -63,6 +63,7 @@ function rewrite(stored: EditorDocument, text: string, format: TextFormat): Edit
       continue;
     }
     const changes = matchBlocks(run.before, run.after);
+    // Old texts that no new one replaces. Parts of them may have moved to other blocks, with their formatting.
     const unmatched = changes.flatMap(([was, part]) => (was && !(part && isSimilar(was, part)) ? [was] : []));
     for (const [was, part] of changes) {
       const block: DocumentNode = was?.block ?? { type: 'paragraph' };

@@ -102,13 +102,13 @@ export const markdown: TextFormat = {
 };
 
 function readMarkdown(text: string): Part[] {
-  return readBlocks(markdownTextToDoc(text), null);
+  return readBlocks(markdownTextToDoc(text));
 }
 
-function readBlocks(parent: DocumentNode, list: string | null): Part[] {
+function readBlocks(parent: DocumentNode, list: string | null = null): Part[] {
   return childNodes(parent).flatMap((block, index) => {
     if (block.type === 'listItem') return readBlocks(block, parent.type);
-    if (block.type !== 'paragraph' && block.type !== 'heading') return readBlocks(block, null);
+    if (block.type !== 'paragraph' && block.type !== 'heading') return readBlocks(block);
     if (docToPlainText(block) === '') return [];
     const level = block.type === 'heading' ? Number(block.attrs?.level) : 0;
     const part = toPart(block, nodeToMarkdown(block));

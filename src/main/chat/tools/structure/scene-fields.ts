@@ -24,7 +24,7 @@ export const sceneFields = {
 type SceneFields = z.output<z.ZodObject<typeof sceneFields>>;
 
 export function resolveSceneContentInput(fields: SceneFields): EditorDocument | null | undefined {
-  return readNewText(fields.contentJson, fields.contentText, 'scene');
+  return readNewText({ document: fields.contentJson, text: fields.contentText }, 'scene');
 }
 
 /** Returns all fields except the text. */

@@ -86,7 +86,7 @@ async function buildRequest(run: Run, contexts: LoadedContexts) {
     model,
     stream: isStreaming,
     ...(shape?.type === 'json' && { format: shape.schema ?? 'json' }),
-    ...(effort && { think: effort === 'off' ? false : effort === 'on' || effort }),
+    ...(effort && { think: effort === 'on' ? true : effort === 'off' ? false : effort }),
     ...(tools && { tools: tools.schemas }),
   };
   return (messages: Turn[]) => {
