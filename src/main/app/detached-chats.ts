@@ -146,7 +146,8 @@ export function serveDetachedChats(
   chats: DetachedChats,
   find: (id: string) => Promise<ShownConversation | null>,
 ) {
-  const { openDetached, rebindDetached, closeDetached, mergeToMain, listDetached, read } = channels.chat;
+  const { openDetached, rebindDetached, closeDetached, mergeToMain, listDetached, setShownChats } =
+    channels.chat;
   const lookUp = async (id?: string) => (id ? find(id) : null);
 
   router.answer(openDetached, async ({ conversationId, branchId }) => {
@@ -167,6 +168,8 @@ export function serveDetachedChats(
     await chats.mergeChatToMain(chat);
     return { success: true };
   });
-  router.onMessage(read, ({ conversationIds }, caller) => chats.setShownChats(caller, conversationIds));
+  router.onMessage(setShownChats, ({ conversationIds }, caller) =>
+    chats.setShownChats(caller, conversationIds),
+  );
   router.answer(listDetached, () => ({ data: chats.detachedConversationIds }));
 }

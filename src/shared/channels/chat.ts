@@ -82,7 +82,7 @@ export const chat = area('chat', {
   mergeToMain: requestWith<OfConversation, Done>(),
   listDetached: request<One<string[]>>(),
   /** The chats that the page shows, or will show when another window closes them. */
-  read: message<{ conversationIds: string[] }>(),
+  setShownChats: message<{ conversationIds: string[] }>(),
   onConversationUpdated: push<{ conversation: ChatConversation }>('chat:conversation:updated'),
   onAutoTitleStatusChanged: push<OfConversation & { isGenerating: boolean }>('chat:auto-title-status'),
   onWindowState: push<ChatWindowState>('chat:window-state'),

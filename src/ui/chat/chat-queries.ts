@@ -172,8 +172,8 @@ export function useIsTitling(conversationId: string | null): boolean {
 export function useReportShownChats(conversationIds: readonly string[]): void {
   const all = conversationIds.join();
   useEffect(() => {
-    bridge.chat.read({ conversationIds: all ? all.split(',') : [] });
-    return () => bridge.chat.read({ conversationIds: [] });
+    bridge.chat.setShownChats({ conversationIds: all ? all.split(',') : [] });
+    return () => bridge.chat.setShownChats({ conversationIds: [] });
   }, [all]);
 }
 

@@ -49,6 +49,7 @@ export function layoutFloater(floater: OverlayFloater, { bounds, font }: Floater
   });
 }
 
+/** Moves a floater into the area, and completes its sizes. A closed floater remembers the side of its bar. */
 export function normalizeFloater(floater: OverlayFloater, area: FloaterArea): OverlayFloater {
   const placed = clampToBounds(floater, area.bounds);
   const { mode, side } = layoutFloater(placed, area);

@@ -21,7 +21,9 @@ export interface SettleOptions {
 export const BUBBLE_SIZE = 50;
 /** The smallest distance between the centres of two bubbles. */
 const SPACING = 62;
+/** The distance of the first new floater from the corner of the window. */
 const SPAWN_INSET = 44;
+/** The distances from an edge at which a floater snaps to it, and up to which it stays there. */
 const SNAP = 20;
 const STICKY_SNAP = 36;
 const PUSH_PASSES = 24;
@@ -89,9 +91,8 @@ export function separateFloaters<Floater extends Position & { id: string }>(
     // Two bubbles at the same position are pushed apart diagonally, each pair in its own direction.
     const direction =
       distance < 0.001 ? { x: j - i, y: i % 2 ? -1 : 1 } : { x: other.x - one.x, y: other.y - one.y };
-    const push =
-      (SPACING - (distance < 0.001 ? Math.hypot(direction.x, direction.y) : distance) + 0.5) /
-      Math.hypot(direction.x, direction.y);
+    const length = Math.hypot(direction.x, direction.y);
+    const push = (SPACING - length + 0.5) / length;
     const [back, forth] = sharePush(lockedIds.includes(one.id), lockedIds.includes(other.id));
     if (back) move(i, -direction.x * push * back, -direction.y * push * back);
     if (forth) move(j, direction.x * push * forth, direction.y * push * forth);

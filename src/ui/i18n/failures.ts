@@ -9,11 +9,11 @@ const advice = (enMessages.app.ai as { advice: Words }).advice;
 const sentences = Object.entries(enMessages.app.failures as Words).map(([name, sentence]) => ({
   name,
   key: name in advice ? `ai.advice.${name}` : `failures.${name}`,
-  form: formOf(sentence),
+  pattern: patternOf(sentence),
 }));
 
 /** Matches a sentence with any names in its placeholders, and with more text after it. */
-function formOf(sentence: string): RegExp {
+function patternOf(sentence: string): RegExp {
   const escaped = sentence.replace(/[.*+?^$()|[\]\\]/g, '\\$&');
   return new RegExp(`^${escaped.replace(/{{(\w+)}}/g, '(?<$1>.+?)')}(?:\\s+(?<rest>.+))?$`, 's');
 }
@@ -24,8 +24,8 @@ function formOf(sentence: string): RegExp {
  */
 export function translateFailure(failure: string, language = texts): string {
   const isEnglish = language.getLocale() === 'en';
-  for (const { name, key, form } of sentences) {
-    const match = isEnglish && !(name in advice) ? null : form.exec(failure);
+  for (const { name, key, pattern } of sentences) {
+    const match = isEnglish && !(name in advice) ? null : pattern.exec(failure);
     if (!match) continue;
     const { rest, ...names } = match.groups ?? {};
     const sentence = language.translate(key, names);
@@ -36,4 +36,4 @@ export function translateFailure(failure: string, language = texts): string {
 
 /** Whether the writer can solve the problem in the settings of the connections. */
 export const isAboutConnections = (failure: string): boolean =>
-  sentences.some(({ name, form }) => name in advice && form.test(failure));
+  sentences.some(({ name, pattern }) => name in advice && pattern.test(failure));

@@ -53,8 +53,8 @@ export function LlmProvidersDialog({ open, onClose }: LlmProvidersDialogProps) {
 /** `save` receives a function that saves the connection that is being edited. */
 function Connections({ save }: { save: { current?: () => Promise<unknown> } }) {
   const translate = useTranslate();
-  const all = useConnections();
-  const { connections, isModelLoading, modelError, refreshModels } = all;
+  const providers = useConnections();
+  const { connections, isModelLoading, modelError, refreshModels } = providers;
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [isAdding, setAdding] = useState(false);
   const [newId, setNewId] = useState<string | null>(null);
@@ -83,7 +83,7 @@ function Connections({ save }: { save: { current?: () => Promise<unknown> } }) {
   return (
     <Box sx={{ display: 'flex', flexDirection: { xs: 'column', md: 'row' }, minHeight: 0, flexGrow: 1 }}>
       <ConnectionList
-        all={all}
+        providers={providers}
         selectedId={isAdding ? undefined : selected?.id}
         onSelect={select}
         onAdd={() => setAdding(true)}
@@ -95,13 +95,13 @@ function Connections({ save }: { save: { current?: () => Promise<unknown> } }) {
           </Alert>
         )}
         {isAdding ? (
-          <AddProvider all={all} onAdded={openNewConnection} onBack={() => setAdding(false)} />
+          <AddProvider providers={providers} onAdded={openNewConnection} onBack={() => setAdding(false)} />
         ) : selected ? (
           <ConnectionEditor
             key={selected.id}
             connection={selected}
             isNew={selected.id === newId}
-            all={all}
+            providers={providers}
             save={save}
             filter={filter}
             onFilter={setFilter}

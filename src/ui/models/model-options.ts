@@ -77,8 +77,10 @@ export function buildModelOptions({ connections, availabilityMap, overrideMap = 
     const isOffered = ({ id }: ProviderModel) =>
       id === defaultId || availabilityMap[modelOptionKey({ connectionId: connection.id, modelId: id })];
     const offeredModels = cached.filter(isOffered);
-    const uncached = defaultId && !offeredModels.some(({ id }) => id.trim() === defaultId);
-    for (const model of uncached ? [...offeredModels, { id: defaultId, name: defaultId }] : offeredModels) {
+    const isDefaultMissing = defaultId && !offeredModels.some(({ id }) => id.trim() === defaultId);
+    for (const model of isDefaultMissing
+      ? [...offeredModels, { id: defaultId, name: defaultId }]
+      : offeredModels) {
       const option = toOption(connection, model, overrideMap);
       if (option.modelId && !options.has(option.key)) options.set(option.key, option);
     }
@@ -170,6 +172,7 @@ export function resolveModelOption(choice: ModelChoice) {
   const modelSelectionForQueue = modelOptionForQueue
     ? { connectionId: modelOptionForQueue.connectionId, modelId: modelOptionForQueue.modelId }
     : preferredModel;
+  // A chosen model that is not offered any more is still requested, but its job waits in the queue of an offered one.
   const modelForExecution = preferredModel ?? modelSelectionForQueue;
   return {
     selectedModelOption,

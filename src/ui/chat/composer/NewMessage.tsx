@@ -46,13 +46,13 @@ export function NewMessage(props: NewMessageProps & { autoFocus: boolean }) {
     const isSent = target && (await thread.sendMessage({ ...target, ...message }));
     if (!isSent) restoreDraft({ conversationId, novelId, ...target }, message);
   };
-  const onAttachmentIntent = async (attachment: ChatAttachmentRef) => {
+  const attach = async (attachment: ChatAttachmentRef) => {
     const target = await ensureChat();
     if (!target) return;
     await offerNovelLink(thread, { novelId, ...conversation, id: target.conversationId }, attachment);
     change(withAttachment(attachment));
   };
-  const onTogglePermanentAttachment = (attachment: ChatAttachmentRef) => {
+  const togglePinned = (attachment: ChatAttachmentRef) => {
     // An attachment that is no longer pinned stays attached to the next message.
     change(includesAttachment(pinned, attachment) ? withAttachment(attachment) : without(attachment));
     togglePin(thread, conversation!, attachment);
@@ -62,15 +62,14 @@ export function NewMessage(props: NewMessageProps & { autoFocus: boolean }) {
     pinned,
     attached,
     onToggle: (attachment: ChatAttachmentRef) =>
-      includesAttachment(attached, attachment)
-        ? change(without(attachment))
-        : void onAttachmentIntent(attachment),
-    onTogglePin: conversation ? onTogglePermanentAttachment : undefined,
+      includesAttachment(attached, attachment) ? change(without(attachment)) : void attach(attachment),
+    onTogglePin: conversation ? togglePinned : undefined,
   };
 
   const { promptId, modelConfig } = choices.requestOptions;
   const owner = chat ?? (novelId ? { novelId } : null);
   const estimateConfig = owner && { ...owner, ...message, promptId, modelConfig };
+  /** Changes when the same message may need another number of tokens. */
   const revision = [choices.modelsRevision, thread.messages.at(-1)?.id, JSON.stringify(pinned)].join();
   const placeholder =
     conversation?.kind === 'character' && conversation.characterName

@@ -13,12 +13,12 @@ import type { Connections } from './use-connections';
 const offered: ProviderKey[] = ['lmstudio', 'ollama', 'openai'];
 
 interface AddProviderProps {
-  all: Connections;
+  providers: Connections;
   onAdded: (id: string) => void;
   onBack: () => void;
 }
 
-export function AddProvider({ all, onAdded, onBack }: AddProviderProps) {
+export function AddProvider({ providers, onAdded, onBack }: AddProviderProps) {
   const text = useTexts('ai.providers.dialog');
   return (
     <>
@@ -39,8 +39,10 @@ export function AddProvider({ all, onAdded, onBack }: AddProviderProps) {
           <ProviderAddCard
             key={providerKey}
             providerKey={providerKey}
-            count={all.connections.filter((connection) => connection.providerKey === providerKey).length}
-            onAdd={() => all.add(providerKey, onAdded)}
+            count={
+              providers.connections.filter((connection) => connection.providerKey === providerKey).length
+            }
+            onAdd={() => providers.add(providerKey, onAdded)}
           />
         ))}
       </Box>

@@ -29,14 +29,21 @@ interface ConnectionEditorProps {
   connection: ProviderConnection;
   /** Whether the writer has just added the connection. The first field gets the focus then. */
   isNew: boolean;
-  all: Connections;
+  providers: Connections;
   /** Receives a function that saves the connection. */
   save: { current?: () => Promise<unknown> };
   filter: ModelFilter;
   onFilter: (filter: ModelFilter) => void;
 }
 
-export function ConnectionEditor({ connection, isNew, all, save, filter, onFilter }: ConnectionEditorProps) {
+export function ConnectionEditor({
+  connection,
+  isNew,
+  providers,
+  save,
+  filter,
+  onFilter,
+}: ConnectionEditorProps) {
   const { id } = connection;
   const translate = useTranslate();
   const text = useTexts('ai.providers.dialog');
@@ -61,10 +68,10 @@ export function ConnectionEditor({ connection, isNew, all, save, filter, onFilte
     const missing = missingFields(connection, edited).map(({ label }) => translate(label));
     if (missing.length > 0) {
       const failure = `${text('errors.missingFields')} ${missing.join(', ')}`;
-      return all.showFailure(id, failure, text('notifications.testMissingFields_action_instruction'));
+      return providers.showFailure(id, failure, text('notifications.testMissingFields_action_instruction'));
     }
-    if (!hasValidAddress(connection, edited)) return all.showFailure(id, text('errors.address'));
-    await all.test(id, flush);
+    if (!hasValidAddress(connection, edited)) return providers.showFailure(id, text('errors.address'));
+    await providers.test(id, flush);
   };
   /** Switches the connection on and tests it, so that the writer sees at once whether it works. */
   const switchOn = (edited: ConnectionForm) => {
@@ -76,16 +83,21 @@ export function ConnectionEditor({ connection, isNew, all, save, filter, onFilte
     // The focused button is deleted with the connection. The dialog gets the focus, so that its keys go on working.
     const dialog = document.activeElement?.closest<HTMLElement>('.MuiDialog-container');
     form.discard();
-    await all.remove(id);
+    await providers.remove(id);
     dialog?.focus();
   };
-  const failure = all.failureOf(id);
-  const isIdle = all.statusOf(connection) === 'connected' && !form.value.enabled;
+  const failure = providers.failureOf(id);
+  const isIdle = providers.statusOf(connection) === 'connected' && !form.value.enabled;
   return (
     <Stack sx={{ gap: 3 }}>
-      <Header connection={connection} all={all} onTest={() => test(form.value)} onDelete={remove} />
+      <Header
+        connection={connection}
+        providers={providers}
+        onTest={() => test(form.value)}
+        onDelete={remove}
+      />
       {failure && (
-        <Alert severity="error" onClose={() => all.dismissFailure(id)}>
+        <Alert severity="error" onClose={() => providers.dismissFailure(id)}>
           {failure}
         </Alert>
       )}
@@ -107,16 +119,16 @@ export function ConnectionEditor({ connection, isNew, all, save, filter, onFilte
         isNew={isNew}
         form={form.value}
         onChange={form.change}
-        onSetting={() => all.forgetFailure(id)}
+        onSetting={() => providers.forgetFailure(id)}
       />
       <Switches form={form.value} onChange={form.change} onSwitchOn={switchOn} />
       <ConnectionModels
         connection={connection}
-        all={all}
+        providers={providers}
         isOutdated={
           !connection.modelsCache ||
           mayChangeServer(connection, form.value) ||
-          all.statusOf(connection) === 'error'
+          providers.statusOf(connection) === 'error'
         }
         filter={filter}
         onFilter={onFilter}
@@ -127,17 +139,17 @@ export function ConnectionEditor({ connection, isNew, all, save, filter, onFilte
 
 interface HeaderProps {
   connection: ProviderConnection;
-  all: Connections;
+  providers: Connections;
   onTest: () => void;
   onDelete: () => void;
 }
 
-function Header({ connection, all, onTest, onDelete }: HeaderProps) {
+function Header({ connection, providers, onTest, onDelete }: HeaderProps) {
   const translate = useTranslate();
   const [locale] = useLocaleState();
   const { providerKey, name, lastTestedAt } = connection;
   const { displayName, helpUrl } = providerDefinitions[providerKey];
-  const status = all.statusOf(connection);
+  const status = providers.statusOf(connection);
   const isTesting = status === 'testing';
   const text = useTexts('ai.providers.dialog');
   const timestamp = formatTimestamp(locale, lastTestedAt);

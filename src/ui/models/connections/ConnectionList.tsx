@@ -11,7 +11,7 @@ import { ProviderBadge } from './ProviderBadge';
 import type { Connections } from './use-connections';
 
 interface ConnectionListProps {
-  all: Connections;
+  providers: Connections;
   selectedId?: string;
   onSelect: (id: string) => void;
   onAdd: () => void;
@@ -20,7 +20,7 @@ interface ConnectionListProps {
 const handle = 'connection-drag-handle';
 
 /** The list of connections. The first one is the default for requests without a chosen model. */
-export function ConnectionList({ all, selectedId, onSelect, onAdd }: ConnectionListProps) {
+export function ConnectionList({ providers, selectedId, onSelect, onAdd }: ConnectionListProps) {
   const text = useTexts('ai.providers.dialog');
   return (
     <Box sx={column}>
@@ -34,12 +34,17 @@ export function ConnectionList({ all, selectedId, onSelect, onAdd }: ConnectionL
           </Button>
         </Tooltip>
       </Box>
-      <SortableList list={all.connections} setList={all.reorder} group="connections" handle={handle}>
-        {all.connections.map((connection) => (
+      <SortableList
+        list={providers.connections}
+        setList={providers.reorder}
+        group="connections"
+        handle={handle}
+      >
+        {providers.connections.map((connection) => (
           <ConnectionRow
             key={connection.id}
             connection={connection}
-            status={all.statusOf(connection)}
+            status={providers.statusOf(connection)}
             isSelected={connection.id === selectedId}
             onSelect={() => onSelect(connection.id)}
           />

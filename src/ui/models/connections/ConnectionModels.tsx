@@ -30,7 +30,7 @@ import type { Connections } from './use-connections';
 
 interface ConnectionModelsProps {
   connection: ProviderConnection;
-  all: Connections;
+  providers: Connections;
   /** Whether the list may be out of date, because the connection has changed or does not work. */
   isOutdated: boolean;
   filter: ModelFilter;
@@ -38,11 +38,17 @@ interface ConnectionModelsProps {
 }
 
 /** The models of a connection. The writer selects those that menus offer. */
-export function ConnectionModels({ connection, all, isOutdated, filter, onFilter }: ConnectionModelsProps) {
+export function ConnectionModels({
+  connection,
+  providers,
+  isOutdated,
+  filter,
+  onFilter,
+}: ConnectionModelsProps) {
   const text = useTexts('ai.providers.dialog.models');
   const [locale] = useLocaleState();
   const [editedId, setEditedId] = useState<string | null>(null);
-  const rows = buildProviderModelRows(connection, all);
+  const rows = buildProviderModelRows(connection, providers);
   const shownRows = filterProviderModels(rows, filter);
   const edited = rows.find(({ modelId }) => modelId === editedId);
   const timestamp = formatTimestamp(locale, connection.modelsCache?.fetchedAt);
@@ -82,8 +88,8 @@ export function ConnectionModels({ connection, all, isOutdated, filter, onFilter
             <ModelRow
               key={row.modelId}
               row={row}
-              onSwitch={(enabled) => all.switchModel(connection.id, row.modelId, enabled)}
-              onForget={() => all.forgetModel(connection.id, row.modelId)}
+              onSwitch={(enabled) => providers.switchModel(connection.id, row.modelId, enabled)}
+              onForget={() => providers.forgetModel(connection.id, row.modelId)}
               onConfigure={() => setEditedId(row.modelId)}
             />
           ))}
@@ -93,7 +99,7 @@ export function ConnectionModels({ connection, all, isOutdated, filter, onFilter
         <ModelTraitsEditor
           connectionId={connection.id}
           row={edited}
-          all={all}
+          providers={providers}
           onClose={() => setEditedId(null)}
         />
       )}

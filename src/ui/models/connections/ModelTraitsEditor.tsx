@@ -20,16 +20,16 @@ import { useTraitsDraft } from './use-traits-draft';
 interface ModelTraitsEditorProps {
   connectionId: string;
   row: ProviderModelRow;
-  all: Connections;
+  providers: Connections;
   onClose: () => void;
 }
 
 /** The detected traits of a model, and the writer's corrections. */
-export function ModelTraitsEditor({ connectionId, row, all, onClose }: ModelTraitsEditorProps) {
+export function ModelTraitsEditor({ connectionId, row, providers, onClose }: ModelTraitsEditorProps) {
   const translate = useTranslate();
   const text = useTexts('ai.providers.dialog.modelTraits');
   const { modelId } = row;
-  const stored = all.overrideMap[modelOptionKey({ connectionId, modelId })];
+  const stored = providers.overrideMap[modelOptionKey({ connectionId, modelId })];
   const draft = useTraitsDraft({ connectionId, modelId, stored });
   const [isSaving, setSaving] = useState(false);
   const save = async () => {

@@ -82,6 +82,7 @@ function NameField({ name, isNew, isValidName, onCancel }: NameFieldProps) {
   const [locale] = useLocaleState();
   const suggestions = useMemo(() => isoLanguageOptions(locale), [locale]);
   const [wasAdded] = useState(isNew);
+  /** Whether the writer is still naming a new row. Escape removes the row then. */
   const isFirstVisit = useRef(isNew);
   const nameBefore = useRef(name.value);
   const [isOpen, setOpen] = useState(false);

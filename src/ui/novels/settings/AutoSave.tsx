@@ -1,5 +1,5 @@
 import { Fade, Typography, type TypographyProps } from '@mui/material';
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { useRecordContext } from 'react-admin';
 import { type FieldValues, useFormContext } from 'react-hook-form';
 import { useTexts } from '../../i18n/use-texts';
@@ -23,12 +23,12 @@ type Phase = 'idle' | 'saving' | 'saved';
 
 /** Saves the form around it while the writer edits it, and shows the status. */
 export function AutoSave({ confirmationDuration = 3000, typographyProps, ...saving }: AutoSaveProps) {
-  const { phase, failure, settle } = useFormSaving(saving);
+  const { phase, failure, hideStatus } = useFormSaving(saving);
   useEffect(() => {
     if (phase !== 'saved' || confirmationDuration === false) return;
-    const timer = setTimeout(settle, confirmationDuration);
+    const timer = setTimeout(hideStatus, confirmationDuration);
     return () => clearTimeout(timer);
-  }, [phase, settle, confirmationDuration]);
+  }, [phase, hideStatus, confirmationDuration]);
   const text = useTexts('raFormLayout.autosave');
   if (failure) {
     return (
@@ -99,6 +99,6 @@ function useFormSaving({ statusKey, save, asRequest, debounce = 3000 }: AutoSave
     return unsubscribe;
   }, [watch, getValues, getFieldState, change]);
 
-  const [settle] = useState(() => () => setState({ phase: 'idle' }));
-  return { phase, failure, settle };
+  const hideStatus = useCallback(() => setState({ phase: 'idle' }), []);
+  return { phase, failure, hideStatus };
 }

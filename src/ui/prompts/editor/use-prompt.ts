@@ -57,6 +57,7 @@ export interface PartChanges<Name extends PartName> {
   reorder: (parts: PartOf<Name>[]) => void;
 }
 
+/** The requests for one kind of part. Each kind has records of its own, so these have the type `never` here. */
 interface PartArea {
   create: (part: never) => Promise<unknown>;
   update: (id: string, patch: never) => Promise<unknown>;

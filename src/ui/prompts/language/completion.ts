@@ -92,6 +92,7 @@ function keywordCompletions(translate: Translate): Completion[] {
     detail: translate(`promptLanguage.keywords.${detail}`),
     ...(label.endsWith('}') && { apply: applyWholeTag }),
   });
+  // The boost keeps this order in the list.
   return [
     keyword('{#if', 'condition'),
     keyword('{#elseif', 'condition'),

@@ -48,6 +48,7 @@ export function findProblems(
       const values = { property: textOf(member), owner: textOf(owner) };
       value = variableOf(value, values.property);
       next = after(member);
+      // Deeper down, the schema does not list all members. An unknown one may be valid there.
       if (!value) return owner === start ? report(member, 'noProperty', values, 'warning') : undefined;
       if (next?.name === 'LParen' && value !== 'function')
         return report(member, 'propertyNotCallable', values);

@@ -67,6 +67,7 @@ type RuleProps = Checks & { name: SwitchName; texts: string; anchor?: Spellcheck
 export const Rule = ({ name, texts, anchor, settings, change }: RuleProps) => (
   <Anchor name={anchor}>
     <SettingSwitch
+      // The translation keys of this one rule are irregular.
       texts={texts === 'doubleHyphen' ? 'doubleHyphenRuleEnabled' : `${texts}Enabled`}
       info={texts}
       checked={settings[name]}
