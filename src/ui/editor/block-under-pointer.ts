@@ -53,9 +53,10 @@ export function useBlockUnderPointer(editor: Editor, isHeld: boolean) {
   }, [editor, isHeld, show, hide]);
 
   useEditorTransactionListener(editor, ({ transaction, appendedTransactions }) => {
-    if (position.current < 0 || !transaction.docChanged) return;
     for (const { mapping } of [transaction, ...appendedTransactions]) {
-      const mapped = mapping.mapResult(Math.max(position.current, 0));
+      // No block is known, or it has just been deleted.
+      if (position.current < 0) return;
+      const mapped = mapping.mapResult(position.current);
       position.current = mapped.deletedAfter ? -1 : mapped.pos;
     }
   });

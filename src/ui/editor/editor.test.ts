@@ -828,6 +828,23 @@ describe('the handle beside a block', () => {
     expect(await html()).toMatch(/^<p>Title<\/p><p>\/<\/p><ul>/);
     expect(await page.$('.slash-command')).not.toBeNull();
   });
+
+  test('deletes nothing if another author has replaced the block while its menu was open', async () => {
+    await open({ value: doc(paragraph('One', 'one'), paragraph('Two', 'two')) });
+    await page.hover('.ProseMirror > p:last-child');
+    await settle();
+    await page.click('[aria-label="Drag block or open options"]');
+    await settle();
+    // The new paragraph has no id yet. The editor adds one in a second transaction.
+    await withEditor(({ state, view, schema }) => {
+      const replacement = schema.node('paragraph', null, schema.text('New'));
+      view.dispatch(state.tr.delete(5, 10).insert(5, replacement));
+    });
+    await type('del');
+    await press('Enter');
+    await menuToClose();
+    expect(await plainText()).toBe('One|New');
+  });
 });
 
 describe('the toolbar over a selection', () => {
