@@ -32,6 +32,7 @@ export function useCharacterChat(options: CharacterChatOptions) {
   const { novelId, characterId, conversationId, canCreate, onConversation, onMissing } = options;
   const client = useQueryClient();
   const { data = null, isLoading, error } = useConversation(conversationId);
+  // The id comes from stored settings. Its chat may no longer be one with this character.
   const conversation = isCharacterConversationFor(data, novelId, characterId) ? data : null;
   const id = conversation?.id ?? null;
   const isMissing = novelId !== null && !isLoading && !error && !id;

@@ -74,6 +74,7 @@ export class FloaterOverlay {
   readonly chatDrafts = new Map<string, string>();
   private readonly changed = new Signal();
   private size = { width: window.innerWidth, height: window.innerHeight };
+  /** The keys of the state that the main window has sent last, and of the one that was saved last. */
   private appliedKey: string | undefined;
   private savedKey: string | undefined;
   private loadCount = 0;

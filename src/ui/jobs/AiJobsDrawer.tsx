@@ -14,6 +14,7 @@ interface AiJobsDrawerProps {
   onOpenProviders: () => void;
 }
 
+/** The list of this page's requests to models: those that run, those that wait and the latest that have ended. */
 export function AiJobsDrawer({ open, onClose, onOpenProviders }: AiJobsDrawerProps) {
   return (
     <Drawer

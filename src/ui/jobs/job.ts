@@ -33,6 +33,7 @@ export interface AiJobLabels {
   modelLabel: string | null;
 }
 
+/** A job as the pages show it. */
 export interface AiJobView extends AiJobLabels {
   id: string;
   type: AiJobType;
@@ -65,6 +66,7 @@ export interface AiJobEnd {
   error?: Error;
 }
 
+/** A job as it is given to the queue. */
 export interface AiJobInput extends Partial<AiJobLabels> {
   id?: string;
   type: AiJobType;
@@ -79,6 +81,7 @@ export interface AiJobInput extends Partial<AiJobLabels> {
   allowCancelWhileRunning?: boolean;
 }
 
+/** A job as the queue keeps it. */
 export interface AiJob extends Omit<AiJobView, 'queuePosition' | 'canCancel' | 'canRetry'> {
   input: AiJobInput;
   /** The queue of the job. Only one job of a lane runs at a time. */

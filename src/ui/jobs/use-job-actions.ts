@@ -9,6 +9,7 @@ import { cancelAiJob, retryAiJob } from './queue';
 
 const HIGHLIGHT_MS = 1200;
 
+/** The actions on a job in the drawer. `close` closes the drawer, when a job leads to another page. */
 export function useJobActions(close: () => void) {
   const translate = useTranslate();
   const notify = useNotify();

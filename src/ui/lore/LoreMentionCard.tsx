@@ -12,6 +12,7 @@ interface LoreMentionCardProps {
   editUrl?: string;
 }
 
+/** A passage that mentions the open entry, with the words around it. */
 export const LoreMentionCard = memo(function LoreMentionCard(props: LoreMentionCardProps) {
   const { passage, sourceTitle, editUrl } = props;
   return (

@@ -23,6 +23,7 @@ const exports: [name: string, types: readonly LoreEntryType[]][] = [
   ['others', ['other']],
 ];
 
+/** The menu of the codex: its settings, the parts that its cards show, and exports. */
 export function LoreSettingsMenu() {
   const translate = useTranslate();
   const text = useTexts('lore.sidebar.settingsMenu');

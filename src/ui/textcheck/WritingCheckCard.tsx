@@ -119,6 +119,7 @@ function useClosingCard(
   useEditorEvent(editor, 'destroy', () => openCard.set(null));
   useLayoutEffect(() => {
     const element = card.current;
+    // The card may disappear while one of its buttons has the focus.
     return () => {
       if (element?.contains(document.activeElement)) view.focus();
     };

@@ -79,6 +79,7 @@ function usePlace(
   const update = () => {
     frame.current = 0;
     const { offsetWidth, offsetHeight, clientHeight, scrollHeight } = card.current!;
+    // The height of the whole content, also when the card was shortened.
     const height = offsetHeight - clientHeight + scrollHeight;
     const viewport = { width: window.innerWidth, height: window.innerHeight };
     setRect(placeCard(anchorRect(), { width: offsetWidth, height }, viewport));

@@ -25,6 +25,7 @@ export interface NewMessageProps {
   onEnsureConversation?: EnsureConversation;
 }
 
+/** The composer for the next message: its text and attachments, and the choice of prompt and model. */
 export function NewMessage(props: NewMessageProps & { autoFocus: boolean }) {
   const { thread } = props;
   const { conversationId, conversation, branchId, novelId, choices, translate } = thread;

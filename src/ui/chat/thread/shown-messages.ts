@@ -32,10 +32,14 @@ export function useShownMessages(
     if (isRefreshed && conversationId) acknowledgeChatStreamRefresh({ conversationId });
   }, [isRefreshed, conversationId]);
 
+  // While another branch loads, the messages still belong to the previous one.
   const isShownBranch = isOfBranch && (!branchContent || branchContent.branchId === branchId);
   const isStreamVisible = isShownBranch && (isStreamedHere || (needsRefresh && !isRefreshed));
   const replyId = isStreamVisible ? (streamedId ?? (isStreamedHere ? PENDING_REPLY_ID : null)) : null;
-  /** Whether another window streams the reply, or this one did before a reload. It is shown as far as it is stored. */
+  /**
+   * Whether another window streams the reply, or this one did before a reload. It is shown as far as it is stored. Data
+   * that was requested before the end of this window's own reply does not count, because it still includes that one.
+   */
   const isStreamedElsewhere =
     !isStreamedHere &&
     branchContent !== undefined &&

@@ -12,6 +12,7 @@ import type { useChatWindow } from './use-chat-window';
 
 type ChatWindow = ReturnType<typeof useChatWindow>;
 
+/** The title bar of a window that shows a single chat. */
 export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
   const { conversation } = chatWindow;
   const { isRenaming, close, button } = useRenaming();

@@ -18,6 +18,7 @@ interface AddProviderProps {
   onBack: () => void;
 }
 
+/** The choice of a service for a new connection. */
 export function AddProvider({ providers, onAdded, onBack }: AddProviderProps) {
   const text = useTexts('ai.providers.dialog');
   return (

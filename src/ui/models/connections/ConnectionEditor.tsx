@@ -36,6 +36,7 @@ interface ConnectionEditorProps {
   onFilter: (filter: ModelFilter) => void;
 }
 
+/** The settings of one connection, which are saved automatically, and the list of its models. */
 export function ConnectionEditor({
   connection,
   isNew,

@@ -16,6 +16,7 @@ const supports = [
 
 const wrappers: ReasoningWrapper[] = ['harmony', 'think-tag', 'none'];
 
+/** The fields for correcting the traits of a model. Where nothing is chosen, the detected trait applies. */
 export function TraitOverrides({ traits, onChange }: TraitOverridesProps) {
   const text = useTexts('ai.providers.dialog.modelTraits');
   const { reasoningWrapper, reasoningTag } = traits;

@@ -23,6 +23,7 @@ export function connectionToForm(connection: ProviderConnection): ConnectionForm
       connectionFields.flatMap((key) => (connection[key] ? [[key, connection[key]]] : [])),
     ),
   };
+  // A new connection has only the default endpoint, without host and port.
   const address = !known.host && !known.port ? splitEndpoint(known.endpoint) : {};
   const rows = providerConnectionFields[providerKey] ?? [];
   const shownValue = ({ key, type }: ProviderConnectionField) =>

@@ -26,6 +26,7 @@ interface PromptModelCardProps {
   onToggle: () => void;
 }
 
+/** A model that a prompt recommends. Unfolded, the card shows the fields to change it. */
 export function PromptModelCard({ model, changes, isExpanded, onToggle }: PromptModelCardProps) {
   const notify = useNotify();
   const { id, name, connectionId, modelId, settings } = model;

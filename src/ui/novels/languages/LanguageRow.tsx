@@ -22,6 +22,7 @@ interface LanguageRowProps {
 
 const plain = (name: string) => name.trim().toLocaleLowerCase();
 
+/** A language in the list. Its name can be typed or chosen from suggestions, and must differ from the others. */
 export function LanguageRow(props: LanguageRowProps) {
   const { language, others, onUpdate, onDelete } = props;
   const text = useTexts('system.settings.languages');

@@ -27,6 +27,7 @@ function focusFirstPart(title: HTMLElement) {
   else card.querySelector<HTMLElement>('[data-adds-card]')?.focus();
 }
 
+/** The title of an act or a chapter on its card. The writer can change it there. */
 export function CardTitle({ kind, heading, label, part }: CardTitleProps) {
   const translate = useTranslate();
   const title = useHeadingTitle(kind, heading);

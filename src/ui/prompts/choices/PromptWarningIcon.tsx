@@ -15,6 +15,7 @@ interface PromptWarningIconProps {
   isPromptNsfw: boolean;
 }
 
+/** Warns about explicit prompts and about providers that moderate content, if the writer wants these warnings. */
 export function PromptWarningIcon({ moderatedProviderLabel, isPromptNsfw }: PromptWarningIconProps) {
   const translate = useTranslate();
   const { promptWarnings } = useUIState();

@@ -66,6 +66,7 @@ const baseExtensions = [
   EditorView.lineWrapping,
 ];
 
+/** A code editor for templates. It colours them, completes names and marks problems. */
 export function TemplateEditor(props: TemplateEditorProps) {
   const { value, schema, label, placeholder = '', isReadOnly = false, height } = props;
   const translate = useTranslate();
@@ -95,6 +96,7 @@ export function TemplateEditor(props: TemplateEditorProps) {
       const isTyped =
         update.docChanged && !update.transactions.some((one) => one.annotation(isExternalChange));
       if (isTyped) onChange?.(update.state.doc.toString());
+      // New problems arrive as an effect, without a change of the text.
       if (update.transactions.some(({ effects }) => effects.length)) onProblems?.(problemsOf(update.state));
     };
     const view = new EditorView({

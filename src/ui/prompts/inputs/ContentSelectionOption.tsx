@@ -45,6 +45,7 @@ const details: Partial<Record<PromptScopeKind, Details>> = {
   lore_entry: LoreDetails,
 };
 
+/** The settings for one kind of content that an input can accept. */
 export function ContentSelectionOption({ kind, scope, onChange }: ContentSelectionOptionProps) {
   const text = useTexts('prompts.inputContentSelectionSettings');
   const Icon = icons[kind];

@@ -13,6 +13,7 @@ interface SettingSwitchProps {
   info?: string;
 }
 
+/** A switch for a setting of the writing checks, with its explanation. */
 export function SettingSwitch({ texts, checked, onChange, disabled, info }: SettingSwitchProps) {
   const text = useTexts('novels.settings.spellcheck');
   return (

@@ -124,7 +124,7 @@ function ModelChoice({ model, onChange }: ModelChoiceProps) {
   const options = loadedModels && autoSummaryModels(loadedModels);
   const chosenOption = model && options?.find(({ key }) => key === modelOptionKey(model));
   const isGone = Boolean(model && options && !chosenOption);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: told once, when it has gone
+  // biome-ignore lint/correctness/useExhaustiveDependencies: tells the writer once, when the model has gone
   useEffect(() => {
     if (!isGone) return;
     onChange(null);
