@@ -51,6 +51,7 @@ export function mergeWithStored(own: unknown, options: OwnText, stored: unknown)
   if (!own || known === undefined || !stored || same(known, stored) || same(own, stored)) return own;
   if (typeof own === 'object' && !isDocument(own)) {
     const [before, now] = [known, stored] as [Values | null, Values];
+    // Null is a value that was known to be empty. An undefined one was not known, and nothing is merged.
     const merge = ([name, value]: [string, unknown]) =>
       [
         name,

@@ -10,7 +10,8 @@ const CONSTRAINT_MESSAGE = /value in |CHECK constraint/;
 /** Checks the file table by table, with pauses for other work. */
 export async function isDamaged(path: string): Promise<boolean> {
   setForeignLogAside(path);
-  // The tables are scattered over the file. Reading it once from start to end first is quicker on slow disks.
+  // The tables are scattered over the file. Reading it once from start to end first is quicker on slow disks. If that
+  // fails, so does the check below, which then tells why.
   await finished(createReadStream(path, { highWaterMark: 1_000_000 }).resume()).catch(() => {});
   const sqlite = new Sqlite(path, { readonly: true });
   try {

@@ -79,6 +79,7 @@ export function openDatabase(path: string): DatabaseHandles {
     if (!sqlite.memory)
       manageLog(sqlite, (error) => log.warn('The log of the database grows on (non-fatal):', error));
   } catch (error) {
+    // The database also works without these settings, only less safely.
     log.warn('SQLite pragmas failed (non-fatal):', error);
   }
   sqlite.pragma('foreign_keys = ON');

@@ -147,6 +147,7 @@ export async function initLogging(location: LogLocation = {}): Promise<AppLogger
     ],
   });
   const root = new AppLogger([ROOT]);
+  // At this level the line is always written.
   root.log(lowestLevel, 'Logging started', { sinks: names, logFile: openLog?.path ?? null });
   start.release();
   return root;

@@ -48,6 +48,7 @@ function migrationFiles(folder: string): { version: number; path: string }[] {
     .sort((one, other) => one.version - other.version);
 }
 
+/** Reads the statements of a file, which blank lines separate. Blocks that contain only comments are left out. */
 function readStatements(file: string): string[] {
   return readFileSync(file, 'utf8')
     .split(/\n\s*\n/)

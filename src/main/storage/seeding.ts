@@ -20,13 +20,13 @@ export async function seedDatabase(
   { isNew, isFirstRun }: { isNew: boolean; isFirstRun: boolean },
 ): Promise<boolean> {
   let isFilled = true;
-  const isScripted = process.env.E2E === '1';
-  const isSampled = isNew && !isScripted && !isProductionBuild() && (await seedSample(db, seeds));
+  const isTest = process.env.E2E === '1';
+  const isSampled = isNew && !isTest && !isProductionBuild() && (await seedSample(db, seeds));
   if (!isFirstRun) log.info('Not first run: skipping seed.');
-  else if (isScripted) log.info('Fresh DB in test environment: skipping main seed.');
+  else if (isTest) log.info('Fresh DB in test environment: skipping main seed.');
   else if (isProductionBuild()) log.info('Fresh DB in end-user build: skipping main seed.');
 
-  if (isFirstRun && !isScripted) {
+  if (isFirstRun && !isTest) {
     try {
       await seeds.defaultLanguages(db);
       log.info('Ensured default languages (first run).');

@@ -48,7 +48,10 @@ export function renumberDatabase(path: string): void {
   }
 }
 
-/** Writes the log into the database and begins a new one. */
+/**
+ * Writes the log into the database and begins a new one. The number is written twice: the checkpoint brings the first into
+ * the database file, and the second begins the new log.
+ */
 export function beginLog(sqlite: Sqlite.Database): void {
   const number = randomInt(1, 2 ** 31);
   writeNumber(sqlite, number);
@@ -57,6 +60,7 @@ export function beginLog(sqlite: Sqlite.Database): void {
 }
 
 function writeNumber(sqlite: Sqlite.Database, number: number): void {
+  // SQLite otherwise ignores a change of the schema version.
   sqlite.unsafeMode(true);
   sqlite.pragma(`schema_version = ${number}`);
   sqlite.unsafeMode(false);

@@ -80,22 +80,24 @@ export class SourceMatches {
   replace(source: MentionSource, matches: Match[]): void {
     const stored = this.read(source);
     const shorterLength = Math.min(stored.length, matches.length);
-    let before = 0;
-    while (before < shorterLength && isSame(stored[before]!, matches[before]!, 0)) before += 1;
+    let sameAtStart = 0;
+    while (sameAtStart < shorterLength && isSame(stored[sameAtStart]!, matches[sameAtStart]!))
+      sameAtStart += 1;
+    // The mentions after the cursor have all moved as far as the last one.
     const distance = shorterLength && matches.at(-1)!.startIndex - stored.at(-1)!.startIndex;
-    let after = 0;
+    let sameAtEnd = 0;
     while (
-      after < shorterLength - before &&
-      isSame(stored.at(-1 - after)!, matches.at(-1 - after)!, distance)
+      sameAtEnd < shorterLength - sameAtStart &&
+      isSame(stored.at(-1 - sameAtEnd)!, matches.at(-1 - sameAtEnd)!, distance)
     )
-      after += 1;
+      sameAtEnd += 1;
 
     const { remove, move, add } = this.statements;
-    const removedRows = stored.slice(before, stored.length - after).map(({ row }) => row);
+    const removedRows = stored.slice(sameAtStart, stored.length - sameAtEnd).map(({ row }) => row);
     if (removedRows.length) remove.run({ gone: JSON.stringify(removedRows) });
-    if (after && distance) move.run({ ...source, distance, from: stored.at(-after)!.startIndex });
+    if (sameAtEnd && distance) move.run({ ...source, distance, from: stored.at(-sameAtEnd)!.startIndex });
     const added = matches
-      .slice(before, matches.length - after)
+      .slice(sameAtStart, matches.length - sameAtEnd)
       .map(({ loreEntryId, startIndex, endIndex, matchedText, isManual = false }) => [
         generateUniqueString(),
         loreEntryId,
@@ -119,7 +121,7 @@ export class SourceMatches {
   }
 }
 
-const isSame = (old: StoredPlace, match: Match, distance: number) =>
+const isSame = (old: StoredPlace, match: Match, distance = 0) =>
   old.startIndex + distance === match.startIndex &&
   old.loreEntryId === match.loreEntryId &&
   old.matchedText === match.matchedText &&

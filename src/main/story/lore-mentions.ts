@@ -23,7 +23,7 @@ import { sceneIdsOfNovel } from './structure';
 
 const log = logger.child('LORE_MENTION_SERVICE');
 
-/** The names of a novel's lore entries. They are valid while `state` equals that of the codex. */
+/** The names of a novel's lore entries. They are valid while `state` equals that of `lore_names`. */
 interface KnownNames {
   state: number;
   entries: NamedEntry[];
@@ -51,8 +51,8 @@ function groupByFirstWord(entries: NamedEntry[]): Map<string, NamedEntry[]> {
 /** Finds and stores the mentions of lore entries in all texts of a novel. */
 export class LoreMentionService {
   private readonly knownNames = new Map<string, KnownNames>();
-  /** The state of the codex at the last scan of each novel. */
-  private readonly searchedFor = new Map<string, number>();
+  /** The state of the lore names at the last scan of each novel. */
+  private readonly scannedStates = new Map<string, number>();
   private readonly awaitedScans = new Map<string, Promise<void>>();
   private lastScan: Promise<void> = Promise.resolve();
   /** The owners of renamed lore entries whose texts still have to be searched. */
@@ -152,14 +152,14 @@ export class LoreMentionService {
 
   private async scanNovel(novelId: string): Promise<void> {
     const { state } = this.readNames(this.db, novelId);
-    if (this.searchedFor.get(novelId) === state) return;
+    if (this.scannedStates.get(novelId) === state) return;
     const { novelId: novel, cause } = unfinishedSearchesTable;
     const ofNames = and(eq(novel, novelId), like(cause, 'names %'));
     const causes = this.db.select({ cause }).from(unfinishedSearchesTable).where(ofNames).all();
     log.info(`Rescanning entire novel ${novelId} for mentions.`);
     await writeInSlices(this.db, this.textsOf(novelId), (sync) => sync());
-    this.searchedFor.set(novelId, state);
-    // Names that have changed during the scan still need theirs, so only the causes from before are deleted.
+    this.scannedStates.set(novelId, state);
+    // Names may have changed during the scan. Their causes stay, since the texts must be searched for them again.
     const searched = causes.map((row) => row.cause);
     this.db.delete(unfinishedSearchesTable).where(inArray(cause, searched)).run();
     log.info(`Finished rescanning novel ${novelId}.`);
@@ -226,7 +226,7 @@ const differs = (column: string) => `old.${column} is not new.${column}`;
  */
 function watchNames(db: Database, onChange: (owner: LoreOwner) => void): void {
   db.run(sql`create temp table if not exists lore_names as select random() as state`);
-  db.$client.function('hear_lore_names', (novelId, seriesId) => {
+  db.$client.function('report_lore_names', (novelId, seriesId) => {
     onChange({ novelId, seriesId } as LoreOwner);
     return null;
   });
@@ -237,17 +237,18 @@ function watchNames(db: Database, onChange: (owner: LoreOwner) => void): void {
       select id, 'names ' || lore_names.state from novels, lore_names where ${users}`;
   const ofEntry = (row: string) =>
     `${note(`id = ${row}.novel_id or series_id = ${row}.series_id`)};
-      select hear_lore_names(${row}.novel_id, ${row}.series_id)`;
+      select report_lore_names(${row}.novel_id, ${row}.series_id)`;
   const changes = {
     added: ['insert on main.lore_entries', ofEntry('new')],
     removed: ['delete on main.lore_entries', ofEntry('old')],
+    // The old and the new owner may be the same novel. The second state keeps their notes apart.
     renamed: [
       `update on main.lore_entries when ${named.map(differs).join(' or ')}`,
       `${ofEntry('old')}; update lore_names set state = random(); ${ofEntry('new')}`,
     ],
     joined: [
       `update on main.novels when ${differs('series_id')}`,
-      `${note('id = new.id')}; select hear_lore_names(new.id, null)`,
+      `${note('id = new.id')}; select report_lore_names(new.id, null)`,
     ],
   };
   for (const [name, [change, tell]] of Object.entries(changes)) {

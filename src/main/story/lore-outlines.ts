@@ -42,7 +42,6 @@ export class LoreOutlines {
     const cached = this.previews.get(entryId);
     if (cached?.stored === stored) return cached.plain;
     const plain = richTextToPlainText(stored)
-      .slice(0, 2 * PREVIEW_LENGTH)
       .replace(/[\r\n]+/g, ' ')
       .slice(0, PREVIEW_LENGTH);
     this.previews.set(entryId, { stored, plain });

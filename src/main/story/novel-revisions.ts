@@ -118,7 +118,8 @@ export class NovelRevisionsModel extends RecordModel<NovelRevision, Row, { novel
         const isOwn = and(eq(id, inPlaceOf), eq(source, 'auto'), sql`coalesce(trim(${label}), '') = ''`);
         tx.delete(novelRevisionsTable).where(isOwn).run();
       }
-      // The clock may have been set back. A replaced text is kept only for revisions of the novel that are not older.
+      // The revision must not be older than its texts, even if the clock was set back. Before `deleteReplaced` deletes a
+      // text, it looks only in later revisions for it.
       const now = dateAfter(newest, ...texts);
       const values = {
         novelId,
@@ -215,6 +216,7 @@ function currentRevisions(
       .where(eq(scenesTable.id, sceneId))
       .get()!;
     const revision = revisionContent(readStoredText(json));
+    // The hashes also differ if an editor has only added ids to the paragraphs.
     if (newest && textOf(connection, newest.id) === revision.contentText) return newest;
     return stored.add({ ...origin, ...revision, sceneId });
   });

@@ -116,22 +116,24 @@ export function siblingOrder({ table }: Level): SQL[] {
 export type Place = [string, number];
 
 /**
- * Updates the positions in one statement. Unchanged rows are skipped, since SQLite would write a scene's whole text
- * again.
+ * Updates the positions in one statement, and sets `otherValues` in the same rows. Unchanged rows are skipped, since SQLite
+ * would write a scene's whole text again. Rows that `movable` excludes stay as they are.
  */
 export function writePlaces(
   connection: Connection,
   { table }: Level,
   places: Place[],
-  besides: Record<string, string> = {},
+  otherValues: Record<string, string> = {},
   movable?: SQL,
 ): void {
   const columns = table as unknown as Record<string, SQLiteColumn>;
-  const others = Object.entries(besides).map(([field, value]) => ne(columns[field]!, value));
+  const others = Object.entries(otherValues).map(([field, value]) => ne(columns[field]!, value));
+  // A page or a tool may name a row twice. The last place then counts.
+  const uniquePlaces = [...new Map(places)];
   connection
     .update(table)
-    .set({ position: sql`place.value ->> 1`, ...besides })
-    .from(sql`json_each(${JSON.stringify([...new Map(places)])}) place`)
+    .set({ position: sql`place.value ->> 1`, ...otherValues })
+    .from(sql`json_each(${JSON.stringify(uniquePlaces)}) place`)
     .where(
       and(
         sql`${table.id} = place.value ->> 0`,

@@ -93,7 +93,10 @@ export class NovelPreferencesModel {
     });
   }
 
-  /** Returns the ids of the novels whose settings have changed. */
+  /**
+   * Switches off the rules that need the downloaded English n-grams, after the writer has removed these. Returns the ids
+   * of the novels whose settings have changed.
+   */
   disableEnglishNgramsForAllNovels(): string[] {
     return this.db.transaction((tx) => {
       const checked = tx

@@ -42,7 +42,8 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
     return this.db.transaction((tx) => {
       const stored = this.find(tx, link.sceneId, otherId);
       if (stored?.state === 'active') return { ...this.kind.read(stored), id };
-      this.write(tx, link, otherId, stored !== undefined);
+      const isHidden = stored !== undefined;
+      this.write(tx, link, otherId, { isHidden });
       const row = this.find(tx, link.sceneId, otherId);
       if (!row) throw new Error(this.kind.failures.create);
       recordChange(
@@ -82,9 +83,9 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
     });
   }
 
-  private write(tx: Connection, link: Link, otherId: string, hidden: boolean): void {
+  private write(tx: Connection, link: Link, otherId: string, { isHidden }: { isHidden: boolean }): void {
     const { table, field } = this.kind;
-    if (hidden) {
+    if (isHidden) {
       tx.update(table).set({ state: 'active' }).where(this.pair(link.sceneId, otherId)).run();
       return;
     }

@@ -76,22 +76,21 @@ export class SceneRevisionsModel extends RecordModel<
   /** Stores a revision, or returns the current one if the text is the same. */
   create(payload: SceneRevisionCreateInput, options: RevisionOptions = {}): SceneRevision {
     const { __continues: continued, ...input } = SceneRevisionCreateInput.parse(payload);
-    const groupId = input.__undoGroupId ?? options.undoGroupId;
+    const undoGroupId = input.__undoGroupId ?? options.undoGroupId;
     this.typedTexts.delete(input.sceneId);
     const { revision, isNew, earlier } = this.db.transaction(() => {
       const earlier = continued && this.reopen(input.sceneId, continued);
-      return { ...this.add(input, groupId, options), earlier };
+      return { ...this.add(input, { ...options, undoGroupId }), earlier };
     });
     const continuedId = earlier ? continued?.undoGroupId : undefined;
-    if (isNew && revision.novelId) this.snapshotNovel(revision.novelId, groupId, continuedId);
+    if (isNew && revision.novelId) this.snapshotNovel(revision.novelId, undoGroupId, continuedId);
     if (isNew && earlier && earlier.id !== revision.id) this.deleteReplaced(earlier);
     return revision;
   }
 
   private add(
     { sceneId, content, source = 'auto' }: SceneRevisionCreateInput,
-    groupId: string | null | undefined,
-    options: RevisionOptions,
+    options: RevisionOptions = {},
   ): { revision: SceneRevision; isNew: boolean } {
     const document = revisionContent(content as EditorDocument | null | undefined);
     return this.db.transaction((tx) => {
@@ -122,7 +121,6 @@ export class SceneRevisionsModel extends RecordModel<
           ...changeOf(revision),
           before: { revisionId: previous.id },
           after: { revisionId: revision.id, source },
-          groupId,
           isLate: options.isLate,
         });
       }
@@ -149,7 +147,7 @@ export class SceneRevisionsModel extends RecordModel<
     );
     const isOpen = last && isAlone;
     for (const { id } of isOpen ? steps : []) this.services.undoLog.markUndone(id);
-    this.add({ sceneId, content: textBefore }, null, {});
+    this.add({ sceneId, content: textBefore });
     return isOpen ? this.getOne(String(last.after?.revisionId)) : null;
   }
 

@@ -66,6 +66,6 @@ export class SceneVisibility {
   indexTexts(connection: Connection, sceneId: string, written?: unknown): void {
     const texts = this.readTexts(sceneId, written);
     this.services.mentions.syncForScene(connection, sceneId, texts);
-    this.services.searchIndex.syncSceneDocuments(connection, sceneId, texts);
+    this.services.searchIndex.syncSceneDocuments(connection, sceneId, { texts });
   }
 }

@@ -176,6 +176,7 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
             .get();
       const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
       this.recordEdits(tx, before, scene, grouped, __stepped);
+      // Later, the text may have changed again, so it is read from the database.
       afterWriting(`scene ${id}`, ({ isLater }) => this.indexTexts(id, isLater ? undefined : text?.content));
       this.saving.dateNovel.run({ id, updatedAt });
       if (text) this.textKeeper.addToHistory(id, { ...sent, ...text }, options);
@@ -196,11 +197,11 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
     const updatedAt = textKeeper.dateText(scene);
     this.saving.writeJson.run({ id, json, updatedAt });
     this.saving.dateNovel.run({ id, updatedAt });
-    afterWriting(`scene ${id}`, () => this.indexTexts(id, undefined));
+    afterWriting(`scene ${id}`, () => this.indexTexts(id));
   }
 
   /** Updates mentions and search. A failure is only logged, so that the text is saved in any case. */
-  private indexTexts(id: string, content: unknown): void {
+  private indexTexts(id: string, content?: unknown): void {
     try {
       this.db.transaction((part) => this.services.visibility.indexTexts(part, id, content));
     } catch (error) {

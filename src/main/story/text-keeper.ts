@@ -57,6 +57,7 @@ export class SceneTextKeeper {
   ): NewText {
     const { content, basedOn, stepped, applied } = change;
     const ownText = { content, hasDisplacedText: false, hasJoinedText: false };
+    // Only a text from an editor is certain to be one that an editor can open.
     if (content && !basedOn && !options.skipUndo) requireEditorDocument(content, 'scene');
     const textDate = this.textDates.get(scene.id);
     const isNewer = Boolean(basedOn && textDate && basedOn < textDate && textDate <= scene.updatedAt);
@@ -64,7 +65,7 @@ export class SceneTextKeeper {
     const replacesOthers = isNewer && !same(content, current);
     const isUnseen = replacesOthers && !same(change.known, current);
     if (isUnseen && change.isAhead) refuseAhead();
-    // Before the first undo of an editor, the program keeps the text. It cannot do so for an undo it does not know of.
+    // `SceneEditorSync` keeps the text when an editor reports its first undo, but that report may not have come.
     const isUnknownStep = stepped && !this.editorSync.isMoving(scene.id);
     if (!basedOn) {
       this.revisions.keepWithPending(scene.id, options);

@@ -100,6 +100,7 @@ export const undoRowsTable = sqliteTable(
   (table) => [primaryKey({ columns: [table.stepId, table.tableName, table.rowKey] })],
 );
 
+/** Unused. Scenes and novels have their own tables of revisions. */
 export const revisionsTable = sqliteTable('revisions', {
   id: idColumn(),
   entityId: text('entity_id').notNull(),

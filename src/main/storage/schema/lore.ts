@@ -114,6 +114,7 @@ export const scenesToLoreEntries = sqliteTable(
   (table) => [primaryKey({ columns: [table.sceneId, table.loreEntryId] })],
 );
 
+/** Unused, and always empty. The options of a field are in `loreFieldSelectOptionsTable`. */
 export const loreFieldsToOptions = sqliteTable(
   'lore_fields_to_options',
   {

@@ -33,7 +33,7 @@ export const novelSearchDocumentsTable = sqliteTable(
   (table) => [unique('sceneScopeUnique').on(table.sceneId, table.scope)],
 );
 
-/** Novels whose texts must be searched again for mentions, with one row for each change that requires it. */
+/** Novels whose mentions and search index still have to follow a change, with one row for each such change. */
 export const unfinishedSearchesTable = sqliteTable(
   'unfinished_searches',
   {

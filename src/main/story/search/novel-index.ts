@@ -81,8 +81,7 @@ export class NovelSearchIndexService {
   syncSceneDocuments(
     connection: Connection,
     sceneId: string,
-    texts = this.readScene(sceneId),
-    updatedAt = new Date().toISOString(),
+    { texts = this.readScene(sceneId), updatedAt = new Date().toISOString() } = {},
   ): void {
     const { stored, add, change } = this.documents;
     const unmatched = new Map(stored.all({ sceneId }).map((document) => [document.scope, document]));
@@ -135,10 +134,10 @@ export class NovelSearchIndexService {
       for (const { id, title } of novels) {
         progress.currentNovelTitle = title;
         onProgress({ ...progress });
-        const now = new Date().toISOString();
+        const updatedAt = new Date().toISOString();
         const ownScenes = scenes.filter((scene) => scene.novelId === id);
         await writeInSlices(this.db, ownScenes, (scene) =>
-          this.syncSceneDocuments(this.db, scene.id, undefined, now),
+          this.syncSceneDocuments(this.db, scene.id, { updatedAt }),
         );
         progress.processedNovels += 1;
         progress.processedScenes += ownScenes.length;

@@ -45,6 +45,7 @@ export function indexRestored(
   }
   search.syncNotes(db, notes);
 
+  // A deleted value is no longer in its table, so the id of its entry is taken from the change.
   const entriesOfValues = changed('lore_entries_to_lore_fields').flatMap(({ key, before, after }) => {
     const entry = sqlite
       .prepare('select lore_entry_id from lore_entries_to_lore_fields where id = ?')

@@ -43,7 +43,10 @@ export function withoutStaleMoves(table: string, changes: RowChange[], read: Rea
   });
 }
 
-/** Whether the new parent is visible, or the row is deleted along with it. */
+/**
+ * Whether the new parent is visible, or the row is deleted along with it. The parent may also be archived, since
+ * `repairStructure` then moves the row to a visible one.
+ */
 function mayMove(change: RowChange, column: string, read: Read): boolean {
   const { [column]: parentId, state } = change.after!;
   if (!state && read(change)?.state !== 'active') return false;

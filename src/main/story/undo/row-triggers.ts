@@ -3,7 +3,7 @@ import type Sqlite from 'better-sqlite3';
 interface Tracking {
   /** Columns with documents, whose changes are stored as revisions or in the history entries. */
   except?: string[];
-  /** The only columns of the table that can be undone. */
+  /** The only columns whose changes can be undone. The creation and deletion of such a row cannot. */
   only?: string[];
   /** Columns whose values follow from other rows. Their changes alone are not tracked. */
   derived?: string[];

@@ -94,8 +94,8 @@ export class StepRows {
   }
 
   /**
-   * Stores the changes of a step. One extra row marks that the step has any rows, and one stands for each part of the
-   * story that the step rearranges: it makes later steps that rearrange the same part depend on this one.
+   * Stores the changes of a step. One extra row tells `has` that they were stored, even if there are none. Another one for
+   * each part of the story that the step rearranges makes later steps that rearrange the same part depend on this one.
    */
   set(stepId: string, changes: (RowChange & { isApplied?: boolean })[]): void {
     const marker = { before: null, after: null, isApplied: true };
@@ -135,7 +135,10 @@ export class StepRows {
       : { first: join([...whole, ...written]), rest: invert(written) };
   }
 
-  /** The steps and all later ones that depend on them because they changed the same rows, oldest first. */
+  /**
+   * The steps and all later ones that depend on them because they changed the same rows, oldest first. The structure of
+   * each novel counts as a row of its own.
+   */
   withDependentSteps(stepIds: string[]): Step[] {
     const requested = new Set(stepIds);
     const later = this.sqlite

@@ -123,6 +123,7 @@ export class UndoList {
       const [row] = query(this.db, entityType, entityId, actionType);
       return row && this.toEntry(row);
     });
+    // If the writer has made changes since the undo, the undone entry no longer follows the current state.
     const isNext = undone && !(done && undone.createdAt < done.createdAt);
     return { done, undone: isNext ? undone : null };
   }

@@ -27,7 +27,10 @@ export interface UndoDraft {
   description?: string | null;
   source?: UndoSource;
   groupId?: string | null;
-  /** True for a change that was made before the latest undo but is only recorded now. It leaves the redo possible. */
+  /**
+   * True for a change that was made before the latest undo but is only recorded now. Its date then precedes that undo,
+   * which can still be redone.
+   */
   isLate?: boolean;
 }
 
@@ -62,6 +65,7 @@ export class UndoHistoryModel extends UndoList {
     const now = new Date();
     const createdAt = this.nextDate(draft.isLate);
     const hasEndedRedo = options.invalidateRedo !== false && this.invalidateRedo(draft, createdAt);
+    // The first change after an undo gets its own entry, so that its undo leads back to where the last undo has led.
     const mayMerge = options.allowMerge && !hasEndedRedo;
     const previous = mayMerge && this.findMergeable(draft, now, options.mergeWindowMs);
     const change = {
@@ -143,7 +147,10 @@ export class UndoHistoryModel extends UndoList {
     return draft.groupId || hasSameAuthor ? newest : undefined;
   }
 
-  /** Adds all later changes of the group's documents to the group, so that they are undone and redone with it. */
+  /**
+   * Adds all later changes of the group's documents to the group, so that they are undone and redone with it. They get
+   * the date of its last change, so that the group keeps its place in the history.
+   */
   addLaterChanges(groupId: string): void {
     const ids = this.listUndoableGroupRange(groupId).map(({ id }) => id);
     const end = this.db

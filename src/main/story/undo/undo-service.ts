@@ -58,6 +58,7 @@ export class UndoHistoryService {
     this.keepTexts(latest.groupId ? this.rangeOf(latest) : [latest]);
     if (latest.groupId) this.db.transaction(() => this.authors.separate(latest.groupId!));
     if (isOneStep && latest.groupId) this.undoLog.addLaterChanges(latest.groupId);
+    // Keeping the texts may have recorded a newer change, which is then the one to undo.
     const entry = isOneStep && !latest.groupId ? (this.rangeOf(latest)[0] ?? latest) : latest;
     const range = this.rangeOf(entry);
     const hasVisibleChange = await this.writer.write('undo', isOneStep ? range : this.withDeletions(range));
@@ -95,8 +96,8 @@ export class UndoHistoryService {
   }
 
   /**
-   * Adds the deletion of the record and of what contains it, since the undo of an older change brings the record
-   * back.
+   * Adds the deletion of the record and of what contains it, since the undo of an older change brings the record back.
+   * The undo of its creation does not, and an order is a change of the parent.
    */
   private withDeletions(range: UndoHistoryEntry[]): UndoHistoryEntry[] {
     const steps = new Map(range.map((entry) => [entry.id, entry]));
