@@ -14,14 +14,9 @@ interface ManuscriptMeasures {
   openMilliseconds: number;
   /** The time until a static page with the same text is rendered. */
   staticMilliseconds: number;
-  /** The time until all scenes have their editors. */
-  allLiveMilliseconds: number;
   keyMilliseconds: number;
   /** The time of a key in a bare editor with a single scene. */
   bareKeyMilliseconds: number;
-  /** The longest time between two frames while the writer scrolls through the novel. */
-  longestFrameMilliseconds: number;
-  heapMegabytes: number;
 }
 
 const scenes = longNovel.acts * longNovel.chaptersPerAct * longNovel.scenesPerChapter;
@@ -46,13 +41,12 @@ export async function measureManuscript(): Promise<ManuscriptMeasures> {
       drawn.push(await page.evaluate(drawStatically, longNovel.id));
     }
     await page.evaluate(openNovel, longNovel.id, scenes);
-    const longestFrameMilliseconds = await page.evaluate(scrollThrough);
-    const heapMegabytes = (await page.metrics()).JSHeapUsedSize! / 1e6;
     const look = await page.evaluate(readLook);
     await leaveNovel(page);
     const keys = { novel: [] as number[], bare: [] as number[] };
     for (let round = 0; round < rounds; round += 1) {
       await page.evaluate(openNovel, longNovel.id, scenes);
+      // The editors have more to do after they have opened, which would count for the first keys.
       await wait(2000);
       await page.focus('.scene-text .ProseMirror');
       keys.novel.push(await costOfKey(page));
@@ -62,13 +56,10 @@ export async function measureManuscript(): Promise<ManuscriptMeasures> {
       await page.evaluate(() => document.getElementById('bare')!.remove());
     }
     return {
-      openMilliseconds: median(opened.map(({ firstKey }) => firstKey)),
+      openMilliseconds: median(opened),
       staticMilliseconds: median(drawn),
-      allLiveMilliseconds: median(opened.map(({ allLive }) => allLive)),
       keyMilliseconds: median(keys.novel),
       bareKeyMilliseconds: median(keys.bare),
-      longestFrameMilliseconds,
-      heapMegabytes,
     };
   } finally {
     await program.stop();
@@ -83,8 +74,8 @@ async function leaveNovel(page: Page) {
   await page.waitForFunction(() => !document.querySelector('[data-scene-id]'));
 }
 
-/** Runs in the page. */
-async function openNovel(novelId: string, sceneCount: number) {
+/** Runs in the page. Returns the time until the first scene shows a letter, when all scenes have their editors. */
+async function openNovel(novelId: string, sceneCount: number): Promise<number> {
   const start = performance.now();
   const nextFrame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
   const waitForEditors = (count: number) =>
@@ -105,7 +96,7 @@ async function openNovel(novelId: string, sceneCount: number) {
   await nextFrame();
   const firstKey = performance.now() - start;
   await waitForEditors(sceneCount);
-  return { firstKey, allLive: performance.now() - start };
+  return firstKey;
 }
 
 /** Runs in the page. */
@@ -142,20 +133,6 @@ async function drawStatically(novelId: string): Promise<number> {
   const time = performance.now() - start;
   frame.remove();
   return time;
-}
-
-/** Runs in the page. */
-async function scrollThrough(): Promise<number> {
-  let longest = 0;
-  let last = performance.now();
-  for (let frame = 0; frame < 240; frame += 1) {
-    window.scrollBy(0, 150);
-    await new Promise(requestAnimationFrame);
-    const now = performance.now();
-    longest = Math.max(longest, now - last);
-    last = now;
-  }
-  return longest;
 }
 
 type BareEditor = typeof import('../test/editor/bare-editor');

@@ -68,7 +68,7 @@ export class Screen {
   private read(): Picture {
     const at = Date.now();
     readSync(this.file, this.buffer, 0, this.buffer.length, 0);
-    // The header of the file contains its own length and that of the colour table that follows.
+    // The file is a window dump (XWD). Its header contains its own length and that of the colour table that follows.
     const header = (field: number) => this.buffer.readUInt32BE(field * 4);
     const [width, height, rowLength] = [header(4), header(5), header(12)];
     const pixels = header(0) + header(19) * 12;

@@ -18,6 +18,7 @@ const TYPOS = 'teh recieve definately tommorow wich dissapointed couldnt wierd s
 const proseFolder = join(import.meta.dirname, 'prose');
 const read = (file: string) => readFileSync(join(proseFolder, file), 'utf8').trim();
 const names = read('names.txt').split('\n');
+/** The texts have British spelling, except the third. */
 const chapters = readdirSync(proseFolder)
   .filter((file) => file !== 'names.txt')
   .map((file) => ({ text: read(file), locale: file.startsWith('3') ? 'en-US' : 'en-GB' }));

@@ -11,7 +11,6 @@ import type { Standard } from './spelling/ukrainian-standards';
 import { readPassage } from './text/passage';
 
 export interface ToolSettings {
-  profile?: 'full';
   /** "en-US", "en-GB", "en-CA", "en-AU", "en-NZ", "en-ZA" or "uk-UA". */
   language: string;
   level?: 'picky' | 'default';

@@ -17,6 +17,7 @@ export const WORDS = /[\p{L}\p{N}_]+/gu;
 const WORD_START = /^[\p{L}\p{N}_]/u;
 const WORD_END = /[\p{L}\p{N}_]$/u;
 
+/** Replaces each run of spaces and line breaks with one space. Single spaces are skipped, which is much faster. */
 export function collapseWhitespace(text: string | null | undefined): string {
   return text ? text.replace(/[^\S ]\s*| \s+/g, ' ').trim() : '';
 }

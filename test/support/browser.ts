@@ -1,13 +1,12 @@
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { lezer } from '@lezer/generator/rollup';
 import react from '@vitejs/plugin-react';
 import puppeteer from 'puppeteer-core';
 import { build, preview } from 'vite';
+import { findBrowser } from '../../src/host/find-browser';
 import { patience } from './waiting';
-
-const browsers = ['/usr/bin/chromium', '/usr/bin/google-chrome', '/usr/bin/chromium-browser'];
 
 /**
  * Builds a separate page, serves it on a loopback port and opens it in a headless browser. Tests and benchmarks use it
@@ -23,7 +22,7 @@ export async function openPage(root: string, { query = '' } = {}) {
     preview: { host: '127.0.0.1', port: 0 },
   });
   const browser = await puppeteer.launch({
-    executablePath: process.env.TAMBERLYN_BROWSER ?? browsers.find((path) => existsSync(path)),
+    executablePath: findBrowser()!,
     args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
     defaultViewport: { width: 1100, height: 900 },
   });

@@ -9,30 +9,30 @@ export const delayRequest = (
   delayedChannel: string,
   first: () => unknown,
 ) =>
-  between(router, delayedChannel, async (ask) => {
+  wrapRequests(router, delayedChannel, async (ask) => {
     await first();
     return ask();
   });
 
 /** Until the test ends, answers on a channel are sent only after `first`. The requests themselves run at once. */
 export const delayAnswer = ({ program: { router } }: Running, delayedChannel: string, first: () => unknown) =>
-  between(router, delayedChannel, async (ask) => {
+  wrapRequests(router, delayedChannel, async (ask) => {
     const answer = ask();
     await first();
     return answer;
   });
 
-function between(
+function wrapRequests(
   router: Running['program']['router'],
   delayedChannel: string,
   wrap: (ask: () => Promise<unknown>) => Promise<unknown>,
 ) {
   const answer = router.handleRequest.bind(router);
-  const line = vi
+  const spy = vi
     .spyOn(router, 'handleRequest')
     .mockImplementation((...question) =>
       question[0] === delayedChannel ? wrap(() => answer(...question)) : answer(...question),
     );
-  onTestFinished(() => line.mockRestore());
-  return line;
+  onTestFinished(() => spy.mockRestore());
+  return spy;
 }

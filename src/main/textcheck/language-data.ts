@@ -40,7 +40,7 @@ async function validateUkrainianAssets(probe: LanguageAssetProbe, rootPath: stri
     return refuse('The Ukrainian language data is incomplete.', errorsOf(missing, MISSING));
   try {
     const { createTool } = await import('#ruleproof');
-    const tool = await createTool({ language: 'uk-UA', profile: 'full', assets: { rootPath } });
+    const tool = await createTool({ language: 'uk-UA', assets: { rootPath } });
     tool.dispose();
     return { available: true, message: null, fileValidationErrors: {} };
   } catch (error) {

@@ -142,7 +142,6 @@ async function toolFor(locale: string, level: unknown, ngramsEnabled?: boolean):
     const datasetBasePath = resolveEnglishNgramDatasetBasePath();
     const usable = wantsNgrams && isEnglishLocale(locale) && isNgramDatasetUsable(datasetBasePath);
     tool = createTool({
-      profile: 'full',
       language: locale,
       level: levelOf(level),
       assets: { rootPath },

@@ -16,6 +16,7 @@ export function answerList(request: IncomingMessage, { models, contextLength, ab
         capabilities: abilities,
       };
     case '/api/v1/models': {
+      // LM Studio may list an option twice.
       const reasoning = { allowed_options: ['off', 'low', 'low', 'high'], default: 'low' };
       return { models: models.map((key) => ({ key, capabilities: { reasoning } })) };
     }

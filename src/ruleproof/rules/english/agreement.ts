@@ -51,7 +51,7 @@ function* findDisagreements({ tokens, sentences }: Passage, { lexicon }: Facts):
         // "A fine friend have you been": the subject comes after its verb.
         const comesAfter = /^(?:i|you|he|she|we|they)$/.test(words[subject.verb + 1]?.lower ?? '');
         if (!comesAfter) yield { from, to, replacements: [form], kind: subject.kind };
-      } else if (subject.acts && classes[subject.verb] === 'v') {
+      } else if (subject.isCertain && classes[subject.verb] === 'v') {
         const corrected = correctVerb(verb.lower, subject.number, lexicon);
         if (corrected) yield { from, to, replacements: corrected, kind: 'verb' };
       }

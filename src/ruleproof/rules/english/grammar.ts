@@ -448,6 +448,7 @@ function* findPreterites({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit>
   }
 }
 
+/** Words that follow no article. Before them, "a" is a letter, as in "from a to b". */
 const functionWords = new Set(
   'and as at if in is of on or up us it are an am all about was i to for the'.split(' '),
 );
@@ -491,6 +492,7 @@ const saidTwice = new Set(
   `had very really long far many much so no oh ah ha ho la tick tock knock hush bye blah yeah okay tap thud beep boom bang
   drip clip clop chop drum ding dong cuckoo tsk tut pip big deep`.split(/\s+/),
 );
+/** Words that may be repeated in speech: "Hurry hurry!" */
 const calledTwice = new Set(
   `there now well hey wait go good bad old never he please more over again poor sweet dear round little same help stop come easy slowly down higher faster closer worse
   older further only alone always maybe what why hear quick home cold dead ever rush night hello hurry kill burn gone fire
@@ -545,6 +547,7 @@ function* findOneOfSingular({ tokens }: Passage, { lexicon }: { lexicon: Lexicon
     const classes = readClasses(tokens.slice(index + 2, index + 8).map(({ text }) => text));
     if (!/^dn(?!a*n)/.test(classes)) continue;
     if (lexicon.isSingular(noun.lower) && !lexicon.isAdjective(noun.lower)) {
+      // Plurals are formed like the third person of verbs.
       yield { from: noun.from, to: noun.to, replacements: [thirdPerson(noun.lower)] };
     }
   }
@@ -554,6 +557,7 @@ function* findSmallI({ tokens }: Passage): Iterable<Hit> {
   for (const [index, token] of tokens.entries()) {
     if (!/^i(?:['’](?:m|ll|ve|d))?$/.test(token.text)) continue;
     const next = tokens[index + 1];
+    // "(i)" is a number, and "i.e." an abbreviation.
     if (
       token.text === 'i' &&
       (next?.gap === 'none' || tokens[index - 1]?.text === '(' || next?.kind !== 'word')

@@ -191,7 +191,7 @@ export const needsContraction = rule((place) => {
   if (word === 'whose') return /^(?:[dp]|r+[dpta]|r*a[ptc.])/.test(classes) && !hasVerb(next, lexicon);
   if (!opensClause) return word !== 'there' && first !== 'all' && /^(?:[dot]|p[dot]|r+[dt])/.test(classes);
   const doing = first === 'not' || classes.startsWith('r') ? 1 : 0;
-  if (next[doing] && lexicon.isGerund(next[doing].lower)) return acts(place, doing);
+  if (next[doing] && lexicon.isGerund(next[doing].lower)) return isContractionBeforeGerund(place, doing);
   // "There not your friends", but "there the road ended".
   if (word === 'there') return /^(?:td|t?r*a[tsp.]|t?r*a$)/.test(classes) && !hasVerb(next, lexicon);
   if (/^(?:like|gonna|about|been)$/.test(first)) return /^[^.x]/.test(classes.slice(1));
@@ -211,7 +211,10 @@ const hasVerb = (words: Token[], lexicon: Lexicon) =>
  * Whether a contraction is meant before a gerund: "your going to fall", but not "your going there was a mistake" or "I
  * remember your leaving".
  */
-function acts({ before, isAfterPause, next, classes, lexicon }: Place, doing: number): boolean {
+function isContractionBeforeGerund(
+  { before, isAfterPause, next, classes, lexicon }: Place,
+  doing: number,
+): boolean {
   const [verb, second, third] = next.slice(doing);
   if (verb!.lower === 'going' && second?.lower === 'to' && third?.text === third?.lower)
     return third !== undefined && lexicon.isPlainVerb(third.lower);

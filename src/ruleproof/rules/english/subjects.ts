@@ -10,8 +10,8 @@ export interface Subject {
   kind: SubjectKind;
   /** The index of its verb in the sentence. */
   verb: number;
-  /** True if the subject is certain enough to check any verb, and not only forms of "be" and "have". */
-  acts?: boolean;
+  /** True if any verb can be checked, and not only the forms of "be" and "have". */
+  isCertain?: boolean;
 }
 
 /** A word of a sentence at which a subject may begin. */
@@ -75,7 +75,7 @@ const mayBeOne = ({ words, classes, at, before }: Place) =>
 function readPronoun(place: Place): Subject | undefined {
   const { words, at, before } = place;
   const next = words[at + 1]?.lower;
-  const many: Subject = { number: 'many', kind: 'pronoun', verb: at + 1, acts: true };
+  const many: Subject = { number: 'many', kind: 'pronoun', verb: at + 1, isCertain: true };
   const one: Subject = { ...many, number: 'one' };
   switch (words[at]!.lower) {
     case 'we':
@@ -89,7 +89,7 @@ function readPronoun(place: Place): Subject | undefined {
     case 'this':
       // "He said it like a prayer."
       return mayBeOne(place) && opensPlainly(before) && next !== 'like'
-        ? { ...one, acts: words[at]!.lower === 'it' }
+        ? { ...one, isCertain: words[at]!.lower === 'it' }
         : undefined;
     case 'you':
       return opensPlainly(before) ? many : undefined;
@@ -109,7 +109,7 @@ function readRelative({ words, classes, at, before, lexicon }: Place): Subject |
   // "The Dalmar who have come" are a people.
   const isPeople = /dn\.?$/.test(classes.slice(0, at));
   if (!areMany && (isPeople || !isName(who, lexicon))) return undefined;
-  return { number: areMany ? 'many' : 'one', kind: 'thing', verb: at + 1, acts: true };
+  return { number: areMany ? 'many' : 'one', kind: 'thing', verb: at + 1, isCertain: true };
 }
 
 const opensPlainly = (before: string | undefined) => before === undefined || clauseOpeners.test(before);
@@ -149,7 +149,7 @@ function readPair({ words, classes, at, before }: Place): Subject | undefined {
   // "Romeo and Juliet is a play."
   const isTitle =
     first.text !== first.lower && second.text !== second.lower && /^(?:is|has)/.test(words[verb]!.lower);
-  return areTwo && !isTitle ? { number: 'many', kind: 'thing', verb, acts: true } : undefined;
+  return areTwo && !isTitle ? { number: 'many', kind: 'thing', verb, isCertain: true } : undefined;
 }
 
 /**
@@ -181,7 +181,7 @@ function readPhrase(place: Place): Subject | undefined {
   if (!number || (number === 'one' && !(mayBeOne(place) && (hasOwner || isPerson || isOneByOne))))
     return undefined;
   if (before === 'and' && !(hasOwner && number === 'many')) return undefined;
-  const acts =
+  const isCertain =
     (hasOwner || isOneByOne) &&
     !/^(?:this|these|those|that|all|no|such|any)$/.test(words[at]!.lower) &&
     // "God help him", "the devil take it"; "after a while take it out".
@@ -191,7 +191,7 @@ function readPhrase(place: Place): Subject | undefined {
     /^[do]/.test(classes.slice(verb + 1)) &&
     !/^(?:i|he|she|we|they)$/.test(words[verb + 1]!.lower) &&
     (!rest || isOneByOne || (number === 'one' && words[at + own.length]!.lower === 'of'));
-  return { number, kind: 'thing', verb, acts };
+  return { number, kind: 'thing', verb, isCertain };
 }
 
 /** Singular nouns that can have a plural verb: "the crew were tired". */
