@@ -33,8 +33,8 @@ export class ChatForks {
   editMessage(messageId: string): ChatEditMessageResult {
     const message = findMessage(this.stores, messageId);
     if (message.role !== 'user') throw new Error('Only user messages can be edited.');
-    const { tree, place } = this.locate(message);
-    const before = tree.visibleHistory(message.branchId)[place - 1];
+    const { tree, index } = this.locate(message);
+    const before = tree.visibleHistory(message.branchId)[index - 1];
     const started = this.startBranch(message.conversationId, {
       title: 'Edit',
       parentBranchId: before?.branchId ?? message.branchId,
@@ -48,10 +48,10 @@ export class ChatForks {
     if (!messageId?.trim()) throw new Error('Missing chat message id.');
     const answer = findMessage(this.stores, messageId.trim());
     if (answer.role !== 'assistant') throw new Error('Only assistant messages can be regenerated.');
-    const { tree, place } = this.locate(answer);
+    const { tree, index } = this.locate(answer);
     const question = tree
       .visibleHistory(answer.branchId)
-      .slice(0, place)
+      .slice(0, index)
       .findLast(({ role }) => role === 'user');
     if (!question) {
       throw new Error('Cannot regenerate an assistant response without a preceding user message.');
@@ -102,11 +102,11 @@ export class ChatForks {
   }
 
   /** Finds the position of a message in the visible history of its branch. */
-  private locate(message: ChatMessage): { tree: BranchTree; place: number } {
+  private locate(message: ChatMessage): { tree: BranchTree; index: number } {
     const tree = readBranchTree(this.stores, message.conversationId);
-    const place = tree.visibleHistory(message.branchId).findIndex(({ id }) => id === message.id);
-    if (place < 0) throw new Error('Chat message not found in branch history.');
-    return { tree, place };
+    const index = tree.visibleHistory(message.branchId).findIndex(({ id }) => id === message.id);
+    if (index < 0) throw new Error('Chat message not found in branch history.');
+    return { tree, index };
   }
 
   private attachmentsOf({ id: messageId }: ChatMessage): ChatAttachmentRef[] {

@@ -67,7 +67,7 @@ export class ContextDataLoader {
   fetchTextEnhancementContext(request: TextEnhancementRequest): PromptContext {
     const { sourceText, sourceMarkdown = '', instruction, scope = 'selection' } = request;
     const { segmentIndex = null, segmentCount = null } = request;
-    const asked = {
+    const requestFields = {
       sourceText,
       sourceMarkdown,
       instruction: instruction ?? '',
@@ -76,7 +76,12 @@ export class ContextDataLoader {
       segmentCount,
     };
     const { about, ...place } = this.findText(request);
-    return { ...emptyContext, ...place, message: sourceText, textEnhancement: { ...asked, ...about } };
+    return {
+      ...emptyContext,
+      ...place,
+      message: sourceText,
+      textEnhancement: { ...requestFields, ...about },
+    };
   }
 
   fetchDialogueLineContext(request: DialogueLineRequest): PromptContext {

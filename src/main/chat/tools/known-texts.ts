@@ -26,11 +26,11 @@ type Format = keyof typeof readers;
 export class KnownTexts {
   private readonly texts = new Map<string, EditorDocument[]>();
 
-  constructor(private readonly earlier?: KnownTexts) {}
+  constructor(private readonly parent?: KnownTexts) {}
 
-  /** Keeps the texts of a call that has succeeded. */
-  addToEarlier(): void {
-    for (const [id, texts] of this.texts) this.earlier?.texts.set(id, texts);
+  /** Makes the texts of a call known when it has succeeded. */
+  commit(): void {
+    for (const [id, texts] of this.texts) this.parent?.texts.set(id, texts);
   }
 
   /**
@@ -51,7 +51,7 @@ export class KnownTexts {
       if (content && 'textarea' in content) this.remember(detailId(id, fieldId), content.textarea?.contents);
   }
 
-  private find = (id: string): EditorDocument[] | undefined => this.texts.get(id) ?? this.earlier?.find(id);
+  private find = (id: string): EditorDocument[] | undefined => this.texts.get(id) ?? this.parent?.find(id);
 
   /**
    * The version on which the model has based its next text. That is the merged one if the new text contains most of the

@@ -76,11 +76,11 @@ function stripParameterDescriptions(schema: JsonSchema): JsonSchema {
 function strip(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(strip);
   if (!isRecord(value)) return value;
-  const kept = Object.entries(value).filter(
+  const entries = Object.entries(value).filter(
     ([key, inner]) => key !== 'description' && !(key === 'required' && Array.isArray(inner) && !inner.length),
   );
   return Object.fromEntries(
-    kept.map(([key, inner]) => [
+    entries.map(([key, inner]) => [
       key,
       key === 'properties' && isRecord(inner) ? stripEach(inner) : strip(inner),
     ]),

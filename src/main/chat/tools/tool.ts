@@ -114,7 +114,7 @@ async function runWithFollowUps(name: string, call: ToolCall, write: (call: Edit
       isDisplaced = true;
     },
   });
-  changedTexts.addToEarlier();
+  changedTexts.commit();
   if (work.length) await yieldToEventLoop();
   await Promise.all(work.map((task) => task())).catch((error) =>
     log.warn(`The follow-up work of ${name} has failed.`, error),
@@ -139,8 +139,8 @@ function defineTool<Input extends z.ZodType>(
       parameters ??= offeredParameters(input);
       return { type: 'function' as const, function: { name, description, parameters } };
     },
-    execute: (given, context) =>
-      execute(given, {
+    execute: (checkedInput, context) =>
+      execute(checkedInput, {
         knownTexts: new KnownTexts(),
         ...dependencies,
         ...context,

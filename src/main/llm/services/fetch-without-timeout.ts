@@ -63,16 +63,16 @@ export function fetchWithoutTimeout({ credentials }: ConnectionSecrets = {}): ty
  * would block the program for a long one, and an endless line would fill the memory.
  */
 async function* wholeLines(pieces: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
-  const begun: Uint8Array[] = [];
+  const unfinishedLine: Uint8Array[] = [];
   let length = 0;
   for await (const piece of pieces) {
     const end = piece.lastIndexOf(LINE_END) + 1;
-    if (end) yield Buffer.concat([...begun.splice(0), piece.subarray(0, end)]);
+    if (end) yield Buffer.concat([...unfinishedLine.splice(0), piece.subarray(0, end)]);
     length = (end ? 0 : length) + piece.length - end;
     if (length > MAX_LINE_BYTES) throw new ServiceError(ANSWER_TOO_LONG);
-    begun.push(piece.subarray(end));
+    unfinishedLine.push(piece.subarray(end));
   }
-  if (length) yield Buffer.concat(begun);
+  if (length) yield Buffer.concat(unfinishedLine);
 }
 
 async function* bytesOf(answer: IncomingMessage, signal?: AbortSignal | null): AsyncGenerator<Uint8Array> {

@@ -20,12 +20,12 @@ export function memoizeMembers<Name extends string>(
 ): typeof members {
   return Object.fromEntries(
     Object.entries<() => TemplateValue>(members).map(([name, read]) => {
-      let kept: { value: TemplateValue } | undefined;
+      let memoized: { value: TemplateValue } | undefined;
       return [
         name,
         () => {
-          kept ??= { value: read() };
-          return kept.value;
+          memoized ??= { value: read() };
+          return memoized.value;
         },
       ];
     }),

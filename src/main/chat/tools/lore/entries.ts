@@ -229,7 +229,7 @@ export const batchUpdateLoreEntries = batchTool({
       const afterwards = (work: () => Promise<unknown>) => void following.push(work);
       try {
         call.db.transaction(() => changeLoreEntry({ ...call, changedTexts, afterwards }, change, confirm));
-        changedTexts.addToEarlier();
+        changedTexts.commit();
         following.forEach(call.afterwards);
         failures.push(null);
       } catch (error) {

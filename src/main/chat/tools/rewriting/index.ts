@@ -64,16 +64,22 @@ function rewrite(stored: EditorDocument, text: string, format: TextFormat): Edit
     }
     const changes = matchBlocks(run.before, run.after);
     // Old texts that no new one replaces. Parts of them may have moved to other blocks, with their formatting.
-    const unmatched = changes.flatMap(([was, part]) => (was && !(part && isSimilar(was, part)) ? [was] : []));
-    for (const [was, part] of changes) {
-      const block: DocumentNode = was?.block ?? { type: 'paragraph' };
-      if (part) {
-        const own = was && isSimilar(was, part) ? was : undefined;
+    const unmatched = changes.flatMap(([oldPart, newPart]) =>
+      oldPart && !(newPart && isSimilar(oldPart, newPart)) ? [oldPart] : [],
+    );
+    for (const [oldPart, newPart] of changes) {
+      const block: DocumentNode = oldPart?.block ?? { type: 'paragraph' };
+      if (newPart) {
+        const own = oldPart && isSimilar(oldPart, newPart) ? oldPart : undefined;
         const others = own ? unmatched : run.before;
-        const isSource = (one: StoredPart) => one === own || (others.includes(one) && isContained(one, part));
-        write(block, part, was, run.before.filter(isSource), { adjustMarks: format.adjustMarks, normalize });
+        const isSource = (one: StoredPart) =>
+          one === own || (others.includes(one) && isContained(one, newPart));
+        write(block, newPart, oldPart, run.before.filter(isSource), {
+          adjustMarks: format.adjustMarks,
+          normalize,
+        });
       } else removed.push(block);
-      if (!was) blocks.add(block, previous, part!.list);
+      if (!oldPart) blocks.add(block, previous, newPart!.list);
       previous = block;
     }
   }
@@ -85,21 +91,21 @@ function rewrite(stored: EditorDocument, text: string, format: TextFormat): Edit
 function write(
   block: DocumentNode,
   { words: written, level }: Part,
-  was: StoredPart | undefined,
+  oldPart: StoredPart | undefined,
   sources: StoredPart[],
   { adjustMarks, normalize }: Pick<TextFormat, 'adjustMarks'> & { normalize: (text: string) => string },
 ): void {
   const before = sources.flatMap((source) => [...source.words, { text: ' ', marks: [] }]).slice(0, -1);
   const words = splitLike(before, written);
-  const marks = sharedMarks((was?.words ?? []).filter(isNotBlank));
+  const marks = sharedMarks((oldPart?.words ?? []).filter(isNotBlank));
   const formatted = before.length
     ? transferMarks(before, words, normalize)
     : words.map(({ text }) => ({ text, marks }));
-  const last = was?.words.at(-1);
+  const last = oldPart?.words.at(-1);
   // The trailing space stays: the writer may be about to continue typing there.
   const space = last && !isNotBlank(last) ? [last] : [];
   block.content = toInlineNodes([...adjustMarks(formatted, words, before), ...space]);
-  if (level === undefined || level === was?.level) return;
+  if (level === undefined || level === oldPart?.level) return;
   const { level: _, ...attrs } = block.attrs ?? {};
   block.type = level ? 'heading' : 'paragraph';
   block.attrs = level ? { ...attrs, level } : attrs;

@@ -54,9 +54,9 @@ export const searchScenesByPhrase = readingTool({
     limit: search.limit,
     excerptSize: search.excerptSize,
   }),
-  async run({ scope, ...wanted }, call) {
+  async run({ scope, ...searchOptions }, call) {
     const parts: Part[] = scope === 'both' ? ['manuscript', 'summary'] : [scope];
-    return { matches: await findPhrase(call, wanted, parts) };
+    return { matches: await findPhrase(call, searchOptions, parts) };
   },
 });
 
@@ -69,8 +69,8 @@ export const searchStructureByPhrase = readingTool({
     limit: search.limit,
     excerptSize: search.excerptSize,
   }),
-  async run({ level, ...wanted }, call) {
-    const found = await findPhrase(call, wanted, ['summary', 'manuscript']);
+  async run({ level, ...searchOptions }, call) {
+    const found = await findPhrase(call, searchOptions, ['summary', 'manuscript']);
     if (level === 'scene') return { matches: found };
     const groups = new Map<string, { matches: Found[]; [place: string]: unknown }>();
     for (const match of found) {

@@ -95,6 +95,6 @@ function insertBeatNodes(
   clearsExisting: boolean,
 ): EditorDocument {
   const present = document ? childNodes(document) : [];
-  const kept = clearsExisting ? present.filter(({ type }) => type !== 'beat') : present;
-  return { type: 'doc', content: insert === 'prepend' ? [...beats, ...kept] : [...kept, ...beats] };
+  const remaining = clearsExisting ? present.filter(({ type }) => type !== 'beat') : present;
+  return { type: 'doc', content: insert === 'prepend' ? [...beats, ...remaining] : [...remaining, ...beats] };
 }

@@ -71,13 +71,13 @@ export const namedFilters = ({ actIds = [], chapterIds = [], sceneIds = [] }: Ou
 
 export function filterOutlineRows(rows: OutlineSceneRow[], filters: OutlineFilters): OutlineSceneRow[] {
   const { actIds, chapterIds, sceneIds } = filters;
-  const kept = rows.filter(
+  const matching = rows.filter(
     ({ act, chapter }) =>
       (!actIds?.length || actIds.includes(act.id)) &&
       (!chapterIds?.length || chapterIds.includes(chapter.id)),
   );
-  if (!sceneIds?.length) return kept;
-  const byId = new Map(kept.map((row) => [row.scene.id, row]));
+  if (!sceneIds?.length) return matching;
+  const byId = new Map(matching.map((row) => [row.scene.id, row]));
   return sceneIds.flatMap((id) => byId.get(id) ?? []);
 }
 

@@ -96,15 +96,19 @@ function predictionConfig(run: Run) {
   const { opts } = run;
   const { temperature, top_p, top_k, reasoningEffort } = opts;
   const maxTokens = maxTokensOf(run);
-  const shape = outputFormatOf(opts);
+  const outputFormat = outputFormatOf(opts);
   return {
     ...(maxTokens !== undefined && { maxTokens }),
     ...(temperature !== undefined && { temperature }),
     ...(top_p !== undefined && { topPSampling: top_p }),
     ...(top_k !== undefined && { topKSampling: top_k }),
     ...(reasoningEffort && { raw: { fields: [{ key: 'reasoning', value: reasoningEffort }] } }),
-    ...(shape?.type === 'json' && { structured: { type: 'json' as const, jsonSchema: shape.schema } }),
-    ...(shape?.type === 'gbnf' && { structured: { type: 'gbnf' as const, gbnfGrammar: shape.grammar } }),
+    ...(outputFormat?.type === 'json' && {
+      structured: { type: 'json' as const, jsonSchema: outputFormat.schema },
+    }),
+    ...(outputFormat?.type === 'gbnf' && {
+      structured: { type: 'gbnf' as const, gbnfGrammar: outputFormat.grammar },
+    }),
   };
 }
 
@@ -115,8 +119,8 @@ function describeTool({ function: tool }: ToolSchema, { tools }: Run) {
     name,
     description,
     parametersJsonSchema: parameters,
-    implementation: async (given, { callId }) => {
-      const { text } = await tools!.call({ id: String(callId), name, parameters: given });
+    implementation: async (callParameters, { callId }) => {
+      const { text } = await tools!.call({ id: String(callId), name, parameters: callParameters });
       return parseJson(text) ?? text;
     },
   });

@@ -30,8 +30,8 @@ export function toLmStudioError(error: unknown): unknown {
   if (/max payload size exceeded/i.test(message)) return new ServiceError(ANSWER_TOO_LONG);
   if (/websocket connection closed/i.test(message)) return new ServiceError(CONNECTION_LOST);
   const [raw = message] = collectErrorProperty(error, 'lmstudioRawError');
-  const [said = ''] = raw.split(/ - caused by|\n\s*(?:here are your|loaded models|run\s*$)/im);
-  const reason = cleanLmStudioRawError(said);
+  const [serverMessage = ''] = raw.split(/ - caused by|\n\s*(?:here are your|loaded models|run\s*$)/im);
+  const reason = cleanLmStudioRawError(serverMessage);
   if (!reason) return error;
   return new ServiceError(MODEL_MISSING.test(reason) ? `Model not found: ${reason}` : reason, {
     cause: error,

@@ -44,12 +44,12 @@ export class OllamaProvider implements ModelClient {
     let calls = 0;
     for (let turn = 0; turn < MAX_TURNS; turn++) {
       const chatRequest = request(conversation);
-      const said = await readAnswer(run, await requestOllama(run.runtime, '/api/chat', chatRequest));
+      const answer = await readAnswer(run, await requestOllama(run.runtime, '/api/chat', chatRequest));
       this.contexts.record(run.runtime, chatRequest.body.options.num_ctx);
       run.report.endTurn();
-      if (!run.tools || said.tool_calls.length === 0) return;
-      conversation.push({ role: 'assistant', ...said });
-      for (const { function: tool } of said.tool_calls) {
+      if (!run.tools || answer.tool_calls.length === 0) return;
+      conversation.push({ role: 'assistant', ...answer });
+      for (const { function: tool } of answer.tool_calls) {
         const call = { id: `ollama-tool-${++calls}`, name: tool.name, parameters: tool.arguments ?? {} };
         const { text } = await run.tools.call(call);
         conversation.push({ role: 'tool', tool_name: tool.name, content: text });
@@ -79,13 +79,13 @@ async function buildRequest(run: Run, contexts: LoadedContexts) {
   const { runtime, opts, tools, isStreaming } = run;
   const { modelId: model, modelSummary } = runtime;
   const { maxTokens, temperature, top_p, top_k, reasoningEffort: effort, signal } = opts;
-  const shape = outputFormatOf(opts);
+  const outputFormat = outputFormatOf(opts);
   const modelLength =
     modelSummary?.maxContextLength ?? contextLengthIn(await fetchOllamaModelDetails(runtime, model, signal));
   const common = {
     model,
     stream: isStreaming,
-    ...(shape?.type === 'json' && { format: shape.schema ?? 'json' }),
+    ...(outputFormat?.type === 'json' && { format: outputFormat.schema ?? 'json' }),
     ...(effort && { think: effort === 'on' ? true : effort === 'off' ? false : effort }),
     ...(tools && { tools: tools.schemas }),
   };

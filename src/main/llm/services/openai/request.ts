@@ -10,7 +10,7 @@ import { describeTool } from './strict-tools';
 export function buildRequest(run: Run): ResponseCreateParamsBase {
   const { messages, runtime, opts, tools } = run;
   const { temperature, top_p, verbosity, customOpts = {} } = opts;
-  const { reasoning = {}, ...wishes } = customOpts;
+  const { reasoning = {}, ...customFields } = customOpts;
   const { supportsReasoningEffort: canReason } = runtime.traits;
   const system = messages.filter(({ role }) => role === 'system').map(({ content }) => content);
   return {
@@ -24,7 +24,7 @@ export function buildRequest(run: Run): ResponseCreateParamsBase {
       : { temperature, top_p }),
     ...(verbosity && { text: { verbosity } }),
     ...(tools && { tools: tools.schemas.map(describeTool), tool_choice: mapToolChoice(opts.toolChoice) }),
-    ...definedFields(wishes),
+    ...definedFields(customFields),
   };
 }
 
