@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { novelPreferences, scenes } from '#shared/channels/index';
-import { delayRequest } from '../support/delayed-requests';
+import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { deferred, eventually } from '../support/waiting';
 import {
   call,
@@ -51,6 +51,19 @@ test('a link followed during typing opens at once, and later keys do not change 
     await page.keyboard.type('x', { delay: 10 });
   expect(await page.$('.scene-card')).not.toBeNull();
   expect(await stored(program, sceneIds[0]!)).toContain('"Low tide. Fog."');
+});
+
+test('a chapter chosen in the view menu opens at once, even if the last words are saved late', async () => {
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('High tide.'));
+  const [one, two] = sceneIds as [string, string];
+  await putCaretAfter(page, two, 'High tide.');
+  const [delayed, release] = deferred();
+  onTestFinished(release);
+  delayAnswer(program, scenes.update.channel, () => delayed);
+  await page.keyboard.type(' Fog.');
+  await page.locator('button ::-p-text(Everything)').click();
+  await page.locator('[role=menuitem]::-p-text(Untitled Chapter)').click();
+  await page.waitForSelector(`${textIn(one)}:focus`);
 });
 
 test('letters typed after a click on a link go into the text if the page must stay open', async () => {

@@ -103,7 +103,10 @@ export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isSaved: 
     const leavesScreen = screenOf(currentLocation.pathname) !== screenOf(nextLocation.pathname);
     if (leavesScreen && historyAction === 'POP' && isManuscript(nextLocation.pathname))
       returnToWriting('pointer');
-    const mayGoAtOnce = isSaved() && !isTaskRunning();
+    // The writer may choose a chapter while a save is slow, and then open a menu. If the page waited for the save, it
+    // would close that menu. All chapters are on the same page, so nothing has to be saved first.
+    const keepsTexts = !leavesScreen && isManuscript(nextLocation.pathname);
+    const mayGoAtOnce = (keepsTexts || isSaved()) && !isTaskRunning();
     typed.current = leavesScreen && historyAction !== 'REPLACE' ? beginPageChange() : new Promise(afterKeys);
     if (mayGoAtOnce) return false;
     // A screen may redirect to its first tab. It shows nothing itself, so there is nothing to save.
