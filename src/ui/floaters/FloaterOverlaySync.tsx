@@ -14,23 +14,24 @@ export function FloaterOverlaySync({ novelId }: { novelId: string }) {
   const settings = useStoredFloaters(novelId);
   const suspended = useIsDialogOpen();
   const isKnown = settings !== undefined;
-  const push = useRef(() => {});
-  push.current = () => {
+  const sendState = useRef(() => {});
+  sendState.current = () => {
     bridge.floaterOverlay.updateState(
       isKnown
         ? { enabled: true, suspended, safeTop: headerBottom(), novelId, floaterSettings: settings }
         : off,
     );
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `push` reads these values
-  useEffect(() => push.current(), [novelId, settings, suspended]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `sendState` reads these values
+  useEffect(() => sendState.current(), [novelId, settings, suspended]);
   useEffect(() => {
     if (!isKnown) return;
     sendWaitingPins(novelId);
     return () => sendWaitingPins(null);
   }, [novelId, isKnown]);
   useEffect(() => {
-    const observer = new ResizeObserver(() => push.current());
+    // The floaters stay below these bars, whose height may change.
+    const observer = new ResizeObserver(() => sendState.current());
     for (const bar of document.querySelectorAll('[data-note-dialog-safe], [data-tamberlyn-context-bar]'))
       observer.observe(bar);
     return () => {
@@ -38,7 +39,7 @@ export function FloaterOverlaySync({ novelId }: { novelId: string }) {
       bridge.floaterOverlay.updateState(off);
     };
   }, []);
-  useWindowListeners({ resize: () => push.current() });
+  useWindowListeners({ resize: () => sendState.current() });
   return null;
 }
 

@@ -83,6 +83,7 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
         },
       },
     });
+    // `false`: no update event, because the text stays the same.
     editor.setEditable(!disabled, false);
   }, [editor, label, disabled, undoScope]);
   useTextChecker(disabled ? null : editor, { novelId, surface, targetRef, isPlain: true });

@@ -76,15 +76,15 @@ function uniqueSuggestions({ text, replacement, replacements }: DecoratedGrammar
   return others.length || !replacement ? others : [replacement].filter(isOther);
 }
 
-const isCapital = (text: string) => text !== text.toLowerCase() && text === text.toUpperCase();
-const startsLarge = (text: string) => isCapital(text.charAt(0));
+const isUpperCase = (text: string) => text !== text.toLowerCase() && text === text.toUpperCase();
+const startsWithCapital = (text: string) => isUpperCase(text.charAt(0));
 
 /** Gives a suggestion the capitals of the marked word. The check may have read the word at the start of a sentence. */
 function inCaseOf(word: string, suggestion: string, checkedWord: string): string {
   const [first, rest] = [suggestion.charAt(0), suggestion.slice(1)];
-  if (word.length > 1 && isCapital(word)) return suggestion.toUpperCase();
-  if (startsLarge(word)) return first.toUpperCase() + rest;
-  return startsLarge(checkedWord) ? first.toLowerCase() + rest : suggestion;
+  if (word.length > 1 && isUpperCase(word)) return suggestion.toUpperCase();
+  if (startsWithCapital(word)) return first.toUpperCase() + rest;
+  return startsWithCapital(checkedWord) ? first.toLowerCase() + rest : suggestion;
 }
 
 /** The suggestions in the punctuation of the novel, for their place in the sentence. */

@@ -26,9 +26,10 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
   const lastId = messages.at(-1)?.id;
   // The Tab key reaches the newest message, and the arrow keys reach the others.
   const { list, stopOf } = useArrowKeyList([lastId ?? '', ...messages.map(({ id }) => id)]);
-  const firstQuestion = messages.findIndex(({ role }) => role === 'user');
+  const firstQuestionIndex = messages.findIndex(({ role }) => role === 'user');
   const firstAnswerId = messages.find(({ role }) => role === 'assistant')?.id;
-  const edited = editing.editSession ? editing.editSession.messageNumber - 1 : messages.length;
+  /** The index of the edited message. Without one it is past the end, so that no message counts as affected. */
+  const editedIndex = editing.editSession ? editing.editSession.messageNumber - 1 : messages.length;
   return (
     <Box
       ref={scroller}
@@ -50,10 +51,12 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
             assistantLabel={characterName}
             isReply={message.id === replyId}
             isLast={message.id === lastId}
-            isEditing={from + index === edited}
-            isFirstAffected={from + index === edited + 1}
-            isAffectedDownstream={from + index > edited}
-            canRegenerate={message.role === 'assistant' && firstQuestion >= 0 && firstQuestion < from + index}
+            isEditing={from + index === editedIndex}
+            isFirstAffected={from + index === editedIndex + 1}
+            isAffectedDownstream={from + index > editedIndex}
+            canRegenerate={
+              message.role === 'assistant' && firstQuestionIndex >= 0 && firstQuestionIndex < from + index
+            }
             showCharacterBadge={characterName !== null && message.id === firstAnswerId}
             toolInvocations={callsOf(message.id)}
             branchSlots={slotsOf(message.id)}

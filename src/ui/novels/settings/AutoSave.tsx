@@ -56,7 +56,7 @@ function useFormSaving({ statusKey, save, asRequest, debounce = 3000 }: AutoSave
   void formState.dirtyFields;
 
   /** Marks values as stored. Fields that the writer has changed again since stay marked as changed. */
-  const noteStored = (values: FieldValues) => {
+  const markAsStored = (values: FieldValues) => {
     for (const [name, stored] of Object.entries(values)) {
       const shownValue = getValues(name);
       resetField(name, { defaultValue: stored, keepTouched: true, keepError: true });
@@ -72,11 +72,11 @@ function useFormSaving({ statusKey, save, asRequest, debounce = 3000 }: AutoSave
       Object.fromEntries(names.map((name) => [name, source[name] ?? null]));
     setState({ phase: 'saving' });
     // Marked before the answer, so that a value that the writer changes back meanwhile is saved again.
-    noteStored(valuesIn(changes));
+    markAsStored(valuesIn(changes));
     try {
       await save(valuesIn(changes));
     } catch (error) {
-      noteStored(valuesIn(record));
+      markAsStored(valuesIn(record));
       setState({ phase: 'idle', failure: messageOf(error) });
       throw error;
     }
