@@ -11,6 +11,7 @@ import {
   scenesTable,
 } from '../storage/schema';
 
+/** The checked text of a scene: 'default' is its manuscript. */
 type Surface = IgnoredGrammarOccurrence['surface'];
 
 interface Answer<Item = IgnoredGrammarOccurrence> {

@@ -57,7 +57,8 @@ export class LoreMentionService {
   private lastScan: Promise<void> = Promise.resolve();
   /** The owners of renamed lore entries whose texts still have to be searched. */
   private readonly renamed: LoreOwner[] = [];
-  private search: Promise<void> | undefined;
+  /** Set from a change of names until the search for them begins. */
+  private scheduledSearch: Promise<void> | undefined;
 
   private readonly matches: SourceMatches;
   private readonly readScene;
@@ -116,19 +117,19 @@ export class LoreMentionService {
 
   /** Resolves when all texts have been searched for recently changed names. */
   whenMentionsUpdated(): Promise<void> {
-    return this.search ?? this.lastScan;
+    return this.scheduledSearch ?? this.lastScan;
   }
 
   private searchFor(owner: LoreOwner): void {
     this.renamed.push(owner);
-    if (this.search) return;
-    this.search = this.searchNovels();
-    this.search.catch((error) => log.warn('Could not search for changed lore names', { error }));
+    if (this.scheduledSearch) return;
+    this.scheduledSearch = this.searchNovels();
+    this.scheduledSearch.catch((error) => log.warn('Could not search for changed lore names', { error }));
   }
 
   private async searchNovels(): Promise<void> {
     await nextTurn();
-    this.search = undefined;
+    this.scheduledSearch = undefined;
     const novels = this.renamed.splice(0).flatMap((owner) => novelsWithLoreOf(this.db, owner));
     await Promise.all([...new Set(novels)].map((novelId) => this.rescanNovel(novelId)));
   }

@@ -91,6 +91,7 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
         .get();
       requireText(note, fields.content);
       const { favourite } = fields;
+      // `favourite` has no action of its own. If a tool has changed it, the undo of the reply needs an entry.
       if (note.name !== before.name || isChangedByChatTool(options, { favourite }, before)) {
         const names = { before: { name: before.name }, after: { name: note.name } };
         this.record(options, note, { actionType: 'note.rename', ...names, groupId });

@@ -224,7 +224,7 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
     };
     const { includeInContext } = after;
     if (after.summary !== before.summary) record('summary', before.summary, after.summary);
-    // A change of `includeInContext` has no entry of its own.
+    // `includeInContext` has no action of its own. If a tool has changed it, the undo of the reply needs an entry.
     if (after.subtitle !== before.subtitle || isChangedByChatTool(options, { includeInContext }, before))
       record('subtitle', before.subtitle, after.subtitle);
     if (!samePov(after.pov, before.pov)) record('pov', normalizePov(before.pov), normalizePov(after.pov));

@@ -112,6 +112,7 @@ export class SceneTextKeeper {
   addToHistory(sceneId: string, change: TextChange, options: MutationOptions): void {
     const { content, basedOn, stepped, applied } = change;
     const direction = this.editorSync.stop(sceneId);
+    // Null: the undo or redo has stopped at a text that has a revision, though perhaps with other paragraph ids.
     if (stepped && direction === null) this.revisions.replaceCurrent(sceneId, content);
     else if (stepped) this.revisions.keepEditorStep(sceneId, content, direction ?? stepped);
     else if (applied) this.keepApplied(sceneId, content, applied);
@@ -120,6 +121,7 @@ export class SceneTextKeeper {
     else if (basedOn) this.revisions.noteTyping(sceneId, change.forRevision);
   }
 
+  /** Adds a change that a page has applied. If it continues an earlier one, both become one undo step. */
   private keepApplied(sceneId: string, content: TextChange['content'], applied: AppliedChange): void {
     const { source, undoGroupId: __undoGroupId, textBefore, continues } = applied;
     const __continues = continues ? { undoGroupId: continues, textBefore } : null;

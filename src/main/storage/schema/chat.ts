@@ -60,6 +60,7 @@ export const chatMessagesTable = sqliteTable('chat_messages', {
   content: text('content').notNull(),
   toolCallsJson: jsonOrNullColumn<unknown>('tool_calls_json'),
   metadataJson: jsonOrNullColumn<ChatMessageMetadata>('metadata_json'),
+  /** True for an answer to a question that was edited since. */
   isStale: flagColumn('is_stale').notNull().default(false),
   ...timestamps(),
 });

@@ -55,6 +55,7 @@ export const loreFieldsTable = sqliteTable('lore_fields', {
   type: text('type').notNull(),
   aiContext: text('ai_context').$type<LoreAiContextMode>().default('always'),
   showInList: flagColumn('show_in_list'),
+  /** The types of entries that have this field. */
   collects: jsonArrayColumn<string>('collects').notNull().default([]),
   ...owner(),
   ...timestamps(),

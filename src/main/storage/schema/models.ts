@@ -50,6 +50,7 @@ export const llmProviderModelAvailabilityTable = sqliteTable(
   {
     ...providerModel(),
     enabled: flagColumn('enabled').notNull().default(false),
+    /** True for a model that the program has enabled, until the writer chooses one. */
     proposed: flagColumn('proposed').notNull().default(false),
     ...timestamps(),
   },

@@ -62,6 +62,7 @@ export class StepWriter {
         this.db,
         entries.map(({ novelId }) => novelId),
       );
+      // `writeTogether` waits for the mentions too.
       return [this.services.mentions.whenMentionsUpdated()];
     });
     return hasVisibleChange;

@@ -46,8 +46,8 @@ export class UndoHistoryService {
   }
 
   /**
-   * Undoes the requested entry, or the latest one, with all that belong to it. Returns the entry, or null if there is
-   * none.
+   * Undoes the requested entry, or the latest one, with all that belong to it. With `isOneStep`,
+   * only the latest change of its record is undone. Returns the entry, or null if there is none.
    */
   async undo(request: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
     const { id, novelId, isOneStep = !id } = request;
