@@ -8,7 +8,7 @@ export interface UnsentRequest {
 }
 
 /** Copies of saves that pages have not sent yet. If a page crashes, the program saves them itself. */
-export const unsentRequests = area('last-words', {
+export const unsentRequests = area('unsent-requests', {
   /** Tells that the page has loaded again and has no unsent requests. */
   begin: message<void>(),
   keep: message<UnsentRequest & { key: string }>(),

@@ -52,13 +52,13 @@ export function mergeTexts(texts: Texts): { text: Node | null; isWhole: boolean 
 }
 
 /**
- * Gives each block that only one author has changed the same words in all three texts. Only the other blocks are then
- * compared word by word, which takes long. Blocks in which one of the pairs of words was added or removed stay as they
- * are.
+ * Settles the blocks that only one author has changed: the changed words are put into all three texts. Only the other
+ * blocks are then compared word by word, which takes long. Blocks in which one of the pairs of words was added or removed
+ * are not settled.
  */
 function settleBlocks(texts: Texts, pairs?: Set<string>): Texts {
   const blocks = texts.map(blocksById);
-  const hasPair = (one: Node, other: Node) => {
+  const changesPair = (one: Node, other: Node) => {
     if (!pairs) return false;
     const [before, after] = [one, other].map(({ textContent }) => pairsIn(wordsIn(textContent)));
     return [...pairs].some((pair) => before!.get(pair) !== after!.get(pair));
@@ -75,7 +75,7 @@ function settleBlocks(texts: Texts, pairs?: Set<string>): Texts {
     if (!id || !known?.isTextblock || !own || !theirs || !separateBlocks.every((ids) => ids.has(id)))
       continue;
     const changed = known.content.eq(own.content) ? theirs : known.content.eq(theirs.content) && own;
-    if (changed && !hasPair(known, changed)) settled.set(id, changed.content);
+    if (changed && !changesPair(known, changed)) settled.set(id, changed.content);
   }
   if (!settled.size) return texts;
   const settle = (block: Node): Node =>
@@ -101,8 +101,8 @@ class Merge {
     // A block may have no id until an editor opens the text. It is matched by its type and attributes then.
     const hasIds = !this.blocks[0]!.has('');
     const formOf = ({ type, attrs: { id, ...attrs } }: Node) => {
-      const isKnown = isShared(id) || (id && hasIds && !this.blocks[0]!.has(id));
-      return type.name + (isKnown ? id : JSON.stringify(attrs));
+      const isIdentified = isShared(id) || (id && hasIds && !this.blocks[0]!.has(id));
+      return type.name + (isIdentified ? id : JSON.stringify(attrs));
     };
     const rows = this.alignBlocks(tokenize(texts, formOf), isShared);
     const [known, own, theirs] = rows as [Token[], Token[], Token[]];
@@ -129,6 +129,7 @@ class Merge {
     });
     const [known, own, theirs] = texts.map((blocks) => [...blocks.keys()].join());
     if (own !== known && theirs !== known && theirs !== own) this.isWhole = false;
+    // The order of the author who has moved blocks counts. If both have, it is the writer's.
     const order = [...texts[own === known ? 2 : 1]!.keys()];
     return texts.map((blocks) => order.flatMap((id) => blocks.get(id)!));
   }
@@ -137,21 +138,19 @@ class Merge {
   write(): Node | null {
     const { own, theirs } = this;
     const changes = theirs.edits.flatMap((edit) => withoutOwnPart(edit, own.edits));
-    const edits = changes.map((edit) => this.withBlock(edit, own.edits));
+    const edits = changes.map((edit) => this.withBlock(edit, own.edits, 'other author'));
     let acceptedEdits = edits.filter((edit) => !own.edits.some((other) => areInOnePlace(other, edit)));
-    let row = this.compose(acceptedEdits);
-    for (
-      let half = this.findHalfMoves(acceptedEdits, row);
-      half.length;
-      half = this.findHalfMoves(acceptedEdits, row)
-    ) {
-      acceptedEdits = acceptedEdits.filter((edit) => !half.includes(edit));
+    let row: Token[];
+    let halfMoves: Edit[];
+    do {
       row = this.compose(acceptedEdits);
-    }
+      halfMoves = this.findHalfMoves(acceptedEdits, row);
+      acceptedEdits = acceptedEdits.filter((edit) => !halfMoves.includes(edit));
+    } while (halfMoves.length);
     this.isWhole &&= acceptedEdits.length === edits.length;
-    const isTaken = new Set(acceptedEdits);
-    const whole = new Set(changes.filter((_, at) => isTaken.has(edits[at]!)));
-    for (const { removed, written } of theirs.edits.filter((edit) => !whole.has(edit)))
+    const accepted = new Set(acceptedEdits);
+    const mergedUnchanged = new Set(changes.filter((_, at) => accepted.has(edits[at]!)));
+    for (const { removed, written } of theirs.edits.filter((edit) => !mergedUnchanged.has(edit)))
       for (const tokens of [removed, written])
         for (const pair of pairsIn(tokens).keys()) this.overlap.add(pair);
     try {
@@ -176,12 +175,12 @@ class Merge {
       for (let at = from; at < to; at += 1) places[at]!.here = at === from ? written : [];
       if (from < to) return;
       // Words that both have added at the end of a block come before the new blocks that both have added.
-      const [block, behind] = [before, written].map((all) => all.findIndex(({ path }) => path));
-      const words = behind! < 0 ? written : written.slice(0, behind);
-      before.splice(block! < 0 ? before.length : block!, 0, ...words);
+      const [blockBefore, newBlock] = [before, written].map((all) => all.findIndex(({ path }) => path));
+      const words = newBlock! < 0 ? written : written.slice(0, newBlock);
+      before.splice(blockBefore! < 0 ? before.length : blockBefore!, 0, ...words);
       before.push(...written.slice(words.length));
     };
-    for (const edit of own.edits) put(this.withBlock(edit, acceptedEdits), theirs);
+    for (const edit of own.edits) put(this.withBlock(edit, acceptedEdits, 'writer'), theirs);
     for (const edit of acceptedEdits) put(edit, own);
     return places.flatMap(({ before, here }) => [...before, ...here]);
   }
@@ -206,26 +205,26 @@ class Merge {
    * Puts added words into a new block if the other author has deleted their block. If both have begun to write in the
    * same empty block, it stays the writer's, and the other author's words get a new one.
    */
-  private withBlock(edit: Edit, others: Edit[]): Edit {
+  private withBlock(edit: Edit, others: Edit[], author: 'writer' | 'other author'): Edit {
     const { from, to, written } = edit;
-    const { known, own } = this;
+    const { known } = this;
     if (from < to || written[0]!.path) return edit;
-    let line = from - 1;
-    while (line >= 0 && !known[line]!.path) line -= 1;
-    const isEmpty = line === from - 1 && (known[from]?.path || from === known.length);
-    const isWriters = others !== own.edits;
+    let blockStart = from - 1;
+    while (blockStart >= 0 && !known[blockStart]!.path) blockStart -= 1;
+    const isEmptyBlock = blockStart === from - 1 && (known[from]?.path || from === known.length);
     const leavesNoBlock = (other: Edit) =>
-      other.from <= line
+      other.from <= blockStart
         ? other.to >= from && !areOneWord(other, edit)
-        : isEmpty && !isWriters && other.from === from && !hasBlock(other.written);
+        : isEmptyBlock && author === 'other author' && other.from === from && !hasBlock(other.written);
     if (!others.some(leavesNoBlock)) return edit;
-    const path = [...known[line]!.path!];
+    const path = [...known[blockStart]!.path!];
     const { type, attrs } = path.pop()!;
     const block = {
-      ...known[line]!,
+      ...known[blockStart]!,
       path: [...path, type.create({ ...attrs, id: null })],
       entered: path.length,
     };
+    // A space before the first word would stand at the beginning of the new block.
     return { ...edit, written: [block, ...written.slice(isWord(written[0]!) ? 0 : 1)] };
   }
 
@@ -250,6 +249,7 @@ class Merge {
   /** The merged attributes of a block. Where both authors have changed one, the writer's stays. */
   private attrsOf(block: Node): Node['attrs'] {
     const [known, own, theirs] = this.blocks.map((all) => all.get(block.attrs.id));
+    // A new block has only its own attributes, and so has one that an author has turned into another type.
     if (known?.type !== block.type || own?.type !== block.type || theirs?.type !== block.type)
       return block.attrs;
     const isEqual = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
@@ -290,6 +290,7 @@ function versionOf(known: Token[], row: Token[]): Version {
 function withoutOwnPart(edit: Edit, own: Edit[]): Edit | Edit[] {
   const { from, to, written } = edit;
   const same = own.find((other) => other.from === from && (other.to === to || (from < to && to < other.to)));
+  // If one author has deleted the words and the other has replaced them, they have nothing in common.
   if (!same || !written.length !== !same.written.length) return edit;
   const count = Math.min(written.length, same.written.length);
   if (written.slice(0, count).some(({ text }, at) => text !== same.written[at]!.text)) return edit;
@@ -299,6 +300,7 @@ function withoutOwnPart(edit: Edit, own: Edit[]): Edit | Edit[] {
 
 /** Whether both authors have changed the same words. The writer's stay then. */
 function areInOnePlace(own: Edit, edit: Edit): boolean {
+  // New blocks are kept whatever happens to the words around them.
   if (edit.from === edit.to && edit.written[0]!.path) return false;
   if (own.from < edit.to && edit.from < own.to) return true;
   if (own.to === edit.from) return areOneWord(own, edit);
