@@ -2,8 +2,9 @@ import { and, eq } from 'drizzle-orm';
 import { cleanTexts } from '#shared/textcheck/settings';
 import type { Database } from '../storage/database';
 import { loreEntriesTable as entries } from '../storage/schema';
+import { loreFilterFor, matchesLoreFilter } from '../story/lore-owners';
 
-/** The names and aliases in the codex of a novel. They never count as misspelt. */
+/** The names and aliases in the codex of a novel and its series. They never count as misspelt. */
 export class LoreWordsResolver {
   private readonly cachedWords = new Map<string, string[]>();
 
@@ -15,7 +16,7 @@ export class LoreWordsResolver {
       const rows = this.db
         .select({ name: entries.name, aliases: entries.aliases })
         .from(entries)
-        .where(and(eq(entries.novelId, novelId), eq(entries.state, 'active')))
+        .where(and(matchesLoreFilter(entries, loreFilterFor(this.db, novelId)), eq(entries.state, 'active')))
         .all();
       words = cleanTexts(rows.flatMap(({ name, aliases }) => [name, ...aliases]));
       this.cachedWords.set(novelId, words);

@@ -11,8 +11,10 @@ import {
   ignoredGrammarOccurrencesTable,
   loreEntriesTable,
   novelPreferencesTable,
+  novelsTable,
   scenesTable,
   sceneTextChecksTable,
+  seriesTable,
 } from '../storage/schema';
 import { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
 import { toFinding } from './findings';
@@ -125,18 +127,21 @@ it('checks nothing for a novel whose checks are off', async () => {
   expect(run).not.toHaveBeenCalled();
 });
 
-it('accepts the names in the codex and the words of the writer', async () => {
+it('accepts the names in the codex of the novel and its series, and the words of the writer', async () => {
   const entry = { type: 'character', novelId: 'novel' };
+  db.insert(seriesTable).values({ id: 'series', title: 'Lanterns' }).run();
+  db.update(novelsTable).set({ seriesId: 'series' }).run();
   db.insert(loreEntriesTable)
     .values([
       { ...entry, name: ' Elowen ', aliases: ['Wren', 'Elowen'] },
       { ...entry, name: 'Gone', state: 'archived' },
+      { type: 'location', seriesId: 'series', name: 'Weirmouth' },
     ])
     .run();
   save({ customWords: ['glimmer'], autoAcceptLorePossessiveForms: true });
   await service.checkScene('one');
   expect(run.mock.lastCall![0]).toMatchObject({
-    additionalWords: ['glimmer', 'Elowen', 'Wren'],
+    additionalWords: ['glimmer', 'Weirmouth', 'Elowen', 'Wren'],
     deriveEnglishPossessivesFromAdditionalWords: true,
     locale: 'en-US',
     level: 'picky',
