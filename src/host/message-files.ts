@@ -19,7 +19,10 @@ export class MessageFiles {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
   }
 
-  /** Writes a message into a file, which stays until the page has read it; null when it cannot be written. */
+  /**
+   * Writes a message into a file, which stays until the page has read it. Null when the file cannot be written: the
+   * message then goes through the pipe.
+   */
   write(content: string): MessageFile | null {
     this.sent += 1;
     const name = String(this.sent);

@@ -219,6 +219,7 @@ export class DesktopWindow extends FramePage {
   async hangs(silenceMs: number, isNeeded = () => true): Promise<boolean> {
     const mayHang = () => this.isResponsive && isNeeded();
     for (; mayHang(); await wait(silenceMs / 5, null, { ref: false })) {
+      // An error is an answer too: the page has closed, which ends the loop.
       const answer = this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
       const silence = wait(silenceMs, 'silence', { ref: false });
       if ((await Promise.race([answer, silence])) === 'silence') return mayHang();
@@ -261,9 +262,11 @@ export class DesktopWindow extends FramePage {
 
   /** Closes the window without asking the writer. */
   async close() {
+    // The mark tells later whether the page's local storage has reached the disk.
     await this.host.localStorage.leaveMark(async (script) => (await this.evaluate(script))?.value);
-    if (this.isOpen)
-      await this.host.browser.send('Target.closeTarget', { targetId: this.id }).catch(() => {});
+    if (!this.isOpen) return;
+    // The writer may have closed the window in the same moment.
+    await this.host.browser.send('Target.closeTarget', { targetId: this.id }).catch(() => {});
   }
 
   /** Opens a further window. It runs in an isolated world, where the page's own scripts cannot interfere. */

@@ -15,6 +15,7 @@ export async function inspect({ connection }: Desktop): Promise<Browser> {
     },
     close() {
       end();
+      // The program may have closed the browser before.
       connection.browser.send('Target.detachFromTarget', { sessionId }).catch(() => {});
     },
   };
