@@ -97,16 +97,17 @@ function copyRows(source: Sqlite.Database, copy: Sqlite.Database, table: string)
     type: string;
     pk: number;
   }[];
-  const hasNumber = columns.some(({ type, pk }) => pk && type.toUpperCase() === 'INTEGER');
-  const names = [...(hasNumber ? [] : ['rowid']), ...columns.map(({ name }) => quoted(name))].join();
+  // An integer key is the row id itself.
+  const hasIntegerKey = columns.some(({ type, pk }) => pk && type.toUpperCase() === 'INTEGER');
+  const names = [...(hasIntegerKey ? [] : ['rowid']), ...columns.map(({ name }) => quoted(name))].join();
   const write = copy.prepare(
     `INSERT OR IGNORE INTO ${quoted(table)} (${names}) VALUES (${names.replace(/[^,]+/g, '?')})`,
   );
   const rows = `SELECT rowid, ${names} FROM ${quoted(table)}`;
   let last = 0;
-  const take = ([number, ...values]: unknown[]) => {
+  const take = ([rowId, ...values]: unknown[]) => {
     write.run(values);
-    last = number as number;
+    last = rowId as number;
   };
   if (
     attempt(() => {
@@ -116,9 +117,9 @@ function copyRows(source: Sqlite.Database, copy: Sqlite.Database, table: string)
     return;
   // A damaged page stops the reading in order. Rows after it are looked up one by one by their ids.
   const one = source.prepare(`${rows} WHERE rowid = ?`).raw();
-  for (let number = last + 1; number - last < MAX_GAP; number += 1)
+  for (let rowId = last + 1; rowId - last < MAX_GAP; rowId += 1)
     attempt(() => {
-      const row = one.get(number) as unknown[] | undefined;
+      const row = one.get(rowId) as unknown[] | undefined;
       if (row) take(row);
     });
 }

@@ -99,6 +99,7 @@ const FRAME_HEADER = 24;
  */
 function numbersIn(log: Bytes): Set<number> | undefined {
   const header = log(0, LOG_HEADER + FRAME_HEADER);
+  // The first frame must contain page 1 and end its transaction.
   const isNumbered = header?.readUInt32BE(LOG_HEADER) === 1 && header.readUInt32BE(LOG_HEADER + 4) > 0;
   if (!isNumbered) return;
   const pageSize = header.readUInt32BE(8);

@@ -116,6 +116,7 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
       const { fields, changedFields, removedFields, __undoGroupId, __stepped, ...values } = mergeWithStored(
         sent,
         { known, isAhead, onDisplaced },
+        // The sent `changedFields` are merged with the stored fields of the same ids.
         before && { ...before, changedFields: before.fields },
       );
       if (before && Object.values(values).some((value) => value !== undefined)) {

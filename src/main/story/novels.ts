@@ -89,7 +89,7 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
 
   /** Creates a novel with one act, one chapter and one empty scene in any structure mode. */
   create(payload: NovelInput): Novel {
-    const { cover: _, ...input } = NovelInput.parse(payload);
+    const { cover: _notStored, ...input } = NovelInput.parse(payload);
     const pov = normalizePov(input.pov ?? { type: 'third_person_limited' });
     return this.db.transaction((tx) => {
       const novel = tx
@@ -115,7 +115,7 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
   }
 
   update(id: string, payload: NovelPatch, options: MutationOptions = {}): Novel {
-    const { cover: _, pov, ...patch } = NovelPatch.parse(payload);
+    const { cover: _notStored, pov, ...patch } = NovelPatch.parse(payload);
     const before = this.find(this.db, id);
     if (!before) throw notFound(id);
     const mode = patch.structureMode ?? before.structureMode;

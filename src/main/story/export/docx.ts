@@ -51,20 +51,20 @@ const LOOKS: Record<Exclude<ExportBlock['kind'], 'prose'>, Look> = {
   divider: { align: 'center', before: 220, after: 220 },
 };
 
-function paragraph({ kind, text }: ExportBlock, type: Typography): string {
+function paragraph({ kind, text }: ExportBlock, typography: Typography): string {
   const look = kind === 'prose' ? undefined : LOOKS[kind];
   const spacing = look
     ? `<w:spacing${look.before ? ` w:before="${look.before}"` : ''} w:after="${look.after}"/>`
-    : `<w:spacing w:after="${type.paragraphSpacing}" w:line="${type.lineHeight}" w:lineRule="auto"/>` +
-      `<w:ind w:firstLine="${type.textIndent}"/>`;
-  const font = type.fontFamily;
-  const size = Number(type.textSize) + (look?.larger ?? 0);
+    : `<w:spacing w:after="${typography.paragraphSpacing}" w:line="${typography.lineHeight}" w:lineRule="auto"/>` +
+      `<w:ind w:firstLine="${typography.textIndent}"/>`;
+  const font = typography.fontFamily;
+  const size = Number(typography.textSize) + (look?.larger ?? 0);
   const run =
     `<w:rPr><w:rFonts w:ascii="${font}" w:hAnsi="${font}" w:cs="${font}" w:eastAsia="${font}"/>` +
     `${look?.style ? `<w:${look.style}/>` : ''}<w:sz w:val="${size}"/><w:szCs w:val="${size}"/></w:rPr>`;
   const lines = (kind === 'divider' ? '* * *' : text).split('\n').map((line) => escapeXml(line));
   return (
-    `<w:p><w:pPr>${spacing}<w:jc w:val="${look?.align ?? type.textAlign}"/></w:pPr>` +
+    `<w:p><w:pPr>${spacing}<w:jc w:val="${look?.align ?? typography.textAlign}"/></w:pPr>` +
     `${lines
       .map((line, at) => `<w:r>${run}${at ? '<w:br/>' : ''}<w:t xml:space="preserve">${line}</w:t></w:r>`)
       .join('')}</w:p>`
@@ -95,10 +95,10 @@ export async function renderDocx(
   blocks: ExportBlock[],
   settings: NovelFormatSettings | null,
 ): Promise<Buffer> {
-  const type = resolveTypography(settings);
+  const typography = resolveTypography(settings);
   const pieces = [Buffer.from(`${XML}<w:document xmlns:w="${MAIN}"><w:body>`)];
-  await inSlices(blocks, (block) => pieces.push(Buffer.from(paragraph(block, type))));
-  const side = type.pageWidth;
+  await inSlices(blocks, (block) => pieces.push(Buffer.from(paragraph(block, typography))));
+  const side = typography.pageWidth;
   pieces.push(
     Buffer.from(
       `<w:sectPr><w:pgSz w:w="11906" w:h="16838"/><w:pgMar w:top="${TOP_AND_BOTTOM_MARGIN}" w:right="${side}" w:bottom="${TOP_AND_BOTTOM_MARGIN}" ` +

@@ -78,6 +78,7 @@ export function scoreDocument(matchBucket: number, scopeWeight: number, bm25: nu
   return Math.round(matchBucket * 1_000_000 + scopeWeight * 10_000 - bm25 * 100);
 }
 
+/** Ranks a record by its best document, and a little higher for matches in several places. */
 function finalizeScore({ documentScore, scopes, occurrenceCount }: Findings<EntitySearchHit>): number {
   return documentScore + 500 * (scopes.size - 1) + 10 * Math.min(occurrenceCount, 20);
 }

@@ -79,6 +79,7 @@ const rowsIn: Record<string, (state: any, id: string) => Rows[]> = {
  */
 export function rowsOfLegacyStep(db: Database, step: UndoHistoryEntry): RowChange[] | null {
   const { actionType, entityId, before, after } = step;
+  // The creation, change and deletion of a record have the same states.
   const read = rowsIn[actionType] ?? rowsIn[actionType.replace(/\.\w+$/, '')];
   if (!read) return null;
   const stored = (state: object | null) =>

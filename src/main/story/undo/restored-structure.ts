@@ -12,6 +12,7 @@ export const parentColumns: Record<string, string> = {
   chapters: 'act_id',
   scenes: 'chapter_id',
 };
+/** The SQL for the ids of all parents in a novel, by table. */
 const parentsOf: Record<string, string> = {
   acts: '?',
   chapters: 'select id from acts where novel_id = ?',
@@ -59,6 +60,7 @@ function mayMove(change: RowChange, column: string, read: Read): boolean {
 const isUnchanged = (rows: RowChange[], read: Read) =>
   rows.every((row) => read(row)?.position === row.before!.position);
 
+/** Whether the step has sorted the rows, and not only made room for another one. */
 function isNewOrder(changes: RowChange[]): boolean {
   const orderIn = (side: 'before' | 'after') =>
     changes.toSorted((one, other) => Number(one[side]!.position) - Number(other[side]!.position));
