@@ -147,6 +147,7 @@ export class LoreMentionService {
       await this.scanNovel(novelId);
     });
     this.awaitedScans.set(novelId, scan);
+    // The caller gets the error of a failed scan. The next scan starts all the same.
     this.lastScan = scan.catch(() => {});
     return scan;
   }

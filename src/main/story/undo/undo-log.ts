@@ -29,7 +29,7 @@ export interface UndoDraft {
   groupId?: string | null;
   /**
    * True for a change that was made before the latest undo but is only recorded now. Its date then precedes that undo,
-   * which can still be redone.
+   * which can still be redone if it concerns another record.
    */
   isLate?: boolean;
 }
