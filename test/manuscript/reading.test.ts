@@ -367,3 +367,28 @@ test('a click below the last scene moves the caret to its end', async () => {
   await page.keyboard.type(' Rain.');
   expect(await shown(page, last)).toBe('Fog. Rain.');
 });
+
+test.each([
+  { place: 'behind the bars', sceneTop: 50, clickAt: 600 },
+  { place: 'below the window', sceneTop: 790, clickAt: 785 },
+])('a click beside the text scrolls to the nearest line if that is $place', async ({ sceneTop, clickAt }) => {
+  const { sceneIds } = await openNovel(paragraphs(...longNight), paragraphs('Fog.'));
+  const last = sceneIds[1]!;
+  await putCaretAfter(page, sceneIds[0]!, longNight[0]!);
+  const isLineSeen = () =>
+    page.$eval(`${textIn(last)} p`, (line) => {
+      const bars = document.querySelector('[data-tamberlyn-context-bar]')!.getBoundingClientRect();
+      const { top, bottom } = line.getBoundingClientRect();
+      return top >= bars.bottom && bottom <= innerHeight;
+    });
+  await page.$eval(
+    `#scene-${last}`,
+    (scene, top) => scrollBy(0, scene.getBoundingClientRect().top - top),
+    sceneTop,
+  );
+  expect(await isLineSeen()).toBe(false);
+  await page.mouse.click(1052, clickAt);
+  expect(await isLineSeen()).toBe(true);
+  await page.keyboard.type('!');
+  expect(await shown(page, last)).toContain('!');
+});

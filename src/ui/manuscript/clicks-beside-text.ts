@@ -58,4 +58,6 @@ function enterNearest({ clientX, clientY }: MouseEvent) {
   if (clientY <= top) focusText(text.editor);
   else if (clientY >= bottom) focusText(text.editor, edgeOfText(state, 'end').head);
   else focusText(text.editor, view.posAtCoords(line)?.pos);
+  // The nearest line may be behind the bars or below the window.
+  if (!isWritingInSight()) text.editor.commands.scrollIntoView();
 }
