@@ -50,6 +50,8 @@ test('a slow undo reverts what was typed before it, not what was added since', a
   await pressWithControl(page, 'z');
   await add('Act', 'Rain');
   await pressWithControl(page, 'z');
+  // The new act moves the button down.
+  await page.waitForFunction(() => document.querySelectorAll('.act').length === 2);
   await add('Act', 'Low water');
   await page.click(textIn(sceneIds[0]!));
   await page.keyboard.press('End');
