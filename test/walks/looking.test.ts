@@ -142,6 +142,8 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
       const button = '[data-tamberlyn-context-bar] button[aria-haspopup=menu]';
       const byKeys = below(2) === 0;
       stepLog.push(`chooses a chapter by ${byKeys ? 'keys' : 'mouse'}`);
+      // The menu of an undo may still be fading out. Its entries are no chapters.
+      await page.waitForSelector('[role=menu]', { hidden: true });
       if (byKeys) {
         await page.focus(button);
         await page.keyboard.press('Enter');
