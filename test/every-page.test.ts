@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { novelPreferences } from '#shared/channels/novels';
 import { textCheck } from '#shared/channels/text-check';
 import { novelPages, screens } from '../src/ui/shell/areas';
@@ -74,6 +74,20 @@ test.each(places.flatMap((place) => looks.map((look) => ({ place, ...look }))))(
     expect(sum).toBeLessThan(0.05);
   },
 );
+
+test('a font that loads late does not move controls', async () => {
+  const { browser } = program.program.desktop.connection;
+  const { send } = browser;
+  const sendFontsLate = async (...[method, params]: Parameters<typeof send>) => {
+    const isFont = method === 'Fetch.fulfillRequest' && JSON.stringify(params).includes('font/woff2');
+    if (isFont) await new Promise((resolve) => setTimeout(resolve, 300));
+    return send(method, params);
+  };
+  const spy = vi.spyOn(browser, 'send').mockImplementation(sendFontsLate as typeof send);
+  onTestFinished(() => spy.mockRestore());
+  await startAt('/novels', looks[1]!);
+  expect((await layoutShift(program.page)).controls).toEqual([]);
+});
 
 test('settings that load late do not move other controls', async () => {
   const { page } = program;

@@ -20,8 +20,9 @@ bridge.unsentRequests.begin();
 // With a redirect in the router, the first screen would render twice.
 if (location.hash === '#/') history.replaceState(null, '', '#/novels');
 
-// The browser would load the font only when the page uses it, and the text would change its width when it arrives.
-document.fonts.load('1em Roboto', texts.translate('system.nav.novels_title'));
+// The font must be there before the first text is drawn. Otherwise the text would change its width when it arrives, and
+// move the buttons beside it.
+await document.fonts.load('1em Roboto', texts.translate('system.nav.novels_title')).catch(console.error);
 
 /** A single route around the whole page. Only a data router can delay a navigation until everything is saved. */
 const router = createHashRouter([
