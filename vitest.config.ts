@@ -1,7 +1,7 @@
+import { availableParallelism } from 'node:os';
 import { lezer } from '@lezer/generator/rollup';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
-import { promptLibrary } from './scripts/build-config.js';
 
 /** The places of the tests, from those that take longest to the quickest. */
 const places = ['test/walks/', 'test/every-page', 'test/', 'src/ui/editor/', 'src/main/story/undo/', 'src/'];
@@ -19,7 +19,7 @@ class LongestFirst extends BaseSequencer {
 }
 
 export default defineConfig({
-  plugins: [lezer(), promptLibrary],
+  plugins: [lezer()],
   test: {
     // A busy machine is slow, not wrong.
     testTimeout: 90_000,
@@ -31,7 +31,11 @@ export default defineConfig({
     onUnhandledError: ({ message }) => !message.includes('"onUserConsoleLog" was pending'),
     sequence: { sequencer: LongestFirst },
     include: ['{src,test}/**/*.test.{ts,tsx}'],
-    // The files share a process for each processor. Importing the program takes longer than most of them.
+    // The files share a few processes, since importing the program takes longer than most of them.
     isolate: false,
+    // Tests often wait for a page. One process more than there are processors keeps all of them busy.
+    maxWorkers: availableParallelism() + 1,
+    // Keeps the transformed modules for the next run. At its start, all processes would wait for them.
+    experimental: { fsModuleCache: true },
   },
 });

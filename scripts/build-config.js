@@ -117,7 +117,7 @@ const pauses = {
 };
 
 /** Puts the prompt library into one file. Reading its 170 files would take a tenth of every start. */
-export const promptLibrary = {
+const promptLibrary = {
   name: 'prompt-library',
   async load(id) {
     if (!id.endsWith('/app/bundled-library.ts')) return null;

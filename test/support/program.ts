@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, Page } from 'puppeteer-core';
@@ -39,6 +39,16 @@ if (longestDelay > 0) {
 // benchmarks keep the program's own.
 if (process.env.VITEST) BROWSER_FLAGS.push('--js-flags=--max-semi-space-size=16 --always-sparkplug');
 
+/**
+ * Makes the browser draw 30 frames a second instead of 60, as it does to save a battery. Most frames of a test show
+ * nothing new, and drawing them takes much of the machine's time.
+ */
+function drawFewerFrames(profileFolder: string) {
+  const settings = { performance_tuning: { battery_saver_mode: { state: 3 } } };
+  mkdirSync(profileFolder, { recursive: true });
+  writeFileSync(join(profileFolder, 'Local State'), JSON.stringify(settings));
+}
+
 /** Starts the whole program in the process of the test, with an invisible window. */
 export async function startProgram(options: TestOptions = {}) {
   const { scripted = true, dataDir, env, pageFolder, causesFaults = false } = options;
@@ -46,6 +56,8 @@ export async function startProgram(options: TestOptions = {}) {
   const logs = join(folder, 'logs');
   mkdirSync(logs, { recursive: true });
   const logFile = join(logs, 'tamberlyn-main.log');
+  const profileFolder = join(folder, 'browser');
+  if (process.env.VITEST && !existsSync(profileFolder)) drawFewerFrames(profileFolder);
   const restore = setVariables({
     E2E: scripted ? '1' : undefined,
     TAMBERLYN_WINDOW_VISIBLE: '0',
