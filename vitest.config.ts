@@ -1,4 +1,3 @@
-import { availableParallelism } from 'node:os';
 import { lezer } from '@lezer/generator/rollup';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
@@ -33,8 +32,6 @@ export default defineConfig({
     include: ['{src,test}/**/*.test.{ts,tsx}'],
     // The files share a few processes, since importing the program takes longer than most of them.
     isolate: false,
-    // Tests often wait for a page. One process more than there are processors keeps all of them busy.
-    maxWorkers: availableParallelism() + 1,
     // Keeps the transformed modules for the next run. At its start, all processes would wait for them.
     experimental: { fsModuleCache: true },
   },
