@@ -55,6 +55,8 @@ export function openRandomDay(handles: DatabaseHandles, seed: number) {
       .map((id) => [below(100), id] as const)
       .sort(([one], [other]) => one - other)
       .map(([, id]) => id);
+  /** A new order by a page that may not know one of the parts yet. */
+  const reordered = (list: string[]) => shuffled(list).slice(below(2));
 
   /** Creates an action on a random item of a list. It does nothing if the list is empty. */
   const on = (list: () => string[], work: (id: string) => unknown): Work => {
@@ -100,9 +102,9 @@ export function openRandomDay(handles: DatabaseHandles, seed: number) {
     removeAct: on(acts, (id) => story.acts.remove(id)),
     removeChapter: on(chapters, (id) => story.chapters.remove(id)),
     removeScene: on(scenes, (id) => story.scenes.remove(id)),
-    orderActs: () => story.acts.reorder('novel', shuffled(acts())),
-    orderChapters: on(acts, (id) => story.chapters.reorder(id, shuffled(chaptersIn(id)))),
-    orderScenes: on(chapters, (id) => story.scenes.reorder(id, shuffled(scenesIn(id)))),
+    orderActs: () => story.acts.reorder('novel', reordered(acts())),
+    orderChapters: on(acts, (id) => story.chapters.reorder(id, reordered(chaptersIn(id)))),
+    orderScenes: on(chapters, (id) => story.scenes.reorder(id, reordered(scenesIn(id)))),
     moveScenes: move(chapters, scenesIn, (sceneId, fromChapterId, toChapterId, orders) =>
       story.scenes.move({ sceneId, fromChapterId, toChapterId, ...orders }),
     ),

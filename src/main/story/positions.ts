@@ -84,10 +84,12 @@ export function arrange(
   movable?: SQL,
 ): string[][] | null {
   const before = arrangements.map(({ parentId }) => visibleIds(connection, level, parentId));
-  for (const { parentId, order } of arrangements) {
-    const places = order.map((id, index): Place => [id, index + 1]);
-    writePlaces(connection, level, places, { [level.parentField]: parentId }, movable);
-  }
+  for (const { parentId, order } of arrangements)
+    writeOrder(connection, level, order, { [level.parentField]: parentId }, movable);
+  // The order may lack a row that another window has just added, or name one that it has deleted. Without this, positions
+  // would have duplicates or gaps. The next undo would close them, and the one after it would restore a wrong order.
+  for (const { parentId } of arrangements)
+    writeOrder(connection, level, visibleIds(connection, level, parentId));
   const changed = arrangements.some(({ order }, index) => order.join() !== before[index]!.join());
   return changed ? before : null;
 }
@@ -112,28 +114,25 @@ export function siblingOrder({ table }: Level): SQL[] {
   return [asc(table.position), asc(table.createdAt), asc(table.id)];
 }
 
-/** A row's id and its position. */
-export type Place = [string, number];
-
 /**
- * Updates the positions in one statement, and sets `otherValues` in the same rows. Unchanged rows are skipped, since SQLite
+ * Numbers the rows from 1 in one statement, and sets `otherValues` in the same rows. Unchanged rows are skipped, since SQLite
  * would write a scene's whole text again. Rows that `movable` excludes stay as they are.
  */
-export function writePlaces(
+export function writeOrder(
   connection: Connection,
   { table }: Level,
-  places: Place[],
+  order: string[],
   otherValues: Record<string, string> = {},
   movable?: SQL,
 ): void {
   const columns = table as unknown as Record<string, SQLiteColumn>;
   const others = Object.entries(otherValues).map(([field, value]) => ne(columns[field]!, value));
   // A page or a tool may name a row twice. The last place then counts.
-  const uniquePlaces = [...new Map(places)];
+  const places = [...new Map(order.map((id, index) => [id, index + 1]))];
   connection
     .update(table)
     .set({ position: sql`place.value ->> 1`, ...otherValues })
-    .from(sql`json_each(${JSON.stringify(uniquePlaces)}) place`)
+    .from(sql`json_each(${JSON.stringify(places)}) place`)
     .where(
       and(
         sql`${table.id} = place.value ->> 0`,

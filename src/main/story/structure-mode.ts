@@ -1,15 +1,7 @@
 import { and, countDistinct, eq, inArray, ne, notExists, sql } from 'drizzle-orm';
 import type { Connection } from '../storage/database';
 import { actsTable, chaptersTable, novelsTable, scenesTable } from '../storage/schema';
-import {
-  actLevel,
-  chapterLevel,
-  type Place,
-  sceneLevel,
-  visibleIds,
-  visibleUnder,
-  writePlaces,
-} from './positions';
+import { actLevel, chapterLevel, sceneLevel, visibleIds, visibleUnder, writeOrder } from './positions';
 import { chapterIdsOfNovel, sceneIdsOfNovel } from './structure';
 
 /*
@@ -64,8 +56,7 @@ export function flattenToScenesOnly(connection: Connection, novelId: string): vo
     .set({ title: '', actId, position: 1, updatedAt })
     .where(eq(chaptersTable.id, chapterId))
     .run();
-  const places = sceneIds.map((id, index): Place => [id, index + 1]);
-  writePlaces(connection, sceneLevel, places, { chapterId, updatedAt });
+  writeOrder(connection, sceneLevel, sceneIds, { chapterId, updatedAt });
   retireOtherChapters(connection, novelId, chapterId);
   connection
     .update(actsTable)

@@ -146,7 +146,7 @@ describe('positions', () => {
     const [foreign] = acts.list({ filter: { novelId: other.id } }).data;
     acts.reorder(novel.id, [foreign!.id, act.id]);
     expect(acts.getOne(foreign!.id)).toMatchObject({ novelId: other.id, position: 1 });
-    expect(acts.getOne(act.id)?.position).toBe(2);
+    expect(acts.getOne(act.id)?.position).toBe(1);
   });
 });
 

@@ -259,6 +259,22 @@ test('two reorderings are not merged if a scene has left the chapter in between'
   expect(rows()).toEqual(before);
 });
 
+test.each([
+  ['lacks a scene', ['dusk', 'dawn']],
+  ['names a deleted scene', ['lost', 'dusk', 'noon', 'dawn']],
+])('an order that %s can be undone after a later change', async (_, order) => {
+  story.scenes.create({ id: 'lost', chapterId: 'chapter' });
+  story.scenes.remove('lost');
+  const before = rows();
+  story.scenes.reorder('chapter', order);
+  const after = rows();
+  story.scenes.create({ chapterId: 'chapter' });
+  await story.undoHistory.undo();
+  expect(rows()).toEqual(after);
+  await story.undoHistory.undo();
+  expect(rows()).toEqual(before);
+});
+
 test('a redo skips links to records that are still undone', async () => {
   const { id } = story.labels.create({ label: 'Draft' });
   story.scenesToLabels.create({ sceneId: 'dawn', labelId: id });
