@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { lezer } from '@lezer/generator/rollup';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
@@ -32,6 +33,8 @@ export default defineConfig({
     include: ['{src,test}/**/*.test.{ts,tsx}'],
     // The files share a few processes, since importing the program takes longer than most of them.
     isolate: false,
+    // Tests often wait for a page, so one process more than there are processors keeps those busy.
+    maxWorkers: availableParallelism() + 1,
     // Keeps the transformed modules for the next run. At its start, all processes would wait for them.
     experimental: { fsModuleCache: true },
   },

@@ -115,8 +115,8 @@ export function siblingOrder({ table }: Level): SQL[] {
 }
 
 /**
- * Numbers the rows from 1 in one statement, and sets `otherValues` in the same rows. Unchanged rows are skipped, since SQLite
- * would write a scene's whole text again. Rows that `movable` excludes stay as they are.
+ * Numbers the rows from 1 in one statement, and sets `otherValues` in the same rows. Unchanged rows are skipped, since
+ * SQLite would write a scene's whole text again. Rows that `movable` excludes stay as they are.
  */
 export function writeOrder(
   connection: Connection,
