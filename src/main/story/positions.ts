@@ -86,9 +86,9 @@ export function arrange(
   const before = arrangements.map(({ parentId }) => visibleIds(connection, level, parentId));
   for (const { parentId, order } of arrangements)
     writeOrder(connection, level, order, { [level.parentField]: parentId }, movable);
-  // The order may lack a row that another window has just added, or name one that it has deleted. Without this, two rows
-  // would share a position, or there would be gaps. The next undo would renumber the rows, and the one after it would
-  // restore a wrong order.
+  // The order may lack a row that another window has just added, or name one that it has deleted. Without this, two
+  // rows would share a position, or there would be gaps. The next undo would renumber the rows, and the one after it
+  // would restore a wrong order.
   for (const { parentId } of arrangements)
     writeOrder(connection, level, visibleIds(connection, level, parentId));
   const changed = arrangements.some(({ order }, index) => order.join() !== before[index]!.join());
