@@ -48,8 +48,8 @@ export class RunReport {
     this.write(text, this.callbacks.onReasoning);
   }
 
-  /** Counts a piece of a tool call's parameters. The call is reported when it is complete. */
-  parameters(text: string) {
+  /** Adds a piece of a tool call's parameters to the answer's length. The call is reported when it is complete. */
+  countParameters(text: string) {
     this.write(text);
   }
 

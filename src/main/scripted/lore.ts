@@ -1,4 +1,4 @@
-import type { LoreFieldType } from '#shared/records/lore';
+import type { LoreFieldInput, LoreFieldType } from '#shared/records/lore';
 import type { Connection } from '../storage/database';
 import { loreEntriesToLoreFields } from '../storage/schema';
 import type { TestFactories } from './factories';
@@ -9,12 +9,8 @@ const fixtureId = (number: number) => `c3a1e5b0-7d42-4f6e-8b19-5e0d2a9f4c0${numb
 export const FIRST_CHARACTER_ID = fixtureId(1);
 const SECOND_CHARACTER_ID = fixtureId(2);
 
-interface FixtureField {
-  name: string;
+interface FixtureField extends LoreFieldInput {
   type: LoreFieldType;
-  aiContext: 'always' | 'nsfw' | 'never';
-  collects: string[];
-  showInList?: boolean;
   options?: { label: string; color?: string }[];
 }
 

@@ -16,14 +16,17 @@ interface Segment {
 const opensSpeech = /^["“‘']$/;
 const endsSentence = /^(?:[.!]|\.{2,}|…)$/;
 
-/** The first segment of each sentence, if a word after its first one matches the pattern. */
+/**
+ * The first segment of each sentence. Only those in which a word after the first one matches the pattern are given,
+ * because reading the classes of the words takes long.
+ */
 function* firstSegments({ tokens, sentences }: Passage, pattern: RegExp): Iterable<Segment> {
   for (const { first, end } of sentences) {
-    const start = opensSpeech.test(tokens[first]!.text) ? first + 1 : first;
-    const mark = tokens.findIndex(({ kind }, at) => at >= start && (at >= end || kind === 'mark'));
-    const words = tokens.slice(start, mark === -1 ? end : Math.min(mark, end));
+    const sentence = tokens.slice(opensSpeech.test(tokens[first]!.text) ? first + 1 : first, end);
+    const mark = sentence.findIndex(({ kind }) => kind === 'mark');
+    const words = mark === -1 ? sentence : sentence.slice(0, mark);
     if (!words.slice(1).some(({ lower }) => pattern.test(lower))) continue;
-    const isWhole = endsSentence.test(tokens[mark]?.text ?? '');
+    const isWhole = endsSentence.test(sentence[mark]?.text ?? '');
     yield { words, classes: readClasses(words.map(({ text }) => text)), isWhole };
   }
 }
@@ -60,7 +63,7 @@ const pasts = new Set(
 const isPast = ({ lower }: Token) =>
   pasts.has(lower) || /^(?:is|are|was|were|has|had|did|could|would|will|can)(?:n't)?$/.test(lower);
 const takesClause =
-  /^(?:think|know|say|believe|hope|wish|feel|hear|see|watch|find|let|make|thought|knew|said|believed|hoped|wished|felt|heard|saw|watched|found|let|made|told|meant|showed|imagined|remembered)s?$/;
+  /^(?:think|know|say|believe|hope|wish|feel|hear|see|watch|find|let|make|thought|knew|said|believed|hoped|wished|felt|heard|saw|watched|found|made|told|meant|showed|imagined|remembered)s?$/;
 
 /** A subject and its verb, and up to two objects. */
 const clause = /^(?:d?a{0,2}n{1,2}|o)r?x{0,2}r?v(?<rest>[rp]?|(?:p?da{0,2}n{1,2}){1,2})$/;
@@ -84,7 +87,7 @@ function* findClausesJoinedByAnd(passage: Passage): Iterable<Hit> {
 
 const clauseSubject = /^(?:i|you|he|she|it|we|they|nobody|nothing|there)$/;
 /** Words after which "but" means "except". */
-const precedesExcept = /^(?:nobody|none|nothing|nowhere|one|all|every\w+|any\w+|not|no|last|all)$/;
+const precedesExcept = /^(?:nobody|none|nothing|nowhere|one|all|every\w+|any\w+|not|no|last)$/;
 
 /** "I called her name but nobody answered." */
 function* findClausesJoinedByBut(passage: Passage): Iterable<Hit> {

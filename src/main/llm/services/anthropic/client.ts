@@ -80,7 +80,7 @@ async function readTurn(
   for await (const event of stream) {
     if (event.type !== 'content_block_delta') continue;
     const { delta } = event;
-    if (delta.type === 'input_json_delta') report.parameters(delta.partial_json);
+    if (delta.type === 'input_json_delta') report.countParameters(delta.partial_json);
     if (!isStreaming) continue;
     if (delta.type === 'text_delta') report.text(delta.text);
     if (delta.type === 'thinking_delta') report.reasoning(delta.thinking);

@@ -29,7 +29,7 @@ export async function runConversation(model: LLM, run: Run, signal: AbortSignal)
       onPredictionFragment: (fragment) => {
         if (isStreaming) reportFragment(fragment, run);
       },
-      onToolCallRequestArgumentFragmentGenerated: (_round, _call, text) => run.report.parameters(text),
+      onToolCallRequestArgumentFragmentGenerated: (_round, _call, text) => run.report.countParameters(text),
       onPredictionCompleted: (result) => {
         last = result;
         endTurn(result, run);

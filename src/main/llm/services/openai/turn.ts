@@ -43,7 +43,7 @@ async function readStream(events: AsyncIterable<ResponseStreamEvent>, report: Ru
         report.reasoning(event.delta);
         break;
       case 'response.function_call_arguments.delta':
-        report.parameters(event.delta);
+        report.countParameters(event.delta);
         break;
       case 'response.output_item.added':
         if (event.item.type === 'function_call') {
