@@ -75,18 +75,20 @@ export class ChatForks {
   }
 
   /**
-   * Deletes a branch that contains only the given messages, and shows the previous branch again. Returns false, and
-   * keeps the branch, when it contains more.
+   * Deletes a branch that contains only the given messages. If the chat shows it, the previous branch is shown again.
+   * Returns false, and keeps the branch, when it contains more.
    */
   removeIfUnanswered(branchId: string, messageIds: (string | undefined)[]): boolean {
     const { branchesModel, messagesModel, conversationsModel } = this.stores;
     const branch = branchesModel.getOne(branchId);
     const isUnanswered = messagesModel.list({ branchId }).data.every(({ id }) => messageIds.includes(id));
     if (!branch?.parentBranchId || !isUnanswered) return false;
-    const previousId = this.shownBefore.get(branchId);
-    const exists = previousId && branchesModel.getOne(previousId);
+    const { conversationId, parentBranchId } = branch;
+    // The writer may have gone to another branch, or deleted the previous one, while the model was asked.
+    const isShown = conversationsModel.getOne(conversationId)?.activeBranchId === branchId;
+    const previous = branchesModel.getOne(this.shownBefore.get(branchId) ?? parentBranchId);
     this.db.transaction(() => {
-      conversationsModel.setActiveBranch(branch.conversationId, exists ? previousId : branch.parentBranchId!);
+      if (isShown) conversationsModel.setActiveBranch(conversationId, previous?.id ?? parentBranchId);
       branchesModel.deleteMany([branchId]);
     });
     this.shownBefore.delete(branchId);

@@ -194,6 +194,12 @@ test('a failed regeneration shows the previous answer again', async () => {
   service.runs.at(-1)!.onError(new Error('No model there.'));
   expect(activeBranchId()).toBe(second.branchId);
   expect(service.stores.branchesModel.getOne(third.branchId)).toBeNull();
+
+  // The writer reads the first answer while the model is asked.
+  await service.send(await answerAnew(second.id)).sent;
+  service.chat.setActiveBranch(ids.conversationId, ids.branchId);
+  service.runs.at(-1)!.onError(new Error('No model there.'));
+  expect(activeBranchId()).toBe(ids.branchId);
 });
 
 test('an answer stores its model and how full the context window is', async () => {
