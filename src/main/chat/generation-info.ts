@@ -12,10 +12,10 @@ interface Sources {
 }
 
 /** The prompt and the model of an answer, as they are shown below it. */
-export async function resolveGenerationInfo(
+export function resolveGenerationInfo(
   { llmProvidersModel, prompts }: Sources,
   { promptId, model }: { promptId: string | null; model: ModelConfig | null },
-): Promise<ChatGenerationInfo | undefined> {
+): ChatGenerationInfo | undefined {
   if (!promptId && !model) return undefined;
   const connection = model && llmProvidersModel.getById(model.connectionId);
   return {
@@ -64,6 +64,7 @@ export function buildGenerationUsageSnapshot(usage: TokenUsage): ChatGenerationI
   return { promptTokens, contextLength, percentUsed };
 }
 
+/** Leaves out a value that is no number. Servers may report anything in its place. */
 function finite(value: number | undefined): number | undefined {
   return Number.isFinite(value) ? value : undefined;
 }

@@ -74,7 +74,7 @@ export async function prepareRun(
   return {
     messages: insertContextPackBeforeLatestUser(messages, contextPack),
     model,
-    generationInfo: await resolveGenerationInfo(collaborators, { promptId, model }),
+    generationInfo: resolveGenerationInfo(collaborators, { promptId, model }),
     knownTexts,
     attachedLoreEntryIds: new Set(
       snapshots.filter(({ type }) => type === 'loreEntry').map(({ entityId }) => entityId),

@@ -18,45 +18,34 @@ export function cleanReplacements(value: unknown): string[] {
   return [...new Set(texts)];
 }
 
-interface RawFinding {
-  ruleId: unknown;
-  kind: GrammarFinding['kind'];
-  start: number;
-  end: number;
-  explanation: string;
-  replacements: unknown;
-}
+type FoundMistake = Pick<
+  GrammarFinding,
+  'ruleId' | 'kind' | 'start' | 'end' | 'explanation' | 'replacements'
+>;
 
 /** Creates a finding with the marked text and the words around it. */
-export function toFinding(text: string, found: RawFinding): GrammarFinding {
-  const start = Math.max(0, Math.floor(found.start));
-  const end = Math.max(start, Math.floor(found.end));
+export function toFinding(text: string, found: FoundMistake): GrammarFinding {
+  const { start, end } = found;
   const replacements = cleanReplacements(found.replacements);
   return {
-    ruleId: ruleIdOf(found.ruleId),
-    kind: found.kind,
-    start,
-    end,
+    ...found,
     text: text.slice(start, end),
     ...buildFindingAnchor(text, start, end),
-    explanation: found.explanation,
     replacement: replacements[0] ?? '',
     replacements,
   };
 }
 
-const ruleIdOf = (value: unknown) => (typeof value === 'string' && value.trim() ? value : UNKNOWN_RULE);
-
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
-/** Converts any value to a valid list of findings. */
+/** Returns the valid findings among those of a check. Stored ones may come from another version of the program. */
 export function normalizeGrammarFindings(value: unknown): GrammarFinding[] {
   if (!Array.isArray(value)) return [];
   const findings = value
     .filter((item) => item && item.end > item.start)
     .map(
       (item): GrammarFinding => ({
-        ruleId: ruleIdOf(item.ruleId),
+        ruleId: textOf(item.ruleId).trim() ? item.ruleId : UNKNOWN_RULE,
         kind: item.kind === 'orthography' ? 'orthography' : 'grammar',
         start: Math.max(0, Math.floor(item.start)),
         end: Math.max(0, Math.floor(item.end)),
@@ -85,7 +74,10 @@ function isDuplicateQuoteFinding(finding: GrammarFinding, all: GrammarFinding[])
   );
 }
 
-/** Converts any value to a valid map of misspelt words. The keys are the normalized words that pages look up. */
+/**
+ * Returns the valid entries among the misspelt words of a check, by the normalized words that pages look up. Stored ones
+ * may come from another version of the program.
+ */
 export function normalizeWordSuggestions(value: unknown): Record<string, WordSuggestion> {
   const words = new Map<string, WordSuggestion>();
   for (const [key, item] of Object.entries(value ?? {})) {

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { type LanguageAssetProbe, probeLanguageAssets } from '#ruleproof/language-data';
+import { idleInstallStatus } from '#shared/records/idle-install-status';
 import type {
   LanguageAssetFileInfo,
   LanguageAssetInfo,
@@ -122,13 +123,13 @@ export function mergeInstallStatus(
   current: LanguageAssetInstallStatus,
   patch: Partial<LanguageAssetInstallStatus>,
 ): LanguageAssetInstallStatus {
-  const isIdle = patch.phase === 'idle';
+  if (patch.phase === 'idle') return idleInstallStatus;
   const leavesError = patch.phase !== undefined && patch.phase !== 'error';
   return {
     phase: patch.phase ?? current.phase,
-    language: 'language' in patch ? (patch.language ?? null) : isIdle ? null : current.language,
-    progress: patch.progress ?? (isIdle ? null : current.progress),
-    currentFile: patch.currentFile ?? (isIdle ? null : current.currentFile),
+    language: patch.language ?? current.language,
+    progress: patch.progress ?? current.progress,
+    currentFile: patch.currentFile ?? current.currentFile,
     errorCode: patch.errorCode ?? (leavesError ? null : current.errorCode),
     error: patch.error ?? (leavesError ? null : current.error),
   };

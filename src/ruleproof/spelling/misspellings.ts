@@ -5,7 +5,7 @@ import type { Speller } from './speller';
 import { inStandard, type Standard } from './ukrainian-standards';
 
 interface SpellingOptions {
-  /** Words that are correct although the dictionary does not have them, in any case. */
+  /** Words that are correct although the dictionary does not have them, in upper or lower case. */
   additionalWords?: readonly string[];
   suggestAdditionalWords?: boolean;
   acceptPossessives?: boolean;
@@ -56,6 +56,7 @@ function partsOf(token: Token): { text: string; from: number; to: number }[] {
 }
 
 const contraction = /^(.{2,})'(?:s|d|ll|ve|re)$/i;
+/** Parts of hyphenated words that are no words, as in "pre-war". */
 const prefixes = /^(?:re|ex|co|pre|non|un|anti|semi|mid|ultra|pseudo|neo|pro|multi|half)$/i;
 
 function isWord(word: string, next: string | undefined, speller: Speller, ownWords: OwnWords): boolean {
@@ -99,6 +100,7 @@ class OwnWords {
   }
 
   similarTo(word: string): string[] {
+    // A short word resembles too many others.
     if (!this.suggested || word.length < 4) return [];
     return this.suggested.of(keyOf(word), word.length > 6 ? 2 : 1).map((own) => this.words.get(own)!);
   }

@@ -1,6 +1,6 @@
 /**
- * Ids of the grammar engine's rules. Stored results depend on their order, so new ids must go to the end of their
- * group.
+ * Ids of the grammar engine's rules. The settings of a check contain them, and its stored result is used as long as the
+ * hash of these settings is the same. In another order, they would make the program check every text again.
  */
 
 /** Rules about hyphens in English compounds. */
@@ -62,7 +62,7 @@ export const QUOTE_RULE_IDS: readonly string[] = [
   'GERMAN_QUOTES',
 ];
 
-/** Rules of style, which are off for chat drafts, notes and beats. */
+/** Rules about punctuation and typography, which are off for chat drafts, notes and beats. */
 export const punctuationRuleIds: readonly string[] = [
   'EN_QUOTES',
   'EN_UNPAIRED_QUOTES',

@@ -51,6 +51,7 @@ export async function readStream(answer: Response, report: RunReport): Promise<R
       case 'chat.end': {
         const { result = data } = data as { result?: Result };
         const { output = [] } = result as Result;
+        // Without pieces of the text before it, the last event brings the whole answer.
         if (!hasText) for (const item of output) if (item.type === 'message') report.text(textOf(item));
         return result as Result;
       }
@@ -77,18 +78,19 @@ interface ServerEvent {
 async function* eventsOf(answer: Response): AsyncGenerator<ServerEvent> {
   let event = 'message';
   let data: string[] = [];
-  const end = (): ServerEvent[] => {
+  const endEvent = (): ServerEvent[] => {
     const text = data.join('\n');
-    const lastEvents = text ? [{ event, data: (parseJson(text) as object | undefined) ?? text }] : [];
+    const ended = text ? [{ event, data: (parseJson(text) as object | undefined) ?? text }] : [];
     event = 'message';
     data = [];
-    return lastEvents;
+    return ended;
   };
   for await (const line of readLines(answer)) {
     const [, field, value = ''] = /^(event|data):\s*(.*)$/.exec(line) ?? [];
     if (field === 'event') event = value.trim();
     if (field === 'data') data.push(value);
-    if (!line) yield* end();
+    if (!line) yield* endEvent();
   }
-  yield* end();
+  // The last event may lack its empty line.
+  yield* endEvent();
 }

@@ -6,7 +6,10 @@ import { fetchWithoutTimeout } from '../fetch-without-timeout';
 import { maxTokensOf } from '../max-tokens';
 import { readStream, readWholeAnswer } from './http-answer';
 
-/** Whether a run must use HTTP: only there the server accepts a reasoning effort, but neither a history nor tools. */
+/**
+ * Whether a run must use HTTP. Only there does the server accept a reasoning effort, but no earlier answers, no tools and
+ * no form for the answer.
+ */
 export function needsHttp({ opts, tools, messages }: Run): boolean {
   const isQuestion = messages.every(({ role }) => role !== 'assistant');
   return Boolean(opts.reasoningEffort) && isQuestion && !tools && !opts.structuredOutput?.structure;

@@ -42,13 +42,15 @@ export function contextLengthIn(details: Details | null): number | undefined {
 const ON_OR_OFF: ReasoningCapability = { allowedOptions: ['off', 'on'], defaultOption: 'on' };
 
 export function describeOllamaModel(id: string, details: Details | null): ListedModel {
-  const words = Array.isArray(details?.capabilities) ? details.capabilities : null;
+  // Older versions of the server do not report the capabilities.
+  const reported = Array.isArray(details?.capabilities) ? details.capabilities : null;
+  // This family takes an effort. All others can only be told to reason or not.
   const reasoning = /(?:^|\/)gpt-oss(?=[:-]|$)/i.test(id) ? DEFAULT_REASONING_CAPABILITY : ON_OR_OFF;
   const capabilities: ModelCapabilities = {
     // A model without tool support refuses every request that has tools.
-    ...(words && { tools: words.includes('tools') }),
-    ...(words?.includes('vision') && { vision: true }),
-    ...(words?.includes('thinking') && { reasoning }),
+    ...(reported && { tools: reported.includes('tools') }),
+    ...(reported?.includes('vision') && { vision: true }),
+    ...(reported?.includes('thinking') && { reasoning }),
   };
   const maxContextLength = contextLengthIn(details);
   return {
