@@ -21,16 +21,7 @@ const isNamed = ({ fieldId, fieldName }: { fieldId?: string; fieldName?: string 
 const missingName = 'fieldId or fieldName is required.';
 
 /** A new value for a custom detail. */
-export const LoreDetailInput = z
-  .object({
-    ...nameFields,
-    optionId: valueFields.optionId,
-    optionLabel: valueFields.optionLabel,
-    value: valueFields.value,
-    entryIds: valueFields.entryIds,
-    createOptionIfMissing: valueFields.createOptionIfMissing,
-  })
-  .refine(isNamed, missingName);
+export const LoreDetailInput = z.object({ ...nameFields, ...valueFields }).refine(isNamed, missingName);
 export type LoreDetailInput = z.output<typeof LoreDetailInput>;
 
 export const LoreCustomDetailInput = z.object({ key: z.string(), ...valueFields });
@@ -96,7 +87,10 @@ function buildLoreDetailValue(
     return optionId ? { select: { values: [optionId] } } : null;
   }
   if (field.type === 'lore_reference') {
-    if (!entryIds?.length) return null;
+    if (!entryIds?.length) {
+      if (value) throw new Error(`"${field.name}" takes the ids of lore entries as entryIds.`);
+      return null;
+    }
     assertReferencedLoreEntries(call, entryIds);
     return { reference: { entryIds } };
   }
@@ -116,10 +110,11 @@ export function changeRichText(
   return after && JSON.stringify(after);
 }
 
+/** Finds the option that a model has chosen. It may give the label as the value, since it reads options like that. */
 function chooseOption(
   call: EditingCall,
   field: LoreField,
-  { optionId, optionLabel, createOptionIfMissing }: LoreDetailInput,
+  { optionId, value, optionLabel = value || undefined, createOptionIfMissing }: LoreDetailInput,
 ): string | null {
   if (optionId === undefined && optionLabel === undefined) return null;
   const { selectOptions: options = [] } = field;
@@ -131,6 +126,7 @@ function chooseOption(
     throw new Error(`Dropdown option not found: ${optionId ?? optionLabel}`);
   const values = { loreFieldId: field.id, label: optionLabel };
   const created = call.loreFieldSelectOptionsModel.create(values, call.options);
+  // The next detail of the same call may choose the new option.
   options.push(created);
   return created.id;
 }

@@ -85,6 +85,20 @@ test('an entry is created with its details, and a missing option is created once
   expect(tools.story.loreFields.getOne(home)!.selectOptions).toEqual([]);
 });
 
+test('a model can choose an option as it has read it', async () => {
+  const home = addField('Home', 'dropdown');
+  for (const label of ['Isle', 'Shore'])
+    await tools.call('create_lore_field_option', { loreFieldId: home, label });
+  const entryId = addEntry('Ann');
+  for (const value of ['Isle', 'shore']) {
+    const { loreEntry } = await tools.call('set_lore_entry_details', {
+      entryId,
+      details: [{ fieldId: home, value }],
+    });
+    expect(loreEntry.customDetails[0].value.toLowerCase()).toBe(value.toLowerCase());
+  }
+});
+
 test('an update keeps the sections and details that are hidden from the model', async () => {
   const old = addField('Old');
   const secret = addField('Secret', 'line', { aiContext: 'never' });
@@ -311,6 +325,8 @@ test('an invalid call returns the reason and changes nothing', async () => {
     [...detail({ fieldName: 'Secret', value: 'x' }), /keeps the lore field "Secret"/],
     [...detail({ fieldId: home, optionId: option }), new RegExp(`^Dropdown option not found: ${option}$`)],
     [...detail({ fieldId: home, optionLabel: 'Isle' }), /^Dropdown option not found: Isle$/],
+    [...detail({ fieldId: home, value: 'Isle' }), /^Dropdown option not found: Isle$/],
+    [...detail({ fieldName: 'Friends', value: 'Ann' }), /^"Friends" takes the ids/],
     [...detail({ fieldName: 'Friends', entryIds: ['gone', ann] }), /^Referenced lore entry not found: gone$/],
     [...detail({ fieldName: 'Friends', entryIds: [hidden] }), new RegExp(`cannot be accessed: ${hidden}$`)],
     [...detail({ fieldName: 'Friends', entryIds: [foreign] }), /does not belong to the active novel/],
