@@ -48,23 +48,29 @@ interface OwnText {
 export function mergeWithStored<Own>(own: Own, options: OwnText, stored: unknown): Own;
 export function mergeWithStored(own: unknown, options: OwnText, stored: unknown): unknown {
   const { known, isAhead, onDisplaced } = options;
-  if (!own || known === undefined || !stored || same(known, stored) || same(own, stored)) return own;
-  if (typeof own === 'object' && !isDocument(own)) {
-    const [before, now] = [known, stored] as [Values | null, Values];
-    // Null is a value that was known to be empty. An undefined one was not known, and nothing is merged.
-    const merge = ([name, value]: [string, unknown]) =>
+  // Undefined values were not sent or not known. If others have emptied the text, the writer's stays whole.
+  if (own === undefined || known === undefined || !stored) return own;
+  // Nobody else has changed the text, or both authors have changed it alike.
+  if (same(known, stored) || same(own, stored)) return own;
+  const form = own ?? stored;
+  if (typeof form === 'object' && !isDocument(form)) {
+    const [mine, before, now] = [own, known, stored] as [Values | null, Values | null, Values];
+    const memberOf = (values: Values | null, name: string) => (values ? values[name] : null);
+    const merge = (name: string) =>
       [
         name,
-        mergeWithStored(value, { ...options, known: before === null ? null : before[name] }, now[name]),
+        mergeWithStored(memberOf(mine, name), { ...options, known: memberOf(before, name) }, now[name]),
       ] as const;
-    return Object.fromEntries(Object.entries(own).map(merge));
+    const merged = Object.fromEntries(Object.keys(form).map(merge));
+    // A detail that the writer has emptied is stored as null, unless it contains new words of others.
+    return mine || Object.values(merged).some(Boolean) ? merged : null;
   }
   if (isAhead) refuseAhead();
   const change = [toEditorDocument(known), toEditorDocument(stored)] as const;
   const { text: merged, isWhole } = mergeIntoText('plain', toEditorDocument(own), change);
   if (!isWhole) onDisplaced?.();
   if (!merged) return own;
-  return typeof own === 'string' ? JSON.stringify(merged) : merged;
+  return typeof form === 'string' ? JSON.stringify(merged) : merged;
 }
 
 /**

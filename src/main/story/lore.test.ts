@@ -44,6 +44,8 @@ test.each([
   ['Grey.', 'Grey. Tired.', 'Dark grey.', 'Dark grey. Tired.'],
   ['Grey.', 'Blue.', 'Green.', 'Green.'],
   [null, 'Tired.', 'Grey.', 'Grey.\n\nTired.'],
+  ['Grey.', 'Grey. Tired.', null, 'Tired.'],
+  ['Grey.', 'Blue.', null, ''],
 ])(
   'unsent text of a closed page is merged with later changes of the text %j',
   async (known, theirs, own, both) => {
@@ -51,8 +53,8 @@ test.each([
     const changeTo = (text: string | null) => ({ changedFields: { [eyes]: text && textarea(text) } });
     const { id } = entries.create({ name: 'Ann', novelId: 'novel', fields: changeTo(theirs).changedFields });
     const entry = entries.update(id, { ...changeTo(own), __known: changeTo(known) });
-    const { textarea: text } = entry!.loreEntriesToLoreFields![0]!.content as ReturnType<typeof textarea>;
-    expect(docToPlainText(toEditorDocument(text.contents))).toBe(both);
+    const content = entry!.loreEntriesToLoreFields![0]!.content as ReturnType<typeof textarea> | null;
+    expect(docToPlainText(toEditorDocument(content?.textarea.contents))).toBe(both);
   },
 );
 
