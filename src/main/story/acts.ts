@@ -26,12 +26,12 @@ export class ActsModel extends StructureModel<ActRow, Act> {
 
   /** Lists acts with their chapters and scenes, including the labels and lore entries of the scenes. */
   protected override readAll(acts: ActRow[]): Act[] {
-    return this.filled(acts, linkedScenesOfChapters);
+    return this.withChapters(acts, linkedScenesOfChapters);
   }
 
   /** All acts of a novel with their chapters and scenes, but without the scenes' texts. */
   outline(novelId: string): Act[] {
-    return this.filled(actsOfNovel(this.db, novelId), outlinedScenesOfChapters);
+    return this.withChapters(actsOfNovel(this.db, novelId), outlinedScenesOfChapters);
   }
 
   override getOne(id: string): Act | null {
@@ -62,7 +62,7 @@ export class ActsModel extends StructureModel<ActRow, Act> {
     forgetViewPositions(connection, 'act', [id]);
   }
 
-  private filled(
+  private withChapters(
     acts: ActRow[],
     readScenes: typeof linkedScenesOfChapters | typeof outlinedScenesOfChapters,
   ): Act[] {

@@ -48,7 +48,7 @@ export class KnownTexts {
   rememberEntry({ id, description, fields }: EntryTexts): void {
     this.remember(id, description);
     for (const [fieldId, content] of Object.entries(fields ?? {}))
-      if (content && 'textarea' in content) this.remember(detailId(id, fieldId), content.textarea?.contents);
+      if (content && 'textarea' in content) this.remember(detailId(id, fieldId), content.textarea.contents);
   }
 
   private find = (id: string): EditorDocument[] | undefined => this.texts.get(id) ?? this.parent?.find(id);
@@ -126,13 +126,15 @@ export function rewriteKnownText(
   const base = id && call.changedTexts.findBase(id, written, format);
   // Hidden sections are unknown to the model. Both versions get the present ones, so that the merge sees no change there.
   const known = base ? keepHiddenSections(present, stripAiHiddenSections(base) as EditorDocument)! : present;
+  // If the model would still read the same text, there is nothing to merge.
   const isPresent = typeof newText === 'string' ? read(known) === read(present) : same(known, present);
   if (isPresent) {
     const changed = rewrite(present);
     if (id) call.changedTexts.remember(id, changed);
     return changed;
   }
-  // A model that writes only plain quotes has not changed a text that differs in nothing else.
+  // Many models write only plain quotes. A model that returns the text that it knows, except for its quotes, has changed
+  // nothing.
   const isUnchanged =
     typeof newText === 'string' && quoteNormalizer(read(present), newText)(read(known)) === newText;
   const own = isUnchanged ? known : rewrite(known);
@@ -154,5 +156,6 @@ export function rewriteKnownSummary(
   const text = { id: summaryId(id), stored: plainTextToDoc(summary ?? ''), format: 'plainWords' } as const;
   const document = newText && plainTextToDoc(newText);
   const changed = rewriteKnownText(call, text, document || null);
+  // Without a merge, the summary is stored exactly as the model has written it.
   return changed === document ? newText : docToPlainText(changed) || null;
 }
