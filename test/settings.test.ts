@@ -157,6 +157,22 @@ test('a setting that could not be saved is sent again', async () => {
   );
 });
 
+test('the popover of an automatic correction tells why it is not available', async () => {
+  const spellcheckSettings = { dashPunctuationPolicy: 'off', apostrophePolicy: 'off' };
+  await call('novelPreferences.save', { novelId, spellcheckSettings });
+  await program.go(`/novels/${novelId}/settings/spellcheck`);
+  for (const [field, condition] of [
+    ['Apostrophe style', 'when Apostrophe style is set to Typographic or Typewriter'],
+    ['Dash punctuation', 'when Dash punctuation is set to Editorial dashes'],
+  ]) {
+    const button = `//label[.="${field}"]/../..//button[@aria-label="Autocorrect"]`;
+    await page.locator(`::-p-xpath(${button})`).click();
+    await see(condition!);
+    await page.keyboard.press('Escape');
+    await page.waitForFunction(() => !document.querySelector('.MuiPopover-root'));
+  }
+});
+
 test('the settings for automatic summaries are stored, and drop a model that becomes unavailable', async () => {
   const settings = async () =>
     (await call<NovelPreferences>('novelPreferences.get', novelId)).autoSummarySettings;

@@ -48,20 +48,17 @@ export function Autocorrect({
   return (
     <>
       <Tooltip title={text('autocorrectButtonLabel')}>
-        <span>
-          <IconButton
-            size="small"
-            aria-label={text('autocorrectButtonLabel')}
-            disabled={marks === 'dashes' && !canCorrect}
-            onClick={(event) => setAnchor(event.currentTarget)}
-          >
-            {contexts.some((context) => switches[context]) ? (
-              <AutoFixHigh fontSize="small" />
-            ) : (
-              <AutoFixNormalOutlined fontSize="small" />
-            )}
-          </IconButton>
-        </span>
+        <IconButton
+          size="small"
+          aria-label={text('autocorrectButtonLabel')}
+          onClick={(event) => setAnchor(event.currentTarget)}
+        >
+          {contexts.some((context) => switches[context]) ? (
+            <AutoFixHigh fontSize="small" />
+          ) : (
+            <AutoFixNormalOutlined fontSize="small" />
+          )}
+        </IconButton>
       </Tooltip>
       <Popover
         open={anchor !== null}
