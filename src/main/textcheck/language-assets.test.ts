@@ -222,6 +222,8 @@ it('counts the space of an interrupted download as free', async () => {
   writeFileSync(join(left, 'uk.dic.zip'), 'half');
   const { service } = start({ freeBytes: async () => (existsSync(left) ? 0 : 1024 ** 4) });
   expect(await service.prepareInstall('uk')).toMatchObject({ canInstall: true });
+  mkdirSync(left, { recursive: true });
+  await service.ensureInstalled('uk');
 });
 
 it('needs enough free space on the disk', async () => {

@@ -147,6 +147,8 @@ export class LanguageAssetService {
     const setStatus = (patch: Partial<LanguageAssetInstallStatus>) => this.setStatus({ language, ...patch });
     const run = { feed, signal, setStatus, releaseFiles, assetRoot: resolveAssetRoot() };
     try {
+      // An interrupted download may take up the space that is needed.
+      await rm(stagingFolder(run.assetRoot, language), { recursive: true, force: true });
       const { canInstall, requiresDownload, errorCode, message } = await this.prepareInstall(language);
       if (!canInstall)
         throw new LanguageAssetError({

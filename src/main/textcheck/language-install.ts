@@ -27,7 +27,7 @@ interface InstallRun {
   releaseFiles: (language: LanguageAssetLanguage) => Promise<void>;
 }
 
-/** The folder for unfinished installations. It is cleared before the next one. */
+/** The folder for unfinished installations. It is deleted before the next one. */
 export const stagingFolder = (assetRoot: string, language: LanguageAssetLanguage) =>
   join(assetRoot, '.tamberlyn-language-asset-install', language);
 
@@ -35,7 +35,6 @@ export const stagingFolder = (assetRoot: string, language: LanguageAssetLanguage
 export async function installFromFeed(manifest: LanguageAssetManifest, run: InstallRun): Promise<void> {
   const language = manifest.language as LanguageAssetLanguage;
   const staging = stagingFolder(run.assetRoot, language);
-  await rm(staging, { recursive: true, force: true });
   const folder = join(staging, `run-${Date.now()}`);
   const [archives, assets] = [join(folder, 'archives'), join(folder, 'assets')];
   const staged = join(assets, language);
