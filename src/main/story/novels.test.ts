@@ -311,5 +311,6 @@ it('refuses to delete a series that contains a novel', async () => {
   novels.remove(novel.id);
   await novels.finishRemovals();
   expect(series.remove(saga.id).title).toBe('Saga');
-  expect(() => series.update(saga.id, { title: 'X' })).toThrow();
+  expect(() => series.update(saga.id, { title: 'X' })).toThrow('Series to update not found');
+  expect(() => series.remove(saga.id)).toThrow('Series to delete not found');
 });

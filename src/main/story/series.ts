@@ -1,4 +1,5 @@
 import { asc, eq } from 'drizzle-orm';
+import { GoneError } from '#shared/errors';
 import type { ListResult } from '#shared/records/common';
 import { Series, SeriesInput, SeriesPatch } from '#shared/records/series';
 import type { Database } from '../storage/database';
@@ -26,11 +27,14 @@ export class SeriesModel {
   update(id: string, payload: SeriesPatch): Series {
     const values = { ...SeriesPatch.parse(payload), updatedAt: new Date().toISOString() };
     const row = this.db.update(seriesTable).set(values).where(eq(seriesTable.id, id)).returning().get();
+    if (!row) throw new GoneError('Series to update not found');
     return Series.parse(row);
   }
 
   /** The database refuses this while a novel or lore belongs to the series. */
   remove(id: string): Series {
-    return Series.parse(this.db.delete(seriesTable).where(eq(seriesTable.id, id)).returning().get());
+    const row = this.db.delete(seriesTable).where(eq(seriesTable.id, id)).returning().get();
+    if (!row) throw new GoneError('Series to delete not found');
+    return Series.parse(row);
   }
 }
