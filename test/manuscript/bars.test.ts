@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { novelPreferences } from '#shared/channels/index';
 import { delayRequest } from '../support/delayed-requests';
 import { deferred, eventually } from '../support/waiting';
@@ -33,6 +33,18 @@ test('the context menu of the text can cut and paste', async () => {
   await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('The river'));
   await choose('Paste');
   await eventually(async () => expect(await shown(page, sceneIds[0]!)).toMatch(/^The river ?rose$/));
+});
+
+test('a notice tells that the clipboard has refused a copied paragraph', async () => {
+  const { sceneIds } = await openNovel(paragraphs('The river rose.'));
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = () => Promise.reject(new Error('Document is not focused.'));
+  });
+  onTestFinished(() => page.evaluate(() => void Reflect.deleteProperty(navigator.clipboard, 'writeText')));
+  await page.hover(`${textIn(sceneIds[0]!)} p`);
+  await page.locator('[aria-label="Drag block or open options"]').click();
+  await page.locator('[role=menuitem]::-p-text(Copy to clipboard)').click();
+  await page.waitForSelector('[role=alert]::-p-text(Could not copy the text)');
 });
 
 test('a click on a button of the toolbar keeps the caret in the text', async () => {

@@ -14,6 +14,7 @@ import type { Editor } from '@tiptap/core';
 import { NodeSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import type { DragEvent } from 'react';
+import { useNotify } from 'react-admin';
 import { useTexts } from '../i18n/use-texts';
 import { useMenu } from '../kit/lists/menu';
 import {
@@ -36,6 +37,7 @@ const actions = [
 /** Two small buttons beside the block under the pointer: one adds a block, one moves the block or opens its menu. */
 export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
   const text = useTexts('editor.dragHandle');
+  const notify = useNotify();
   const menu = useMenu();
   const { place, position, showAtCaret, hide } = useBlockUnderPointer(editor, menu.props.open);
   return (
@@ -92,7 +94,7 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
             key={name}
             dense
             onClick={menu.choose(() => {
-              run(editor, position());
+              run(editor, position(), () => notify('editor.dragHandle.copyFailed', { type: 'error' }));
               hide();
               editor.view.focus();
             })}

@@ -62,12 +62,12 @@ export function blockText(block: Node): string {
   );
 }
 
-export function copyBlockText(editor: Editor, position: number | undefined) {
+/** The browser refuses when another window has the focus, for example. */
+export function copyBlockText(editor: Editor, position: number | undefined, onRefused: () => void) {
   const block = blockAt(editor, position);
   const text = block && blockText(block);
   if (!text) return;
-  // The browser refuses when another window has the focus. The writer can copy again.
-  if (navigator.clipboard) navigator.clipboard.writeText(text).catch(() => undefined);
+  if (navigator.clipboard) navigator.clipboard.writeText(text).catch(onRefused);
   else window.alert('The Clipboard API is not available.');
 }
 
