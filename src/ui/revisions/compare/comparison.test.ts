@@ -57,6 +57,11 @@ test('compares two revisions, and counts what changed', async () => {
   expect((await compare('scene:one')).totals.hasChanges).toBe(false);
 });
 
+test('a scene that was moved is counted once', async () => {
+  // "Snow!" for "Snow.", "Dawn." is new, and "Fire." is gone.
+  expect((await compare('full')).totals).toMatchObject({ wordsAdded: 2, wordsRemoved: 2, sectionsEdited: 3 });
+});
+
 test('an empty scene is new only where the older side does not have it', async () => {
   const { groups } = await compare(
     'full',

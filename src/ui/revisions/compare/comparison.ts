@@ -83,12 +83,16 @@ export async function buildRevisionComparison(compared: Compared): Promise<Revis
     };
   };
 
+  /** A scene that was moved is listed in both of its chapters, but compared and counted once. */
+  const blocksByScene = new Map<string, DiffSceneBlock>();
   for (const id of chapterIds) {
     const [before, after] = [left.structure.chapters.get(id), right.structure.chapters.get(id)];
     const blocks: DiffSceneBlock[] = [];
     for (const sceneId of scenesOfChapter(id, compared, isDraft)) {
       if (!sceneIds.has(sceneId)) continue;
-      blocks.push(compareScene(sceneId));
+      const block = blocksByScene.get(sceneId) ?? compareScene(sceneId);
+      blocksByScene.set(sceneId, block);
+      blocks.push(block);
       await yieldToInput();
     }
     if (!blocks.length) continue;
