@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, expect, test } from 'vitest';
+import { afterAll, afterEach, expect, test } from 'vitest';
 import { Secrets } from './secrets';
 
 const keyring = { password: null as string | null, isThere: true };
@@ -19,6 +19,7 @@ Object.assign(createRequire(import.meta.url)('@napi-rs/keyring'), {
 });
 
 const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-secrets-'));
+afterAll(() => rmSync(folder, { recursive: true }));
 afterEach(() => {
   rmSync(join(folder, 'key'), { force: true });
   Object.assign(keyring, { password: null, isThere: true });

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { onTestFinished } from 'vitest';
+import { unlockProfile } from '#host';
 import { startProgram as start } from '../support/program';
 
 export const pageFolder = join(import.meta.dirname, '../support/plain-page');
@@ -17,7 +18,11 @@ export async function startProgram(options: Parameters<typeof start>[0] = {}) {
 /** Creates a data folder that is kept when the program stops, and deleted after the test. */
 export function dataFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-data-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  onTestFinished(async () => {
+    // A browser that has crashed left its socket elsewhere among the temporary files.
+    await unlockProfile(join(folder, 'browser'));
+    rmSync(folder, { recursive: true, force: true });
+  });
   return folder;
 }
 
