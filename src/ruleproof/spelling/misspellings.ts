@@ -19,7 +19,7 @@ interface Misspelling {
   replacements: string[];
 }
 
-/** The number of words in one check that get new suggestions, because each search takes time. */
+/** The number of different misspelt words in one check that get suggestions, because each search takes time. */
 const MAX_LOOKUPS_PER_CHECK = 200;
 
 export function findMisspellings(

@@ -33,8 +33,8 @@ function withLettersLeftOut(written: string): string[] {
 const neverOffered = /^(?:dark(?:y|ie)s?|darkies|coons?|gooks?|twats?|wogs?|sluts?)$/i;
 
 /**
- * Ranks a suggestion; the lowest rank comes first. A missing apostrophe or double letter is the most likely mistake, and a missing letter is more
- * likely than an extra one.
+ * Ranks a suggestion; the lowest rank comes first. A missing apostrophe or double letter is the most likely mistake, and
+ * a missing letter is more likely than an extra one.
  */
 function rankSuggestion(misspelling: string, correction: string): number {
   const simplify = (text: string) => text.toLowerCase().replace(/'|(.)(?=\1)/g, '');
