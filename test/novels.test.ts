@@ -7,7 +7,7 @@ import { novelViewPositions, scenes, undoHistory } from '#shared/channels/index'
 import type { Novel } from '#shared/records/novels';
 import type { Act } from '#shared/records/structure';
 import { delayRequest } from './support/delayed-requests';
-import { startProgram } from './support/program';
+import { startForTest, startProgram } from './support/program';
 import { deferred, eventually } from './support/waiting';
 
 let program: Awaited<ReturnType<typeof startProgram>>;
@@ -618,7 +618,7 @@ test('the list shows the ten newest novels, and a search finds the others', asyn
 test('the search in the list of novels is cleared by a restart', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-shelf-'));
   const start = async () => {
-    const started = await startProgram({ scripted: false, dataDir });
+    const started = await startForTest({ scripted: false, dataDir });
     await started.page.waitForFunction(() => location.hash.startsWith('#/novels'));
     return started;
   };

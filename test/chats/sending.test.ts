@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Bridge } from '#shared/channels/index';
 import type { ChatMessage } from '#shared/records/chat';
 import { startModels } from '../support/models';
-import { callMember, startProgram } from '../support/program';
+import { callMember, startForTest, startProgram } from '../support/program';
 import { eventually } from '../support/waiting';
 
 const pageFolder = join(import.meta.dirname, '../support/plain-page');
@@ -116,7 +116,7 @@ test('a reply that is interrupted by quitting keeps its text so far', async () =
     play: () => ({ text: 'the bell was heard far away and '.repeat(100) }),
     pace: 5,
   });
-  const start = () => startProgram({ scripted: false, dataDir, pageFolder });
+  const start = () => startForTest({ scripted: false, dataDir, pageFolder });
   let writer = await start();
   await writer.call('llmProviders.create', models.connection('ollama'));
   const ids = await writer.page.evaluate(async () => {

@@ -4,16 +4,13 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { onTestFinished } from 'vitest';
 import { unlockProfile } from '#host';
-import { startProgram as start } from '../support/program';
+import { startForTest } from '../support/program';
 
 export const pageFolder = join(import.meta.dirname, '../support/plain-page');
 
-/** Starts the program until the end of the test. */
-export async function startProgram(options: Parameters<typeof start>[0] = {}) {
-  const running = await start({ pageFolder, ...options });
-  onTestFinished(running.stop);
-  return running;
-}
+/** Starts the program with a plain page until the end of the test. */
+export const startProgram = (options: Parameters<typeof startForTest>[0] = {}) =>
+  startForTest({ pageFolder, ...options });
 
 /** Creates a data folder that is kept when the program stops, and deleted after the test. */
 export function dataFolder(): string {

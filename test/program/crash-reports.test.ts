@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { afterAll, expect, test } from 'vitest';
-import { startProgram } from '../support/program';
+import { startForTest } from '../support/program';
 
 /** Receives the reports. Pages themselves cannot send anything to its address. */
 const server = createServer(async (request, response) => {
@@ -15,7 +15,7 @@ afterAll(() => server.close());
 test('errors in a page are reported with their place in the source files, but without their message', async () => {
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
-  const program = await startProgram({
+  const program = await startForTest({
     scripted: false,
     causesFaults: true,
     env: {
@@ -24,29 +24,25 @@ test('errors in a page are reported with their place in the source files, but wi
       VITEST: undefined,
     },
   });
-  try {
-    await program.page.waitForSelector('#main-content');
-    const reported = once(server, 'report');
-    await program.page.evaluate(() => {
-      window.dispatchEvent(
-        new ErrorEvent('error', { error: new TypeError('Cannot read "She never\n    came back."') }),
-      );
-    });
-    const [report] = await reported;
-    expect(JSON.stringify(report)).not.toMatch(/She never|came back/);
-    expect(report).toMatchObject({
-      error: { name: 'TypeError', stack: expect.stringMatching(/^ +at /) },
-      tags: { 'error.scope': 'renderer-window' },
-      extras: { type: 'window-error' },
-      release: '1.0.7',
-    });
-    const another = once(server, 'report');
-    await program.page.evaluate(() => {
-      window.dispatchEvent(new ErrorEvent('error', { message: 'An error of the page itself' }));
-    });
-    const [{ error }] = await another;
-    expect(error.stack).toMatch(/at .*\(?src\/ui\/shell\/window-errors\.ts:\d+:\d+/);
-  } finally {
-    await program.stop();
-  }
+  await program.page.waitForSelector('#main-content');
+  const reported = once(server, 'report');
+  await program.page.evaluate(() => {
+    window.dispatchEvent(
+      new ErrorEvent('error', { error: new TypeError('Cannot read "She never\n    came back."') }),
+    );
+  });
+  const [report] = await reported;
+  expect(JSON.stringify(report)).not.toMatch(/She never|came back/);
+  expect(report).toMatchObject({
+    error: { name: 'TypeError', stack: expect.stringMatching(/^ +at /) },
+    tags: { 'error.scope': 'renderer-window' },
+    extras: { type: 'window-error' },
+    release: '1.0.7',
+  });
+  const another = once(server, 'report');
+  await program.page.evaluate(() => {
+    window.dispatchEvent(new ErrorEvent('error', { message: 'An error of the page itself' }));
+  });
+  const [{ error }] = await another;
+  expect(error.stack).toMatch(/at .*\(?src\/ui\/shell\/window-errors\.ts:\d+:\d+/);
 });

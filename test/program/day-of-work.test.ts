@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import type { Bridge } from '#shared/channels/index';
-import { startProgram } from '../support/program';
+import { startForTest } from '../support/program';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-day-'));
 const pageFolder = join(import.meta.dirname, '../support/plain-page');
-const start = () => startProgram({ scripted: false, dataDir, pageFolder });
+const start = () => startForTest({ scripted: false, dataDir, pageFolder });
 type Running = Awaited<ReturnType<typeof start>>;
 afterAll(() => rmSync(dataDir, { recursive: true }));
 
@@ -93,5 +93,4 @@ test('all changes can be undone after a restart, and redone after another one', 
   const third = await start();
   expect(await goThrough(third, 'redo')).toBe(steps);
   expect(await readStory(third)).toEqual(evening);
-  await third.stop();
 });

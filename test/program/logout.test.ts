@@ -7,7 +7,7 @@ import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import type { Act, Scene } from '#shared/records/structure';
-import { startProgram } from '../support/program';
+import { startForTest } from '../support/program';
 import { eventually } from '../support/waiting';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-logout-'));
@@ -22,7 +22,7 @@ function startedBy(pid: number): number[] {
 
 /** Ends all processes at once, after the browser has passed on the last keys. */
 async function logOut(
-  { call, program, stop }: Awaited<ReturnType<typeof startProgram>>,
+  { call, program, stop }: Awaited<ReturnType<typeof startForTest>>,
   processes: number[],
 ) {
   await call('appInfo.getInfo');
@@ -32,7 +32,7 @@ async function logOut(
 }
 
 test('text typed right before a logout is saved and can be undone', async () => {
-  const started = await startProgram({ scripted: false, dataDir });
+  const started = await startForTest({ scripted: false, dataDir });
   const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Weir' })) as { data: { id: string } };
   const { data: acts } = (await call('acts.getOutline', novel.id)) as { data: Act[] };
@@ -50,7 +50,7 @@ test('text typed right before a logout is saved and can be undone', async () => 
   await page.keyboard.type('The river ro');
   await logOut(started, processes);
 
-  const next = await startProgram({ scripted: false, dataDir });
+  const next = await startForTest({ scripted: false, dataDir });
   const read = async () => ((await next.call('scenes.getOne', sceneId)) as { data: Scene }).data;
   const scene = await read();
   expect(scene.summary).toBe('The river rises');
@@ -70,7 +70,7 @@ test('text typed right before a logout is saved and can be undone', async () => 
 });
 
 test('text typed in the codex right before a logout is saved', async () => {
-  const started = await startProgram({ scripted: false, dataDir });
+  const started = await startForTest({ scripted: false, dataDir });
   const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Ferry' })) as { data: { id: string } };
   const { data: mara } = (await call('loreEntries.create', { novelId: novel.id, name: 'Mara' })) as {
@@ -85,14 +85,14 @@ test('text typed in the codex right before a logout is saved', async () => {
   await page.keyboard.type('She rows agai');
   await logOut(started, processes);
 
-  const next = await startProgram({ scripted: false, dataDir });
+  const next = await startForTest({ scripted: false, dataDir });
   const { data: entry } = (await next.call('loreEntries.getOne', mara.id)) as { data: LoreEntry };
   await next.stop();
   expect(docToPlainText(entry.description)).toBe('She rows agai');
 });
 
 test('an entry that was just created is kept after a logout', async () => {
-  const started = await startProgram({ scripted: false, dataDir });
+  const started = await startForTest({ scripted: false, dataDir });
   const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Mill' })) as { data: { id: string } };
   await page.evaluate((hash) => {
@@ -105,7 +105,7 @@ test('an entry that was just created is kept after a logout', async () => {
   await page.keyboard.type('Old To');
   await logOut(started, processes);
 
-  const next = await startProgram({ scripted: false, dataDir });
+  const next = await startForTest({ scripted: false, dataDir });
   const { data: entries } = (await next.call('loreEntries.getList', { filter: { novelId: novel.id } })) as {
     data: LoreEntry[];
   };
@@ -114,7 +114,7 @@ test('an entry that was just created is kept after a logout', async () => {
 });
 
 test('a note that was renamed right before a logout keeps its name', async () => {
-  const started = await startProgram({ scripted: false, dataDir });
+  const started = await startForTest({ scripted: false, dataDir });
   const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Lock' })) as { data: { id: string } };
   const { data: note } = (await call('notes.create', { novelId: novel.id, name: 'Bo' })) as { data: Note };
@@ -128,7 +128,7 @@ test('a note that was renamed right before a logout keeps its name', async () =>
   await page.keyboard.type('ats and oar');
   await logOut(started, processes);
 
-  const next = await startProgram({ scripted: false, dataDir });
+  const next = await startForTest({ scripted: false, dataDir });
   const { data: found } = (await next.call('notes.getOne', note.id)) as { data: Note };
   await next.stop();
   expect(found.name).toBe('Boats and oar');
@@ -145,7 +145,7 @@ test.each([
 ])(
   'letters typed in the name of %s right before a logout are saved',
   async (_, area, name, pageFor, field) => {
-    const started = await startProgram({ scripted: false, dataDir });
+    const started = await startForTest({ scripted: false, dataDir });
     const { page, call, go } = started;
     const { data: novel } = (await call('novels.create', { title: 'The Lock' })) as { data: { id: string } };
     await go(pageFor(novel.id));
@@ -155,7 +155,7 @@ test.each([
     await page.keyboard.type(' Keepe');
     await logOut(started, processes);
 
-    const next = await startProgram({ scripted: false, dataDir });
+    const next = await startForTest({ scripted: false, dataDir });
     const { data: found } = (await next.call(`${area}.getList`, {})) as Records;
     await next.stop();
     expect(found.map((record) => record[name])).toContainEqual(expect.stringMatching(/ Keepe$/));
@@ -163,7 +163,7 @@ test.each([
 );
 
 test('the local storage is kept even if the browser writes it to the disk late', async () => {
-  const first = await startProgram({ scripted: false, dataDir });
+  const first = await startForTest({ scripted: false, dataDir });
   await first.page.evaluate(() => localStorage.setItem('place', 'by the weir'));
   const writers = startedBy(process.pid).filter((pid) =>
     readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('StorageService'),
@@ -173,7 +173,7 @@ test('the local storage is kept even if the browser writes it to the disk late',
   setTimeout(() => process.kill(writers[0]!, 'SIGCONT'), 1000);
   await first.stop();
 
-  const next = await startProgram({ scripted: false, dataDir });
+  const next = await startForTest({ scripted: false, dataDir });
   expect(await next.page.evaluate(() => localStorage.getItem('place'))).toBe('by the weir');
   await next.stop();
 });

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Bridge } from '#shared/channels/index';
 import type { ProviderConnection } from '#shared/records/models';
 import { startModels } from '../support/models';
-import { startProgram } from '../support/program';
+import { startForTest } from '../support/program';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-models-'));
 let models: Awaited<ReturnType<typeof startModels>>;
@@ -18,7 +18,7 @@ afterAll(async () => {
 });
 
 const KEY = 'key-of-openai';
-const start = (level: string) => startProgram({ scripted: false, dataDir, env: { LOG_LEVEL: level } });
+const start = (level: string) => startForTest({ scripted: false, dataDir, env: { LOG_LEVEL: level } });
 
 /** The content of all files in the data folder. */
 function everythingStored(): string {

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, Page } from 'puppeteer-core';
+import { onTestFinished } from 'vitest';
 import type { Desktop, DesktopWindow } from '#host';
 import { BROWSER_FLAGS } from '../../src/host/browser-flags';
 import { Router } from '../../src/main/app/router';
@@ -47,6 +48,16 @@ function drawFewerFrames(profileFolder: string) {
   const settings = { performance_tuning: { battery_saver_mode: { state: 3 } } };
   mkdirSync(profileFolder, { recursive: true });
   writeFileSync(join(profileFolder, 'Local State'), JSON.stringify(settings));
+}
+
+/**
+ * Starts the program until the end of the test, also if that fails. A program that was left running would make later
+ * tests in the same process fail.
+ */
+export async function startForTest(options: TestOptions = {}) {
+  const running = await startProgram(options);
+  onTestFinished(running.stop);
+  return running;
 }
 
 /** Starts the whole program in the process of the test, with an invisible window. */
@@ -95,6 +106,14 @@ export async function startProgram(options: TestOptions = {}) {
   };
   const page = await pageOf(program.windows.main!);
 
+  const end = async () => {
+    await program.end();
+    const errors = readFileSync(logFile, 'utf8').match(/.*("level":"FATAL"|Unhandled error in a page).*/g);
+    cleanUp();
+    if (errors && !causesFaults) throw new Error(`The program logged faults:\n${errors.join('\n')}`);
+  };
+  let ended: Promise<void> | undefined;
+
   return {
     program,
     browser: connectedBrowser,
@@ -109,11 +128,9 @@ export async function startProgram(options: TestOptions = {}) {
     /** Opens a path in the main window, like a click on a link. */
     go: (path: string) => followLink(page, path),
     /** Ends the program. The test fails if the program or a page had an uncaught error. */
-    async stop() {
-      await program.end();
-      const errors = readFileSync(logFile, 'utf8').match(/.*("level":"FATAL"|Unhandled error in a page).*/g);
-      cleanUp();
-      if (errors && !causesFaults) throw new Error(`The program logged faults:\n${errors.join('\n')}`);
+    stop() {
+      ended ??= end();
+      return ended;
     },
   };
 }

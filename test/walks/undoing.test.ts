@@ -6,7 +6,7 @@ import { afterAll, expect, test } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
-import { startProgram } from '../support/program';
+import { startForTest } from '../support/program';
 import { createRandom } from '../support/seeded-random';
 import { eventually } from '../support/waiting';
 
@@ -14,7 +14,7 @@ const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-reach-'));
 afterAll(() => rmSync(dataDir, { recursive: true, force: true }));
 
 async function openProgram() {
-  const program = await startProgram({ scripted: false, dataDir });
+  const program = await startForTest({ scripted: false, dataDir });
   await program.page.setViewport({ width: 1300, height: 800 });
   await program.page.waitForFunction(() => location.hash.startsWith('#/novels'));
   return program;
@@ -166,8 +166,6 @@ test.each((process.env.WALKS ?? '1').split(','))(
     } catch (error) {
       console.error(`Walk ${seed}: ${done.join(', ')}`);
       throw error;
-    } finally {
-      await program.stop();
     }
   },
   120_000,
