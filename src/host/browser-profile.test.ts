@@ -8,9 +8,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { recordBrowserProcess, unlockProfile } from './browser-profile';
 
-test.runIf(process.platform === 'linux')(
-  'the profile is free only when the browser of a killed program has ended',
-  async () => {
+test.runIf(process.platform === 'linux').each(['linux', 'darwin'] as const)(
+  'the profile is free only when the browser of a killed program has ended: %s',
+  async (platform) => {
     const folder = mkdtempSync(join(tmpdir(), 'profile-'));
     const untilTold = 'console.log("on"); process.stdin.resume().on("end", () => setTimeout(() => {}, 300))';
     const browser = spawn(process.execPath, ['-e', untilTold, '--', `--user-data-dir=${folder}`]);
@@ -19,7 +19,7 @@ test.runIf(process.platform === 'linux')(
     const commandLine = `/proc/${browser.pid}/cmdline`;
     recordBrowserProcess(folder, browser.pid);
     let isFree = false;
-    const unlocked = unlockProfile(folder).then(() => {
+    const unlocked = unlockProfile(folder, platform).then(() => {
       isFree = true;
     });
     await wait(100);

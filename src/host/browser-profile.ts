@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { readFileSync, readlinkSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -17,10 +18,10 @@ const END_TIMEOUT_MS = 5000;
  * Frees the browser's profile from a killed browser. Its lock names the machine: if that was renamed since, the next
  * browser would think that the profile is in use elsewhere, and refuse to start.
  */
-export async function unlockProfile(folder: string): Promise<void> {
+export async function unlockProfile(folder: string, platform = process.platform): Promise<void> {
   const start = Date.now();
   for (const processId of [readProcessId(folder), readLockHolder(join(folder, LOCK))])
-    for (; processId && isBrowserOf(processId, folder); await wait(20))
+    for (; processId && isBrowserOf(processId, folder, platform); await wait(20))
       if (Date.now() - start > END_TIMEOUT_MS) process.kill(processId, 'SIGKILL');
   removeSocket(join(folder, SOCKET));
   for (const link of [LOCK, SOCKET, COOKIE]) rmSync(join(folder, link), { force: true });
@@ -60,11 +61,16 @@ function readLockHolder(lock: string): number | null {
 }
 
 /** The process id may belong to another program by now, so its command line is compared. */
-function isBrowserOf(processId: number, folder: string): boolean {
+function isBrowserOf(processId: number, folder: string, platform: NodeJS.Platform): boolean {
+  const argument = `--user-data-dir=${folder}`;
+  if (platform === 'darwin') {
+    const { stdout } = spawnSync('ps', ['-ww', '-o', 'args=', '-p', String(processId)], { encoding: 'utf8' });
+    return stdout.replace('\n', ' ').includes(`${argument} `);
+  }
   try {
-    return readFileSync(`/proc/${processId}/cmdline`, 'utf8').includes(`--user-data-dir=${folder}\0`);
+    return readFileSync(`/proc/${processId}/cmdline`, 'utf8').includes(`${argument}\0`);
   } catch {
-    // The process has ended, or this system has no `/proc`.
+    // The process has ended, or this is Windows, where the browser itself frees its profile.
     return false;
   }
 }
