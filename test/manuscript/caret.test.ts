@@ -254,6 +254,19 @@ test('returning to a place far from the caret does not move the caret', async ()
   await eventually(async () => expect(await shown(page, scene)).toContain(`${longNight[0]} Fog. Rain.`));
 });
 
+test('after the scene with the caret was deleted, the writer continues in the first scene', async () => {
+  const { sceneIds } = await openNovel(paragraphs('Low'), paragraphs('High'));
+  const [first, second] = sceneIds as [string, string];
+  await putCaretAfter(page, second, 'High');
+  await page.locator('[aria-label="Switch to Storyboard mode"]').click();
+  await page.waitForSelector('.scene-card');
+  await call('scenes.delete', second);
+  await page.waitForFunction(() => document.querySelectorAll('.scene-card').length === 1);
+  await page.locator('[aria-label="Switch to Write mode"]').click();
+  await page.keyboard.type('Fog. ');
+  await eventually(async () => expect(await shown(page, first)).toBe('Fog. Low'));
+});
+
 test('each novel opens at the line where it was left, or at its top with the titles', async () => {
   const untouched = await writeNovel(program, paragraphs(...longNight));
   const read = await writeNovel(program, paragraphs(...longNight));

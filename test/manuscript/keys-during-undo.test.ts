@@ -140,6 +140,28 @@ test('accents and text of an input method keep their place among letters typed d
   await eventually(async () => expect(await title()).toBe('Café你!'));
 });
 
+test('a dash typed with the Option key of a Mac waits for a running undo', async () => {
+  const { sceneIds } = await openNovel(paragraphs('Low'));
+  const scene = sceneIds[0]!;
+  const mac = 'Macintosh; Intel Mac OS X 10_15_7';
+  await page.evaluate((value) => {
+    Object.defineProperty(navigator, 'userAgent', { value, configurable: true });
+  }, mac);
+  onTestFinished(() => page.evaluate(() => void Reflect.deleteProperty(navigator, 'userAgent')));
+  const browser = await page.createCDPSession();
+  await putCaretAfter(page, scene, 'Low');
+  const [delayed, release] = deferred();
+  delayRequest(program, undoHistory.list.channel, () => delayed);
+  await pressWithControl(page, 'z');
+  await page.keyboard.type(' tide ');
+  const withOption = 1;
+  const dash = { key: '–', text: '–', code: 'Minus', modifiers: withOption };
+  await browser.send('Input.dispatchKeyEvent', { type: 'keyDown', ...dash });
+  await page.keyboard.type(' fog');
+  release();
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide – fog'));
+});
+
 test('keys that move the caret or select text wait for a running undo', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const scene = sceneIds[0]!;

@@ -5,7 +5,7 @@ import { isWritingInSight } from '../kit/bars/keep-focus';
 import { bridge } from '../kit/bridge';
 import { edgeOfText, focusText, takeReturnMode } from '../kit/keys/focus-new-field';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
-import type { NovelStructure } from '../novel/novel-structure';
+import { type NovelStructure, scenesOf } from '../novel/novel-structure';
 import { enterScene } from './scene-caret';
 import { getTrackedCaret, onTrackedCaretChange } from './tracked-caret';
 import { findTopViewPosition, type ViewPosition } from './view-position';
@@ -26,7 +26,8 @@ export async function saveViewPosition(novelId: string, position: ViewPosition |
 
 /** The line within a paragraph at which the writer stopped, if `entryId` is the saved position of the novel. */
 export function savedLine(novelId: string, entryId: string): Pick<ViewPosition, 'letter' | 'offset'> {
-  const [savedId, offset, letter]: [string?, number?, number?] = readPlace(offsetKey(novelId));
+  // JSON stores a missing letter as null.
+  const [savedId, offset, letter]: [string?, number?, (number | null)?] = readPlace(offsetKey(novelId));
   return savedId === entryId ? { offset, letter: letter ?? undefined } : {};
 }
 
@@ -70,12 +71,12 @@ export function useRememberedPlace(place: RememberedPlace) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each arrival; the scenes may change while the writer works
   useEffect(() => {
     // A scene that the writer has chosen gets the caret even if they do not want places to be remembered.
-    if (chosenScene ? place.hasArrived : savesPlace) return resumeCaret(novelId, chosenScene, firstScene);
+    if (chosenScene ? place.hasArrived : savesPlace) return resumeCaret(structure, chosenScene, firstScene);
     // No caret is restored here, so the writer's keys must not wait for it.
     if (place.hasArrived) takeReturnMode();
   }, [place.hasArrived]);
   useKeptCaret(novelId, place.savesPlace);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: in another order the same place is saved again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a position is deleted with its act or chapter, so a new `order` saves again
   useEffect(() => {
     if (!savesPlace) return;
     let savedKey = '';
@@ -162,8 +163,10 @@ function findCaret(doc: Node, [, position, blockId, lettersAfter = 0]: CaretPlac
  * already doing something else. A caret outside of the screen is restored only if they came to write. Returns a
  * function that stops waiting for the text.
  */
-function resumeCaret(novelId: string, chosenSceneId: string | undefined, firstSceneId: string) {
-  const last: CaretPlace = readPlace(caretKey(novelId));
+function resumeCaret(structure: NovelStructure, chosenSceneId: string | undefined, firstSceneId: string) {
+  const saved: CaretPlace = readPlace(caretKey(structure.id));
+  // The scene with the caret may have been deleted since.
+  const last = scenesOf(structure).some(({ id }) => id === saved[0]) ? saved : [];
   const [lastSceneId = firstSceneId] = last;
   const sceneId = chosenSceneId || lastSceneId;
   let end = () => {};
@@ -180,6 +183,7 @@ function resumeCaret(novelId: string, chosenSceneId: string | undefined, firstSc
     const place =
       sceneId === lastSceneId ? Math.min(findCaret(editor.state.doc, last) ?? start, textEnd) : start;
     if (isOnScreen(editor, place)) focusText(editor, place);
+    // The page has opened at the start of the chosen scene.
     else if (chosenSceneId) focusText(editor);
     else if (returnMode) {
       focusText(editor, place);

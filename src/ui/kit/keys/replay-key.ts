@@ -54,7 +54,8 @@ export function replayKey(key: KeyboardEvent): Promise<unknown> | undefined {
   else if (isFar && key.key === 'Backspace') eraseTo('ArrowLeft');
   else if (isFar && key.key === 'Delete') eraseTo('ArrowRight');
   else if (ctrlKey || metaKey) return edit(key);
-  else if (altKey) return;
+  // On a Mac, Alt is the Option key, which types dashes and other characters.
+  else if (altKey && !isMacPlatform()) return;
   else if (key.key in buttons && target.matches(buttons[key.key as keyof typeof buttons]))
     (target as HTMLElement).click();
   else if (key.key.length === 1) document.execCommand('insertText', false, key.key);
