@@ -64,10 +64,7 @@ const nameOf = ({ editorUi }: FancyEditorProps) =>
   editorUi?.label || editorUi?.placeholder || defaultPlaceholder;
 
 /** The language of the novel, which may differ from that of the interface. */
-const languageOf = ({ spellcheckSettings }: FancyEditorProps): { lang?: string } => {
-  const [lang] = spellcheckSettings?.locales ?? [];
-  return lang ? { lang } : {};
-};
+const languageOf = ({ spellcheckSettings }: FancyEditorProps) => spellcheckSettings?.locales[0] ?? '';
 
 const none: readonly never[] = [];
 /** The fields that affect the highlights. */
@@ -89,10 +86,12 @@ export function FancyEditor(props: FancyEditorProps) {
   usePluginData(editor, searchHighlightKey, searchHighlights, searchFields);
   useEditorReadyCallback(editor, onEditorReady);
   const name = nameOf(props);
+  const language = languageOf(props);
   useEffect(() => {
+    const { ariaLabel, lang } = editor.view.dom;
     // The editor reads its attributes again whenever properties are set.
-    if (editor.view.dom.ariaLabel !== name) editor.view.setProps({});
-  }, [editor, name]);
+    if (ariaLabel !== name || lang !== language) editor.view.setProps({});
+  }, [editor, name, language]);
 
   const hasFocusWithin = useFocusWithin(editor);
   const [isVisited, setVisited] = useState(false);
@@ -139,16 +138,21 @@ function createEditor(latest: { current: FancyEditorProps }) {
       }),
       ...extensions,
     ],
+    // Nothing here uses these extensions, and `delete` would compare the texts after every key.
     enableCoreExtensions: { delete: false, drop: false, paste: false, textDirection: false },
+    // Pasted Markdown stays as it was written.
     enablePasteRules: false,
     editorProps: {
       clipboardTextSerializer: clipboardText,
-      attributes: () => ({
-        spellcheck: 'false',
-        'aria-multiline': 'true',
-        'aria-label': nameOf(latest.current),
-        ...languageOf(latest.current),
-      }),
+      attributes: () => {
+        const lang = languageOf(latest.current);
+        return {
+          spellcheck: 'false',
+          'aria-multiline': 'true',
+          'aria-label': nameOf(latest.current),
+          ...(lang && { lang }),
+        };
+      },
     },
     // The schema exists only now. The value cannot be read without it.
     onBeforeCreate: ({ editor: created }) => {

@@ -3,6 +3,7 @@ import type { Editor } from '@tiptap/core';
 import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { type DocumentNode, type EditorDocument, isTooDeep } from '#shared/documents/index';
+import { defaultSpellcheckSettings } from '#shared/records/textcheck';
 import type { Workbench } from '../../../test/editor/workbench';
 import { openPage } from '../../../test/support/browser';
 import type { FancyEditorProps } from './FancyEditor';
@@ -129,6 +130,17 @@ describe('the text and its host', () => {
     expect(await plainText()).toBe('Once upon a time there');
     await press('Control+z', 'Control+z', 'Control+z', 'Control+z', 'Control+z');
     expect(await plainText()).toBe('Once');
+  });
+
+  test('a text has the name and the language that its host sets later', async () => {
+    await open({ editorUi: { label: 'Scene 1' } });
+    const spellcheckSettings = { ...defaultSpellcheckSettings(), locales: ['uk-UA'] };
+    const update = (settings: Settings) => page.evaluate((changed) => workbench.update(changed), settings);
+    const nameAndLanguage = () => page.$eval('div.ProseMirror', ({ ariaLabel, lang }) => [ariaLabel, lang]);
+    await update({ spellcheckSettings });
+    expect(await nameAndLanguage()).toEqual(['Scene 1', 'uk-UA']);
+    await update({ editorUi: { label: 'Scene 2' } });
+    expect(await nameAndLanguage()).toEqual(['Scene 2', 'uk-UA']);
   });
 
   test('a new value replaces the text only while nobody works on it', async () => {
@@ -1027,14 +1039,12 @@ describe('lore names', () => {
 
 describe('typography', () => {
   const on = { aiGeneratedProse: true, typedInput: true, pastedText: true };
-  const settings = (): FancyEditorProps['spellcheckSettings'] =>
-    ({
-      quoteStyle: 'typographic',
-      apostrophePolicy: 'typographic',
-      dashPunctuationPolicy: 'editorial',
-      autocorrect: { quotes: on, apostrophes: on },
-      dashAutocorrect: on,
-    }) as never;
+  const settings = (): FancyEditorProps['spellcheckSettings'] => ({
+    ...defaultSpellcheckSettings(),
+    apostrophePolicy: 'typographic',
+    autocorrect: { quotes: on, apostrophes: on },
+    dashAutocorrect: on,
+  });
 
   test('follows the settings for typed and pasted text, across marks, but not in beats', async () => {
     await open({

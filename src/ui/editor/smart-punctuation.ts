@@ -33,7 +33,7 @@ const isLetterOrDigit = (character: string | undefined) => !!character && /^[\p{
 function quoteAfter(text: string, style: QuoteStyle, opens: boolean): string {
   const line = text.slice(text.lastIndexOf('\n') + 1);
   const isOpen = ([opening, closing]: Pair) => line.lastIndexOf(opening) > line.lastIndexOf(closing);
-  const outer = quotePairs[style] ?? quotePairs.typographic;
+  const outer = quotePairs[style];
   const inner = innerQuotes[style];
   const [opening, closing] = inner && isOpen(opens ? outer : inner) ? inner : outer;
   return opens ? opening : closing;
@@ -47,10 +47,10 @@ export function buildTypographyConfig(
   return {
     quoteStyle,
     apostrophePolicy,
-    applyQuotes: !!autocorrect?.quotes?.[context],
-    applyApostrophes: !!autocorrect?.apostrophes?.[context] && apostrophePolicy in apostrophes,
+    applyQuotes: autocorrect.quotes[context],
+    applyApostrophes: autocorrect.apostrophes[context] && apostrophePolicy in apostrophes,
     applyDashes:
-      dashPunctuationPolicy === 'editorial' && context !== 'typedInput' && !!dashAutocorrect?.[context],
+      dashPunctuationPolicy === 'editorial' && context !== 'typedInput' && dashAutocorrect[context],
   };
 }
 
@@ -144,6 +144,7 @@ export function smartPunctuationForTypedChar({
   const apostrophe = applyApostrophes ? apostrophes[apostrophePolicy] : undefined;
   if (!apostrophe) return null;
   if (typedText === "'") return isLetterOrDigit(previousCharacter) ? apostrophe : null;
+  // A straight apostrophe is still there if it was pasted or typed before the setting was switched on.
   const completesContraction =
     previousCharacter === "'" && isLetterOrDigit(previousPreviousCharacter) && isLetterOrDigit(typedText);
   return completesContraction ? apostrophe + typedText : null;

@@ -166,7 +166,7 @@ function findCaret(doc: Node, [, position, blockId, lettersAfter = 0]: CaretPlac
 function resumeCaret(structure: NovelStructure, chosenSceneId: string | undefined, firstSceneId: string) {
   const saved: CaretPlace = readPlace(caretKey(structure.id));
   // The scene with the caret may have been deleted since.
-  const last = scenesOf(structure).some(({ id }) => id === saved[0]) ? saved : [];
+  const last: CaretPlace = scenesOf(structure).some(({ id }) => id === saved[0]) ? saved : [];
   const [lastSceneId = firstSceneId] = last;
   const sceneId = chosenSceneId || lastSceneId;
   let end = () => {};
