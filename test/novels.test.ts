@@ -615,6 +615,19 @@ test('the list shows the ten newest novels, and a search finds the others', asyn
   await eventually(async () => expect(await titles()).toEqual(['The Oldest']));
 });
 
+test('a page that is opened right after typing into the search stays open', async () => {
+  await call('novels.create', { title: 'The Weir' });
+  await go('/novels/create');
+  await go('/novels');
+  await page.locator('#q').click();
+  await page.keyboard.type('w');
+  await click('Create Novel');
+  await see('Create a new Novel');
+  // The search would have started by then.
+  await new Promise((resolve) => setTimeout(resolve, 700));
+  expect(await page.evaluate(() => location.hash)).toBe('#/novels/create');
+});
+
 test('the search in the list of novels is cleared by a restart', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-shelf-'));
   const start = async () => {

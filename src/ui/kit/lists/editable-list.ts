@@ -48,8 +48,9 @@ export function useEditableList<Row extends { id: string }, Fields extends Parti
   const createRow = useCreation<Read>(name);
   const notify = useNotify();
   const { data: rows = none as Row[], isPending, error } = list;
-  const [latest, setLatest] = useState<string | null>(null);
+  const [addedId, setAddedId] = useState<string | null>(null);
 
+  // The program tells why it refuses a deletion, for example that of a language with novels.
   const notifyFailure = (failure: string, message = '') =>
     notify((failure === 'deleteError' && message.trim()) || text(failure), { type: 'error' });
   const storeChange = async (show: Change<Row[]>, request: () => Promise<unknown>, failure: string) => {
@@ -66,13 +67,14 @@ export function useEditableList<Row extends { id: string }, Fields extends Parti
     rows,
     isPending,
     error,
-    newId: latest,
+    /** The row that was added last. */
+    newId: addedId,
     add() {
       const row = begin(newId(), rows.length);
       createRow({
         show: within(withNew(row)),
         request: () => store.create(row),
-        draw: () => setLatest(row.id),
+        draw: () => setAddedId(row.id),
         field: nameField(row.id),
         onStored,
         onFailure: () => notifyFailure('createError'),

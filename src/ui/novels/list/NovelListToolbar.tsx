@@ -1,6 +1,6 @@
 import { Box, Button, ButtonGroup, FormControl, MenuItem, Select } from '@mui/material';
 import { type ChangeEvent, useEffect, useState } from 'react';
-import { ResettableTextField, useDebouncedEvent, useListContext, useTranslate } from 'react-admin';
+import { ResettableTextField, useListContext, useTranslate } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { CreateNovelButton } from './CreateNovelButton';
@@ -38,11 +38,15 @@ function Search() {
   const { filterValues, setFilters } = useListContext();
   const [typed, setTyped] = useState<string | null>(null);
   const applied: string = filterValues.q ?? '';
-  const search = useDebouncedEvent((q: string) => setFilters({ ...filterValues, q }), SEARCH_DELAY);
 
   useEffect(() => {
-    if (typed === applied) setTyped(null);
-  }, [typed, applied]);
+    if (typed === null) return;
+    // The search is in the page's address now. Going back in the history may change it again.
+    if (typed === applied) return setTyped(null);
+    const timer = setTimeout(() => setFilters({ ...filterValues, q: typed }), SEARCH_DELAY);
+    // A search that starts after the writer has left the list would lead them back to it.
+    return () => clearTimeout(timer);
+  }, [typed, applied, filterValues, setFilters]);
 
   return (
     <LabeledField source="q" staticLabel={translate('novels.list.search_title')}>
@@ -52,11 +56,10 @@ function Search() {
         resettable
         margin="none"
         value={typed ?? applied}
-        onChange={(change: string | ChangeEvent<HTMLInputElement>) => {
-          const text = typeof change === 'string' ? change : change.target.value;
-          setTyped(text);
-          search(text);
-        }}
+        // The button that empties the field passes a string.
+        onChange={(change: string | ChangeEvent<HTMLInputElement>) =>
+          setTyped(typeof change === 'string' ? change : change.target.value)
+        }
         sx={{ width: 190 }}
       />
     </LabeledField>

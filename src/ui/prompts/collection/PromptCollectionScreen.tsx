@@ -32,6 +32,7 @@ export function PromptCollectionScreen({
     setTab(next);
     setSelected((ids) => ({ ...ids, [next]: id }));
   };
+  /** Shows the copy of a library prompt. The library is left without a selection, since the writer has taken it. */
   const showCopy = (promptId: string) => {
     setTab('my');
     setSelected({ my: promptId, library: '' });
