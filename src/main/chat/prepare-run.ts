@@ -52,11 +52,10 @@ export async function prepareRun(
   collaborators: PreparationCollaborators,
   askedQuestion: AskedQuestion,
 ): Promise<PreparedRun> {
-  const { conversation, request, question, promptId } = askedQuestion;
+  const { conversation, request, promptId } = askedQuestion;
   const history = readBranchTree(collaborators, conversation.id).history(request.branchId);
-  // Later messages are left out. After a failed answer, the question is asked again and the partial answer must not
-  // count.
-  const end = history.findIndex(({ id }) => id === question.id) + 1 || history.length;
+  // An answer may have failed halfway before its question is asked again. That partial answer is left out.
+  const end = history.findLastIndex(({ role }) => role === 'user') + 1;
   const { snapshots, contextPack, knownTexts } = storeAttachments(collaborators, askedQuestion);
   const conversationMessages = toLlmMessages(history.slice(0, end));
   const messages = await collaborators.prompts.buildMessages(

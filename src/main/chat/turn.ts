@@ -66,7 +66,9 @@ export class ChatTurn {
     } catch (error) {
       if (this.hasEnded) return;
       this.hasEnded = true;
-      this.removeRegenerationBranch();
+      this.tryToStore('Failed to remove the branch of an unanswered regeneration.', () =>
+        this.removeRegenerationBranch(),
+      );
       this.onEnd();
       throw error;
     }

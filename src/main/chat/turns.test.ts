@@ -180,6 +180,28 @@ test('a retry answers the stored question', async () => {
   expect(service.shown(ids)).toEqual(['user: Who did it?', 'assistant: The', 'assistant: Nobody.']);
 });
 
+test('a retry of a question that was asked again unchanged leaves out its partial answer', async () => {
+  await exchange('Who did it?', 'The cook.');
+  const { id: sourceUserMessageId } = service.stores.messagesModel.list().data[0]!;
+  const { branch } = service.chat.editMessage({ messageId: sourceUserMessageId });
+  const request = { ...ids, branchId: branch.id, text: 'Who did it?', sourceUserMessageId };
+  await service.send(request).sent;
+  service.runs.at(-1)!.onData({ text: 'The fer' });
+  service.runs.at(-1)!.onError(new Error('The line is dead.'));
+  await service.send({ ...request, isRetry: true }).sent;
+  expect(service.runs.at(-1)!.messages).toEqual([{ role: 'user', content: 'Who did it?' }]);
+});
+
+test('a regeneration that cannot be prepared shows the previous answer again in all windows', async () => {
+  const first = await exchange('Who did it?', 'The cook.');
+  const request = await answerAnew(first.id);
+  vi.spyOn(service.stores.attachmentsModel, 'list').mockImplementationOnce(() => {
+    throw new Error('The disk is full.');
+  });
+  await expect(service.send(request).sent).rejects.toThrow('The disk is full.');
+  expect(service.updates.at(-1)!.activeBranchId).toBe(ids.branchId);
+});
+
 test('a failed regeneration shows the previous answer again', async () => {
   const first = await exchange('Who did it?', 'The cook.');
   const second = await exchange('', 'The ferryman.', await answerAnew(first.id));

@@ -13,6 +13,8 @@ import {
   loreEntriesToLoreFields,
   loreFieldsTable,
   notesTable,
+  novelsTable,
+  seriesTable,
 } from '../../storage/schema';
 import { EntitySearchIndexService } from './entity-index';
 import { EntitySearchService } from './entity-search';
@@ -151,6 +153,26 @@ describe('the search', () => {
     for (const name of ['Марко', 'Листи Маркові', 'Дар’ян', 'Letters']) addNote(name, name);
     const titles = search(query, { mode }).notes.map(({ title }) => title);
     expect(titles.sort()).toEqual(found);
+  });
+
+  test('finds words with a sign between them', () => {
+    addNote('n', 'Tom & Jerry');
+    expect(search('jerry & tom').notes).toHaveLength(1);
+    expect(search('tom + jerry').notes).toEqual([]);
+    expect(search('&&').notes).toEqual([]);
+  });
+
+  test('finds the entries of the novel and its series', () => {
+    const titles = ['Rivers', 'Hills'];
+    db.insert(seriesTable)
+      .values(titles.map((title) => ({ id: title, title })))
+      .run();
+    db.update(novelsTable).set({ seriesId: 'Rivers' }).run();
+    for (const title of titles)
+      addEntry(title, { name: `Rain in the ${title}`, novelId: null, seriesId: title });
+    addEntry('own', { name: 'Rain' });
+    expect(search('rain', { sort: 'updated_at' }).lore.map((hit) => hit.entityId)).toEqual(['own', 'Rivers']);
+    expect(search('rain', { novelId: 'other' }).lore).toEqual([]);
   });
 
   test('scores by the kind of match, its place and the number of places', () => {

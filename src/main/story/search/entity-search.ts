@@ -44,7 +44,7 @@ interface Branch {
   updatedAt: string | null;
 }
 
-/** Searches a novel's lore entries, notes and chats. */
+/** Searches the notes and chats of a novel, and the lore entries of the novel and its series. */
 export class EntitySearchService {
   constructor(private readonly sqlite: Sqlite) {}
 
@@ -54,7 +54,7 @@ export class EntitySearchService {
     const scopes = SCOPES.filter((scope) =>
       entityTypes.some((type) => scope.startsWith(SCOPE_PREFIXES[type])),
     );
-    if (query.length < 2 || !scopes.length) return { lore: [], notes: [], chats: [] };
+    if (query.length < 2 || !isIndexed(query) || !scopes.length) return { lore: [], notes: [], chats: [] };
 
     const candidates = this.fetchCandidates(novelId, scopes, buildFtsMatchQuery(query, options.mode));
     const loreEntries = this.fetchTitled('lore_entries', entityIds(candidates, 'lore.'));
@@ -86,10 +86,13 @@ export class EntitySearchService {
          FROM entity_search_documents_fts
          JOIN entity_search_documents AS document ON document.id = entity_search_documents_fts.rowid
         WHERE entity_search_documents_fts MATCH ?
-          AND document.novel_id = ?
+          AND (document.novel_id = ? OR document.entity_id IN (
+                SELECT entry.id FROM lore_entries AS entry JOIN novels ON novels.series_id = entry.series_id
+                 WHERE novels.id = ?))
           AND document.scope IN (SELECT value FROM json_each(?))
         ORDER BY bm25, document.id`,
       matchQuery,
+      novelId,
       novelId,
       JSON.stringify(scopes),
     );
@@ -134,6 +137,9 @@ export class EntitySearchService {
   }
 }
 
+/** The index contains no signs. In a search for "Tom & Jerry", the sign would exclude every text. */
+const isIndexed = (word: string) => /[\p{L}\p{N}]/u.test(word);
+
 /**
  * Puts the words in quotes, so that none of them acts as full-text syntax. NUL is removed, since it would end the
  * query.
@@ -149,6 +155,7 @@ function buildFtsMatchQuery(query: string, mode: EntitySearchMode): string {
   if (mode === 'exact_phrase') return quote(query);
   return query
     .split(' ')
+    .filter(isIndexed)
     .map(quote)
     .join(mode === 'all_words' ? ' AND ' : ' OR ');
 }
