@@ -14,6 +14,7 @@ import type {
 import { createLlmService } from '../../src/main/llm/service';
 import { ModelAvailabilityModel, ModelOverridesModel } from '../../src/main/llm/stored-models';
 import type { DatabaseHandles } from '../../src/main/storage/database';
+import { EntitySearchIndexService } from '../../src/main/story/search/entity-index';
 import type { ChatSendRequest } from '../../src/shared/channels/chat';
 import type { ChatConversation, ChatConversationInput } from '../../src/shared/records/chat';
 import type { LlmMessage } from '../../src/shared/records/generation';
@@ -65,6 +66,7 @@ export async function startChatService({
     llmService,
     llmProvidersModel,
     toolRegistry,
+    entitySearchIndexService: new EntitySearchIndexService(db),
     onConversationUpdated: (conversation) => updates.push(conversation),
     onAutoTitleStatusChanged: ({ conversationId }) => titled.push(conversationId),
     sessionSelectionStore: new ChatSessionSelectionStore(db, {

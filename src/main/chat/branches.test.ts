@@ -240,3 +240,11 @@ test('an automatic title never replaces the writer’s own', () => {
   chat.updateConversation(conversationId, { userRenamed: false });
   expect(conversationsModel.updateAutoTitle(conversationId, 'The cook')).toBeNull();
 });
+
+test('a copy keeps the title that it is given while its messages are indexed', async () => {
+  say(main, 'Who did it?', 'The cook.');
+  const copying = chat.cloneConversation({ conversationId, id: 'copy' });
+  chat.updateConversation('copy', { title: 'The cook' });
+  await copying;
+  expect(service.updates.at(-1)!.title).toBe('The cook');
+});

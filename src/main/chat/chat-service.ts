@@ -137,8 +137,9 @@ export class ChatService {
     if (this.turns.isGenerating(id)) throw new Error('Cannot clone a chat while it is generating.');
     const copyId = this.db.transaction((tx) => copyConversation(tx, id, chosenId));
     const conversation = this.findConversation(copyId);
-    await this.searchIndex.syncWholeConversation(copyId);
+    // The writer may rename or delete the copy while its messages are indexed, so the pages are told about it before.
     this.options.onConversationUpdated?.(conversation);
+    await this.searchIndex.syncWholeConversation(copyId);
     return { conversation, activeBranchId: conversation.activeBranchId ?? null };
   }
 

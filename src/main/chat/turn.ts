@@ -119,7 +119,6 @@ export class ChatTurn {
         isUnfinished: true,
       },
     });
-    this.collaborators.searchIndex.syncMessageIndex([this.askedQuestion.question.id, message.id]);
     this.reply = new ChatReply(this.collaborators, message);
     return this.reply;
   }

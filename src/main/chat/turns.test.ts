@@ -4,7 +4,7 @@ import { docToPlainText } from '#shared/documents/index';
 import { startChatService } from '../../../test/support/chat-service';
 import { insertSmallNovel } from '../../../test/support/small-novel';
 import { eventually } from '../../../test/support/waiting';
-import { scenesTable } from '../storage/schema';
+import { entitySearchDocumentsTable, scenesTable } from '../storage/schema';
 import type { KnownTexts } from './tools/known-texts';
 
 let service: Awaited<ReturnType<typeof startChatService>>;
@@ -63,6 +63,15 @@ test('a question that waited for a model is stored once and keeps its attachment
     expect.stringContaining('The water fell.'),
     'Who did it?',
   ]);
+});
+
+test('a question whose answer is stopped before the model is asked can be found', async () => {
+  const { sent } = service.send({ ...ids, text: 'Who did it?' });
+  service.chat.turns.abort(ids.conversationId);
+  await sent;
+  expect(service.runs).toEqual([]);
+  const found = service.db.select().from(entitySearchDocumentsTable).all();
+  expect(found.map(({ text }) => text)).toContain('Who did it?');
 });
 
 test('a stopped answer keeps its text so far, and later text is ignored', async () => {

@@ -53,11 +53,10 @@ export class ChatTurns {
   storeWaitingQuestion(request: ChatSendRequest): void {
     const askedQuestion = this.receiveQuestion(request);
     storeAttachments(this.collaborators, askedQuestion);
-    this.collaborators.searchIndex.syncMessageIndex([askedQuestion.question.id]);
     this.collaborators.onConversationUpdated?.(askedQuestion.conversation);
   }
 
-  /** Checks and stores a question. An answer that is still being written in the chat is ended. */
+  /** Checks, stores and indexes a question. An answer that is still being written in the chat is ended. */
   private receiveQuestion(request: ChatSendRequest): AskedQuestion & { isFirst: boolean } {
     const { conversationId, branchId, text } = request;
     const { conversationsModel, branchesModel, prompts } = this.collaborators;
@@ -73,6 +72,7 @@ export class ChatTurns {
     const before = readBranchTree(this.collaborators, conversationId).history(branchId);
     const conversation = before.length > 0 ? stored : this.storeSelection(stored, request, promptId);
     const question = storeQuestion(this.collaborators, request);
+    this.collaborators.searchIndex.syncMessageIndex([question.id]);
     const isFirst = before.every(({ id, role }) => role !== 'user' || id === question.id);
     return { conversation, request, question, promptId, isFirst };
   }
