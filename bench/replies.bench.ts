@@ -2,6 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { buildChatTools } from '../src/main/app/chat-tools';
 import type { buildStory } from '../src/main/app/story';
 import { ChatToolsPlugin } from '../src/main/chat/tools';
+import { KnownTexts } from '../src/main/chat/tools/known-texts';
 import type { DatabaseHandles } from '../src/main/storage/database';
 import { docToPlainText } from '../src/shared/documents/index';
 import { longNovel, writeLongScene } from '../test/support/long-novel';
@@ -52,7 +53,11 @@ export async function measureReplies(
   const measurements: Measurement[] = [];
   for (const [name, calls] of Object.entries(replies)) {
     const takes = await longestHold(5, async (round) => {
-      const plugin = new ChatToolsPlugin(chatTools, { novelId, undoGroupId: `${name} ${round}` });
+      const plugin = new ChatToolsPlugin(chatTools, {
+        novelId,
+        undoGroupId: `${name} ${round}`,
+        knownTexts: new KnownTexts(),
+      });
       for (const call of calls) {
         await nextTurn();
         await plugin.execute({}, call);

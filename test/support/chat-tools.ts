@@ -1,6 +1,7 @@
 import type Sqlite from 'better-sqlite3';
 import { buildStory } from '../../src/main/app/story';
 import { ChatToolRegistry, ChatToolsPlugin, registerChatTools } from '../../src/main/chat/tools';
+import { KnownTexts } from '../../src/main/chat/tools/known-texts';
 import type { ChatToolExecutionContext } from '../../src/main/chat/tools/tool';
 import { type RecordChange, watchRecords } from '../../src/main/records/watch-records';
 import { createTestDatabase } from './database';
@@ -28,7 +29,12 @@ export function openChatTools(scenes: Record<string, string> = {}) {
     loreFieldSelectOptionsModel: story.loreFieldSelectOptions,
   });
   const begin = (context: Partial<ChatToolExecutionContext> = {}) =>
-    new ChatToolsPlugin(registry, { novelId: 'novel', undoGroupId: 'chat_message:1', ...context });
+    new ChatToolsPlugin(registry, {
+      novelId: 'novel',
+      undoGroupId: 'chat_message:1',
+      knownTexts: new KnownTexts(),
+      ...context,
+    });
 
   return {
     ...handles,

@@ -1,6 +1,7 @@
 import { buildChatTools } from '../../src/main/app/chat-tools';
 import { buildStory } from '../../src/main/app/story';
 import { ChatToolsPlugin } from '../../src/main/chat/tools';
+import { KnownTexts } from '../../src/main/chat/tools/known-texts';
 import type { DatabaseHandles } from '../../src/main/storage/database';
 import type { StructureMode } from '../../src/shared/records/novels';
 import { createRandom } from './seeded-random';
@@ -237,7 +238,11 @@ export function openRandomDay(handles: DatabaseHandles, seed: number) {
   /** A reply of a model with up to six tool calls. Some of them are invalid and refused. */
   const reply = async () => {
     const undoGroupId = `chat_message:${word()}`;
-    const plugin = new ChatToolsPlugin(chatTools, { novelId: 'novel', undoGroupId });
+    const plugin = new ChatToolsPlugin(chatTools, {
+      novelId: 'novel',
+      undoGroupId,
+      knownTexts: new KnownTexts(),
+    });
     for (let left = 1 + below(6); left > 0; left -= 1) {
       const name = pick(Object.keys(calls));
       const parameters = calls[name]!();

@@ -34,7 +34,7 @@ interface Collaborators {
   conversationsModel: ChatConversationsModel;
   onTitled: (conversation: ChatConversation) => void;
   /** Called after each attempt, also after one that found no title. */
-  onEnd?: (conversationId: string) => void;
+  onEnd: (conversationId: string) => void;
 }
 
 /** Automatic titles for new chats, written by the model that gave the first answer. */
@@ -53,7 +53,7 @@ export class AutoTitles {
     } catch (error) {
       log.warn('Auto title generation failed.', error);
     } finally {
-      onEnd?.(conversationId);
+      onEnd(conversationId);
     }
   }
 

@@ -41,11 +41,10 @@ export interface ChatServiceOptions extends ChatStores {
   sessionSelectionStore: ChatSessionSelectionStore;
   llmService: LlmService;
   llmProvidersModel: LlmProvidersModel;
-  /** Null turns the tools off in every chat. */
-  toolRegistry: ChatToolRegistry | null;
-  entitySearchIndexService?: EntitySearchIndexService;
-  onConversationUpdated?: (conversation: ChatConversation) => void;
-  onAutoTitleStatusChanged?: (status: OfConversation & { isGenerating: boolean }) => void;
+  toolRegistry: ChatToolRegistry;
+  entitySearchIndexService: EntitySearchIndexService;
+  onConversationUpdated: (conversation: ChatConversation) => void;
+  onAutoTitleStatusChanged: (status: OfConversation & { isGenerating: boolean }) => void;
 }
 
 type OfConversation = { conversationId: string };
@@ -68,7 +67,7 @@ export class ChatService {
     const titles = new AutoTitles({
       ...options,
       onTitled: (conversation) => this.indexAndNotify(conversation),
-      onEnd: (conversationId) => options.onAutoTitleStatusChanged?.({ conversationId, isGenerating: false }),
+      onEnd: (conversationId) => options.onAutoTitleStatusChanged({ conversationId, isGenerating: false }),
     });
     const collaborators = {
       ...options,
@@ -138,7 +137,7 @@ export class ChatService {
     const copyId = this.db.transaction((tx) => copyConversation(tx, id, chosenId));
     const conversation = this.findConversation(copyId);
     // The writer may rename or delete the copy while its messages are indexed, so the pages are told about it before.
-    this.options.onConversationUpdated?.(conversation);
+    this.options.onConversationUpdated(conversation);
     await this.searchIndex.syncWholeConversation(copyId);
     return { conversation, activeBranchId: conversation.activeBranchId ?? null };
   }
@@ -159,7 +158,7 @@ export class ChatService {
   updateMessage({ messageId, content }: OfMessage & { content: string }): ChatMessage {
     const [message, ...copies] = editMessageInPlace(this.db, this.options, messageId, content);
     this.searchIndex.syncMessageIndex([message!, ...copies].map(({ id }) => id));
-    this.options.onConversationUpdated?.(this.findConversation(message!.conversationId));
+    this.options.onConversationUpdated(this.findConversation(message!.conversationId));
     return message!;
   }
 
@@ -199,12 +198,12 @@ export class ChatService {
   }
 
   private notify<Result extends { conversation: ChatConversation }>(result: Result): Result {
-    this.options.onConversationUpdated?.(result.conversation);
+    this.options.onConversationUpdated(result.conversation);
     return result;
   }
 
   private indexAndNotify(conversation: ChatConversation): void {
     this.searchIndex.syncConversationIndex([conversation.id]);
-    this.options.onConversationUpdated?.(conversation);
+    this.options.onConversationUpdated(conversation);
   }
 }

@@ -14,13 +14,13 @@ const log = logger.child('CHAT_SERVICE');
 export class ChatSearchIndex {
   constructor(
     private readonly db: Database,
-    private readonly index?: EntitySearchIndexService,
+    private readonly index: EntitySearchIndexService,
   ) {}
 
   /** Indexes the titles of the chats. */
   syncConversationIndex(conversationIds: string[]): void {
     try {
-      this.index?.syncChatConversations(this.db, conversationIds);
+      this.index.syncChatConversations(this.db, conversationIds);
     } catch (error) {
       log.warn('Failed to sync chat conversation search index.', { conversationIds, error });
     }
@@ -28,7 +28,7 @@ export class ChatSearchIndex {
 
   syncMessageIndex(messageIds: string[]): void {
     try {
-      this.index?.syncChatMessages(this.db, messageIds);
+      this.index.syncChatMessages(this.db, messageIds);
     } catch (error) {
       log.warn('Failed to sync chat message search index.', { messageIds, error });
     }

@@ -18,7 +18,7 @@ const log = logger.child('CHAT_SERVICE');
 
 interface Collaborators extends PreparationCollaborators {
   llmService: LlmService;
-  toolRegistry: ChatToolRegistry | null;
+  toolRegistry: ChatToolRegistry;
 }
 
 /** The message that the writer is typing, with everything that would be sent along. */
@@ -101,7 +101,7 @@ export class TokenEstimates {
 
   private resolveEstimateToolText(): string | null {
     if (this.toolText === undefined) {
-      const schemas = this.collaborators.toolRegistry?.listToolSchemas() ?? [];
+      const schemas = this.collaborators.toolRegistry.listToolSchemas();
       this.toolText = schemas.length > 0 ? JSON.stringify(schemas) : null;
     }
     return this.toolText;

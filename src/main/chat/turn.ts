@@ -25,10 +25,10 @@ export type ChatStreamCallbacks = RunCallbacks<AnswerPieces>;
 
 export interface TurnCollaborators extends PreparationCollaborators {
   llmService: LlmService;
-  toolRegistry: ChatToolRegistry | null;
+  toolRegistry: ChatToolRegistry;
   forks: ChatForks;
   searchIndex: ChatSearchIndex;
-  onConversationUpdated?: (conversation: ChatConversation) => void;
+  onConversationUpdated: (conversation: ChatConversation) => void;
 }
 
 export interface Answer {
@@ -126,12 +126,11 @@ export class ChatTurn {
   private offerTools({ attachedLoreEntryIds, knownTexts }: PreparedRun): ToolProvider | undefined {
     const { toolRegistry: registry, prompts } = this.collaborators;
     const { conversation, question, promptId } = this.askedQuestion;
-    if (!conversation.novelId || !registry?.listToolSchemas().length) return undefined;
+    if (!conversation.novelId || !registry.listToolSchemas().length) return undefined;
     const plugin = new ChatToolsPlugin(registry, {
       novelId: conversation.novelId,
       allowHiddenLoreEntryIds: attachedLoreEntryIds.size > 0 ? attachedLoreEntryIds : undefined,
       undoGroupId: `chat_message:${question.id}`,
-      undoSource: 'chat_tool',
       isNsfw: prompts.isNsfw(promptId),
       abortSignal: this.abortController.signal,
       knownTexts,
@@ -235,7 +234,7 @@ export class ChatTurn {
     this.stopIfChatDeleted();
     if (this.hasEnded) return;
     reply.savePartialText();
-    onConversationUpdated?.(conversationsModel.getOne(this.askedQuestion.conversation.id)!);
+    onConversationUpdated(conversationsModel.getOne(this.askedQuestion.conversation.id)!);
   }
 
   private removeRegenerationBranch(): boolean {
@@ -253,7 +252,7 @@ export class ChatTurn {
     try {
       store();
       if (this.messageId) searchIndex.syncMessageIndex([this.messageId]);
-      onConversationUpdated?.(conversationsModel.markChanged(conversation.id));
+      onConversationUpdated(conversationsModel.markChanged(conversation.id));
     } catch (error) {
       log.error(failure, error);
     }

@@ -13,7 +13,7 @@ export interface FirstExchange extends Answer {
 
 interface Collaborators extends TurnCollaborators {
   /** Called after the first answer of a chat. */
-  onFirstAnswer?: (exchange: FirstExchange) => void;
+  onFirstAnswer: (exchange: FirstExchange) => void;
 }
 
 /** The answers that are being written, at most one in each chat. */
@@ -40,7 +40,7 @@ export class ChatTurns {
     const turn = new ChatTurn(this.collaborators, asked, callbacks, (answer) => {
       this.running.delete(conversationId);
       if (isFirst && answer)
-        this.collaborators.onFirstAnswer?.({ conversationId, question: asked.question.content, ...answer });
+        this.collaborators.onFirstAnswer({ conversationId, question: asked.question.content, ...answer });
     });
     this.running.set(conversationId, turn);
     await turn.start();
@@ -53,7 +53,7 @@ export class ChatTurns {
   storeWaitingQuestion(request: ChatSendRequest): void {
     const askedQuestion = this.receiveQuestion(request);
     storeAttachments(this.collaborators, askedQuestion);
-    this.collaborators.onConversationUpdated?.(askedQuestion.conversation);
+    this.collaborators.onConversationUpdated(askedQuestion.conversation);
   }
 
   /** Checks, stores and indexes a question. An answer that is still being written in the chat is ended. */

@@ -1,5 +1,4 @@
 import type { ToolProvider, ToolSchema } from '../../llm/generation';
-import { KnownTexts } from './known-texts';
 import type { ChatToolRegistry } from './registry';
 import type { ChatToolExecutionContext } from './tool';
 
@@ -10,14 +9,10 @@ export interface ToolCallRequest {
 
 /** The tools of one answer, in the form that the clients of the model services expect. */
 export class ChatToolsPlugin implements ToolProvider {
-  private readonly context: ChatToolExecutionContext;
-
   constructor(
     private readonly registry: ChatToolRegistry,
-    context: ChatToolExecutionContext,
-  ) {
-    this.context = { knownTexts: new KnownTexts(), ...context };
-  }
+    private readonly context: ChatToolExecutionContext,
+  ) {}
 
   getName(): string {
     return 'tamberlyn_chat_tools';

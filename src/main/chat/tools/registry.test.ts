@@ -2,9 +2,10 @@ import { expect, test } from 'vitest';
 import { z } from 'zod';
 import type { ToolSchema } from '../../llm/generation';
 import { ChatToolRegistry, ChatToolsPlugin } from './index';
+import { KnownTexts } from './known-texts';
 import type { ChatTool } from './tool';
 
-const reply = { novelId: 'novel', undoGroupId: 'chat_message:1' };
+const reply = { novelId: 'novel', undoGroupId: 'chat_message:1', knownTexts: new KnownTexts() };
 
 const named = (name: string, parameters = {}): ChatTool => ({
   name,

@@ -1,5 +1,5 @@
 import type { z } from 'zod';
-import type { MutationOptions, UndoSource } from '#shared/records/common';
+import type { MutationOptions } from '#shared/records/common';
 import type { ToolSchema } from '../../llm/generation';
 import { yieldToEventLoop } from '../../slices';
 import type { Database } from '../../storage/database';
@@ -26,12 +26,11 @@ export interface ChatToolExecutionContext {
   allowHiddenLoreEntryIds?: ReadonlySet<string>;
   /** Groups all changes of the answer into one undo step. */
   undoGroupId: string;
-  undoSource?: UndoSource;
   /** Whether the prompt is marked NSFW, so that the model may read lore details for such prompts. */
   isNsfw?: boolean;
   /** Aborted when the answer is stopped. No further tool runs after that. */
   abortSignal?: AbortSignal;
-  knownTexts?: KnownTexts;
+  knownTexts: KnownTexts;
 }
 
 export interface ChatTool {
@@ -60,7 +59,6 @@ export interface ChatToolDependencies {
 
 /** The services and the context of a running call. */
 export interface ToolCall extends ChatToolDependencies, ChatToolExecutionContext {
-  knownTexts: KnownTexts;
   /** Passed to every write, so that it belongs to the undo step of the answer. */
   options: MutationOptions;
 }
@@ -141,7 +139,6 @@ function defineTool<Input extends z.ZodType>(
     },
     execute: (checkedInput, context) =>
       execute(checkedInput, {
-        knownTexts: new KnownTexts(),
         ...dependencies,
         ...context,
         options: chatToolMutationOptions(context),
@@ -149,12 +146,8 @@ function defineTool<Input extends z.ZodType>(
   });
 }
 
-function chatToolMutationOptions({
-  novelId,
-  undoSource = 'chat_tool',
-  undoGroupId,
-}: ChatToolExecutionContext): MutationOptions {
-  return { source: undoSource, undoGroupId, historyNovelId: novelId };
+function chatToolMutationOptions({ novelId, undoGroupId }: ChatToolExecutionContext): MutationOptions {
+  return { source: 'chat_tool', undoGroupId, historyNovelId: novelId };
 }
 
 /** Rejects a destructive call that has not set `confirm`. */
