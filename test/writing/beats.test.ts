@@ -95,6 +95,24 @@ test('a beat whose connection is disabled uses the default model, with a notice'
   await call('llmProviders.remove', off.id);
 });
 
+test('a beat asks its own model even if that is switched off, and its job has that name', async () => {
+  const { id } = await call<{ id: string }>('llmProviders.create', models.connection('openai'));
+  await call('llmProviders.test', id);
+  const scene = await open({
+    ...beat('own'),
+    attrs: { id: 'own', model: { connectionId: id, modelId: 'model-c' } },
+  });
+  models.requests.length = 0;
+  await generate();
+  await click('Apply');
+  expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
+  expect(models.requests.at(-1)!.body).toMatchObject({ model: 'model-c' });
+  await page.locator('[data-testid=app-state-indicator]').click();
+  await page.waitForSelector('[data-ai-job-provider-model="OpenAI / model-c"]');
+  await page.keyboard.press('Escape');
+  await call('llmProviders.remove', id);
+});
+
 test('the options of a beat are saved even if the writer leaves at once', async () => {
   const scene = await open(beat('chosen'));
   await click('400 words');

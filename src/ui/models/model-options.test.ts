@@ -121,17 +121,16 @@ describe('the model that a request runs on', () => {
     ['the connection’s first', { activeConnection: study }, 'study:a', 'study (Ollama)'],
     ['the first of all', {}, 'attic:a', 'attic (Ollama)'],
   ])('is %s', (_, choice, key, provider) => {
-    const { modelForExecution, providerLabel } = resolveModelOption({ ...nothing, ...choice });
-    expect(`${modelForExecution?.connectionId}:${modelForExecution?.modelId}`).toBe(key);
+    const { modelConfig, providerLabel } = resolveModelOption({ ...nothing, ...choice });
+    expect(`${modelConfig?.connectionId}:${modelConfig?.modelId}`).toBe(key);
     expect(providerLabel).toBe(provider);
   });
 
-  test('is the preferred one even when no models are offered, with the name from its connection', () => {
-    const choice = { ...nothing, modelOptions: [], preferredModel, activeConnection: study };
+  test('is the preferred one even when only others are offered, with the name from its connection', () => {
+    const others = modelOptions.filter(({ key }) => key !== 'study:a');
+    const choice = { ...nothing, modelOptions: others, preferredModel, activeConnection: study };
     expect(resolveModelOption(choice)).toMatchObject({
-      modelForExecution: preferredModel,
-      modelSelectionForQueue: preferredModel,
-      providerConnectionId: 'study',
+      modelConfig: preferredModel,
       providerLabel: 'study (Ollama)',
       modelLabel: 'A',
     });

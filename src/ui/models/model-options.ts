@@ -146,50 +146,45 @@ export function connectionLabel(connection: ProviderConnection): string {
 }
 
 export interface ModelChoice {
-  /** The model that the writer has chosen. */
+  /** The model that the writer has chosen. It is requested even if it is not offered any more. */
   preferredModel: ModelConfig | null;
   /** The first model of the prompt. It may not be among `modelOptions`. */
   promptDefaultOption: ModelOption | null;
   modelOptions: ModelOption[];
+  /** The connection of the chosen model, or else of the prompt's one, or else any. */
   activeConnection: ProviderConnection | null;
   providerDefaultModelId: string | null;
 }
 
-/** Finds the model for a request, and the labels that its job shows while it waits. */
+/** Finds the model for a request, and the labels that its job shows. */
 export function resolveModelOption(choice: ModelChoice) {
   const { preferredModel, promptDefaultOption, modelOptions, activeConnection, providerDefaultModelId } =
     choice;
-  const selectedModelOption = findModelOption(modelOptions, preferredModel);
   const providerDefault =
     activeConnection && providerDefaultModelId
       ? { connectionId: activeConnection.id, modelId: providerDefaultModelId }
       : null;
-  const modelOptionForQueue =
-    selectedModelOption ??
-    promptDefaultOption ??
-    findModelOption(modelOptions, providerDefault) ??
-    firstConnectionOption(modelOptions, activeConnection);
-  const modelSelectionForQueue = modelOptionForQueue
-    ? { connectionId: modelOptionForQueue.connectionId, modelId: modelOptionForQueue.modelId }
-    : preferredModel;
-  // A chosen model that is not offered any more is still requested, but its job waits in the queue of an offered one.
-  const modelForExecution = preferredModel ?? modelSelectionForQueue;
+  const modelOption = preferredModel
+    ? findModelOption(modelOptions, preferredModel)
+    : (promptDefaultOption ??
+      findModelOption(modelOptions, providerDefault) ??
+      firstConnectionOption(modelOptions, activeConnection));
+  const modelConfig =
+    preferredModel ??
+    (modelOption && { connectionId: modelOption.connectionId, modelId: modelOption.modelId });
   return {
-    selectedModelOption,
-    modelOptionForQueue,
-    modelSelectionForQueue,
-    modelForExecution,
-    providerConnectionId: modelSelectionForQueue?.connectionId ?? null,
-    providerLabel: modelOptionForQueue
-      ? optionProviderLabel(modelOptionForQueue)
+    modelOption,
+    modelConfig,
+    providerLabel: modelOption
+      ? optionProviderLabel(modelOption)
       : activeConnection
         ? connectionLabel(activeConnection)
-        : (modelForExecution?.connectionId ?? null),
+        : (modelConfig?.connectionId ?? null),
     modelLabel:
-      modelOptionForQueue?.modelName ||
-      (activeConnection && modelSelectionForQueue
-        ? cachedName(activeConnection, modelSelectionForQueue.modelId)
-        : (modelForExecution?.modelId ?? null)),
+      modelOption?.modelName ||
+      (activeConnection && modelConfig
+        ? cachedName(activeConnection, modelConfig.modelId)
+        : (modelConfig?.modelId ?? null)),
   };
 }
 

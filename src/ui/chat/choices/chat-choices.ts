@@ -77,11 +77,11 @@ export function useChatChoices(conversation: ChatConversation | null, isEnabled:
     /** The options that are sent with each question. */
     requestOptions: {
       promptId: selector.selectedPromptId,
-      modelConfig: model.modelForExecution,
+      modelConfig: model.modelConfig,
       reasoningEffort: chooseReasoningEffort(model.reasoningControl, effort),
     },
     jobOptions: {
-      modelSelectionForQueue: model.modelSelectionForQueue,
+      modelSelectionForQueue: model.modelConfig,
       providerLabel: model.providerLabel,
       modelLabel: model.modelLabel,
     },

@@ -13,7 +13,10 @@ import {
 } from '../../models/model-options';
 import type { useModels } from '../../models/use-models';
 
-type Models = ReturnType<typeof useModels>;
+type Models = Pick<
+  ReturnType<typeof useModels>,
+  'connections' | 'enabledConnections' | 'availabilityMap' | 'modelOptions'
+>;
 
 /** Chooses the model for a chat: the first of the given ones that is usable, or else the first usable one of all. */
 export function chooseChatModel(
@@ -33,7 +36,8 @@ export function chooseChatModel(
   const firstConnection = connections[0] ?? null;
   const providerDefaultModelId = connectionDefaultModelId(firstConnection);
   const preferredOption = modelOptions.find(({ key }) => key === selectedModelKey);
-  const connectionId = (preferredOption ?? promptDefaultOption)?.connectionId;
+  const preferredName = preferredOption?.modelName ?? preferredModel?.modelId;
+  const connectionId = (preferredModel ?? promptDefaultOption)?.connectionId;
   const activeConnection = connections.find(({ id }) => id === connectionId) ?? firstConnection;
   const resolved = resolveModelOption({
     preferredModel,
@@ -50,7 +54,7 @@ export function chooseChatModel(
     )?.modelName ??
       providerDefaultModelId ??
       firstConnectionOption(modelOptions, firstConnection)?.modelName);
-  const { modelOptionForQueue: option } = resolved;
+  const { modelOption: option } = resolved;
   return {
     ...resolved,
     firstUsable,
@@ -60,9 +64,8 @@ export function chooseChatModel(
     shown: {
       selectedModelKey,
       promptModelOptions,
-      selectedModelLabel: preferredOption?.modelName ?? providerDefaultLabel ?? undefined,
-      modelSourceLabel:
-        (preferredOption ?? promptDefaultOption)?.modelName ?? providerDefaultLabel ?? undefined,
+      selectedModelLabel: preferredName ?? providerDefaultLabel ?? undefined,
+      modelSourceLabel: preferredName ?? promptDefaultOption?.modelName ?? providerDefaultLabel ?? undefined,
       promptDefaultLabel: promptDefaultOption?.modelName,
       providerDefaultLabel: providerDefaultLabel ?? undefined,
       moderatedProviderLabel: activeConnection?.moderated ? connectionLabel(activeConnection) : null,

@@ -52,7 +52,7 @@ export function useBeatModel(ownModel: ModelConfig | null, prompt: Prompt | null
   );
   const selected = findModelOption(modelOptions, preferredModel);
   const defaultOption = promptDefaultOption ?? providerDefaultOption;
-  const connectionId = (selected ?? defaultOption)?.connectionId;
+  const connectionId = (preferredModel ?? defaultOption)?.connectionId;
   const activeConnection =
     (connectionId ? enabledConnections.find(({ id }) => id === connectionId) : enabledConnections[0]) ?? null;
   const resolved = useResolvedModelOption({
@@ -63,15 +63,16 @@ export function useBeatModel(ownModel: ModelConfig | null, prompt: Prompt | null
     providerDefaultModelId: connectionDefaultModelId(activeConnection),
   });
 
-  const { modelOptionForQueue: option, modelForExecution } = resolved;
+  const { modelOption, modelConfig } = resolved;
   const traits =
-    option?.traits ??
-    (modelForExecution &&
+    modelOption?.traits ??
+    (modelConfig &&
       resolveModelTraits({
-        candidates: [modelForExecution.modelId],
-        userOverrides: overrideMap[modelOptionKey(modelForExecution)],
+        candidates: [modelConfig.modelId],
+        userOverrides: overrideMap[modelOptionKey(modelConfig)],
       }));
-  const reasoningControl = option?.reasoningControl ?? (traits ? resolveReasoningOptions({ traits }) : null);
+  const reasoningControl =
+    modelOption?.reasoningControl ?? (traits ? resolveReasoningOptions({ traits }) : null);
   const providerDefault = translate('prompts.selector.providerDefaultLabel');
   const providerDefaultLabel = providerDefaultOption
     ? `${providerDefault} • ${labelOf(providerDefaultOption)}`
@@ -86,7 +87,7 @@ export function useBeatModel(ownModel: ModelConfig | null, prompt: Prompt | null
     enabledConnections,
     reasoningControl,
     job: {
-      modelSelectionForQueue: resolved.modelSelectionForQueue,
+      modelSelectionForQueue: modelConfig,
       providerLabel: resolved.providerLabel,
       modelLabel: resolved.modelLabel,
     },
