@@ -74,6 +74,12 @@ export function setLoreDetails(
   return details;
 }
 
+/** The parameters that can contain the new value of a detail, by its type. Texts have only `value`. */
+const valueParameters: Record<string, (keyof LoreDetailInput)[]> = {
+  dropdown: ['value', 'optionId', 'optionLabel'],
+  lore_reference: ['value', 'entryIds'],
+};
+
 function buildLoreDetailValue(
   call: EditingCall,
   field: LoreField,
@@ -81,6 +87,10 @@ function buildLoreDetailValue(
   stored: LoreFieldValueContent | undefined,
   id: string | undefined,
 ): LoreFieldValueContent {
+  // A model may have misnamed the parameter. Without this, the writer's value would be removed.
+  const parameters = valueParameters[field.type] ?? ['value'];
+  if (parameters.every((name) => input[name] === undefined))
+    throw new Error(`"${field.name}" needs a new value. Pass null to empty it.`);
   const { value, entryIds } = input;
   if (field.type === 'dropdown') {
     const optionId = chooseOption(call, field, input);

@@ -61,7 +61,11 @@ const LoreDescriptionPatch = z.union([
 ]);
 type LoreDescriptionPatch = z.output<typeof LoreDescriptionPatch>;
 
-const LoreListPatch = z.object({ set: texts.optional(), add: texts.optional(), remove: texts.optional() });
+const LoreListPatch = z.strictObject({
+  set: texts.optional(),
+  add: texts.optional(),
+  remove: texts.optional(),
+});
 type LoreListPatch = z.output<typeof LoreListPatch>;
 
 const anyObject = { type: 'object' };
@@ -84,7 +88,7 @@ const changeFields = {
   tags: offeredAs(LoreListPatch.optional(), anyObject),
   details: offeredAs(
     z
-      .object({ set: z.array(LoreDetailInput).optional(), clear: z.array(LoreFieldName).optional() })
+      .strictObject({ set: z.array(LoreDetailInput).optional(), clear: z.array(LoreFieldName).optional() })
       .optional(),
     anyObject,
   ),

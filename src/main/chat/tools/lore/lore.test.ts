@@ -99,6 +99,30 @@ test('a model can choose an option as it has read it', async () => {
   }
 });
 
+test('a misnamed parameter empties no detail and no list', async () => {
+  const option = { select: { values: ['option'] } };
+  const text = { textarea: { contents: 'Old' } };
+  const fields = {
+    [addField('home', 'dropdown')]: option,
+    [addField('age')]: text,
+    [addField('past', 'text')]: text,
+    [addField('friends', 'lore_reference')]: { reference: { entryIds: ['bea'] } },
+  };
+  const id = addEntry('Ann', { fields, aliases: ['A'] });
+  const before = tools.stored();
+  for (const key of ['home', 'age', 'past', 'friends'])
+    await expect(
+      tools.call('update_lore_entry', { id, customDetails: [{ key, text: 'New' }] }),
+      key,
+    ).rejects.toThrow(/^"\w+" needs a new value\. Pass null to empty it\.$/);
+  const aliases = { replace: ['B'] };
+  await expect(tools.call('update_lore_entry', { id, aliases })).rejects.toThrow(/key: "replace"/);
+  const details = { age: '41' };
+  const patch = { name: 'Anna' };
+  await expect(tools.call('update_lore_entry', { id, patch, details })).rejects.toThrow(/key: "age"/);
+  expect(tools.stored()).toEqual(before);
+});
+
 test('an update keeps the sections and details that are hidden from the model', async () => {
   const old = addField('Old');
   const secret = addField('Secret', 'line', { aiContext: 'never' });
