@@ -16,7 +16,7 @@ function writeNote(name: string, content: object = paragraph('Nothing'), novelId
   return tools.story.notes.create({ name, content, novelId }).id;
 }
 
-test('a search lists the latest notes and marks those that match', async () => {
+test('a search lists the notes that match, then the latest others', async () => {
   const both = writeNote('The Dragon', paragraph('The dragon sleeps'));
   writeNote('Beats', { type: 'doc', content: [beat, ...paragraph('Nothing').content!] });
   const text = writeNote('Weather', paragraph('Even a DRAGON gets wet'));
@@ -31,6 +31,9 @@ test('a search lists the latest notes and marks those that match', async () => {
   expect(await scopes({ query: ' dragon ' })).toEqual({ ...none, 'The Dragon': 'both', Weather: 'content' });
   expect(await scopes({ query: 'dragon', scope: 'title' })).toEqual({ ...none, 'The Dragon': 'title' });
   expect(await scopes({})).toEqual(none);
+
+  const { matches } = await tools.call('search_notes', { query: 'dragon', limit: 1, scope: 'title' });
+  expect(matches).toEqual([{ id: both, name: 'The Dragon', matchScope: 'title' }]);
 
   const { notes } = await tools.call('get_notes', { ids: [text, both, 'gone', text] });
   expect(notes.map(({ content }: { content: string }) => content)).toEqual([

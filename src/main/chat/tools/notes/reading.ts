@@ -2,12 +2,14 @@ import { and, desc, eq, inArray } from 'drizzle-orm';
 import { z } from 'zod';
 import { proseForAi } from '#shared/kept-from-ai';
 import { foldText } from '#shared/text-occurrences';
+import { inSlices } from '../../../slices';
 import { notesTable } from '../../../storage/schema';
 import { readingTool, type ToolCall } from '../tool';
 
 const activeNotes = ({ novelId }: ToolCall) =>
   and(eq(notesTable.novelId, novelId), eq(notesTable.state, 'active'));
 
+/** Lists the notes that contain the query, then the others, each with the latest first. */
 export const searchNotes = readingTool({
   name: 'search_notes',
   description:
@@ -17,7 +19,7 @@ export const searchNotes = readingTool({
     scope: z.enum(['title', 'content', 'both']).default('both'),
     limit: z.int().min(1).max(50).default(20),
   }),
-  run({ query, scope, limit }, call) {
+  async run({ query, scope, limit }, call) {
     const foldedQuery = foldText(query.trim());
     const matchesIn = (part: 'title' | 'content', read: () => string) =>
       foldedQuery !== '' && [part, 'both'].includes(scope) && foldText(read()).includes(foldedQuery);
@@ -26,16 +28,16 @@ export const searchNotes = readingTool({
       .from(notesTable)
       .where(activeNotes(call))
       .orderBy(desc(notesTable.updatedAt))
-      .limit(limit)
       .all();
-    return {
-      matches: notes.map(({ id, name, content }) => {
-        const inTitle = matchesIn('title', () => name ?? '');
-        const inContent = matchesIn('content', () => proseForAi(content));
-        const matchScope = inTitle ? (inContent ? 'both' : 'title') : inContent ? 'content' : 'none';
-        return { id, name, matchScope };
-      }),
-    };
+    const found: object[] = [];
+    const others: object[] = [];
+    await inSlices(notes, ({ id, name, content }) => {
+      const inTitle = matchesIn('title', () => name ?? '');
+      const inContent = matchesIn('content', () => proseForAi(content));
+      const matchScope = inTitle ? (inContent ? 'both' : 'title') : inContent ? 'content' : 'none';
+      (matchScope === 'none' ? others : found).push({ id, name, matchScope });
+    });
+    return { matches: [...found, ...others].slice(0, limit) };
   },
 });
 

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { type EditingCall, editingTool, requireConfirmation } from '../tool';
+import { type EditingCall, editingTool, hasChange, requireConfirmation } from '../tool';
 import { findActiveAct, listActiveActs, requireStructureMode, requireWholeOrder } from './novel';
 
 const requireActs = (call: EditingCall) =>
@@ -23,11 +23,9 @@ export const createAct = editingTool({
 export const updateAct = editingTool({
   name: 'update_act',
   description: 'Update an existing act in the active novel.',
-  input: z.object({
-    id: z.string(),
-    title: z.string().optional(),
-    numerate: z.boolean().optional(),
-  }),
+  input: z
+    .object({ id: z.string(), title: z.string().optional(), numerate: z.boolean().optional() })
+    .refine(hasChange, 'At least one update field is required.'),
   run({ id, ...change }, call) {
     requireActs(call);
     findActiveAct(call, id);

@@ -82,6 +82,12 @@ test.each<[StructureMode, object, Outline]>([
     ],
   ],
   ['scenes_only', { acts: [{ chapters: [{ scenes }] }] }, [['', [['', ['Dawn: Cid sinks.', 'Dusk']]]]]],
+  [
+    'chapters_scenes',
+    { acts: [], chapters: [], scenes },
+    [['', [['Chapter 1', ['Dawn: Cid sinks.', 'Dusk']]]]],
+  ],
+  ['scenes_only', { chapters: [{ scenes }], scenes: [] }, [['', [['', ['Dawn: Cid sinks.', 'Dusk']]]]]],
 ])(
   'an outline for %s replaces the structure of the novel: %j',
   async (structureMode, blueprint, expected) => {

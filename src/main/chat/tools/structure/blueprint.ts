@@ -58,7 +58,7 @@ export const applyOutlineBlueprint = editingTool({
     if (!confirm && newMode !== current) requireConfirmation(`switch novel structure mode to ${newMode}`);
     if (newMode !== current) call.novelsModel.update(call.novelId, { structureMode: newMode }, call.options);
     if (mode === 'replace_existing') removeActs(call);
-    const created = createOutline(call, newMode, outline);
+    const created = createOutline(call, newMode, withoutEmptyLists(outline));
     const counts = {
       acts: created.act.length,
       chapters: created.chapter.length,
@@ -67,6 +67,12 @@ export const applyOutlineBlueprint = editingTool({
     return { applied: true, mode: newMode, counts };
   },
 });
+
+/** A model may pass an empty list of chapters beside its scenes. Without this, the scenes would be left out. */
+function withoutEmptyLists(outline: Outline): Outline {
+  const filled = Object.entries(outline).filter(([, list]) => list?.length);
+  return filled.length > 0 ? Object.fromEntries(filled) : outline;
+}
 
 function removeActs(call: EditingCall): void {
   for (const id of listActiveActs(call)) call.actsModel.remove(id, call.options);

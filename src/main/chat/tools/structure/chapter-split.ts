@@ -41,7 +41,7 @@ export const splitScenesIntoChapters = editingTool({
     createdChapterIds.forEach((id, index) => {
       moveScenes(call, id, chapters[index]!.sceneIds, chapterOf);
     });
-    if (removeEmptyChapters) removeEmptiedChapters(call, actId, createdChapterIds);
+    if (removeEmptyChapters) removeChaptersWithoutScenes(call, actId, createdChapterIds);
     return { success: true, createdChapterIds };
   },
 });
@@ -68,7 +68,7 @@ function moveScenes(
   }
 }
 
-function removeEmptiedChapters(call: EditingCall, actId: string, createdChapterIds: string[]): void {
+function removeChaptersWithoutScenes(call: EditingCall, actId: string, createdChapterIds: string[]): void {
   const emptyIds = listActiveChapters(call, actId).filter(
     (id) => !createdChapterIds.includes(id) && listActiveScenes(call, id).length === 0,
   );

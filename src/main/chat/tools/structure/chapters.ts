@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { type EditingCall, editingTool, requireConfirmation } from '../tool';
+import { type EditingCall, editingTool, hasChange, requireConfirmation } from '../tool';
 import {
   ensureFirstAct,
   findActiveAct,
@@ -36,12 +36,14 @@ export const createChapter = editingTool({
 export const updateChapter = editingTool({
   name: 'update_chapter',
   description: 'Update a chapter in the active novel.',
-  input: z.object({
-    id: z.string(),
-    actId: z.string().optional(),
-    title: z.string().optional(),
-    numerate: z.boolean().optional(),
-  }),
+  input: z
+    .object({
+      id: z.string(),
+      actId: z.string().optional(),
+      title: z.string().optional(),
+      numerate: z.boolean().optional(),
+    })
+    .refine(hasChange, 'At least one update field is required.'),
   run({ id, actId, ...change }, call) {
     requireChapters(call);
     const { actId: presentActId } = findActiveChapter(call, id);

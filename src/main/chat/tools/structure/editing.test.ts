@@ -211,6 +211,8 @@ test('an invalid call returns the reason and changes nothing', async () => {
   const refusals: [string, object, RegExp][] = [
     ['update_act', { id: foreign, title: 'Mine' }, unknown('Act', foreign)],
     ['update_act', { id: 'act', title: null }, /at title/],
+    ['update_act', { id: 'act', name: 'New' }, /At least one update field is required/],
+    ['update_chapter', { id: 'chapter', name: 'New' }, /At least one update field is required/],
     ['reorder_acts', { actOrder: ['act', 'act'] }, /must include all active acts exactly once/],
     ['create_chapter', { actId: foreign }, unknown('Act', foreign)],
     ['update_chapter', { id: 'chapter', actId: foreign }, unknown('Act', foreign)],

@@ -89,6 +89,8 @@ test('many scenes are returned in several parts, each of which names the missing
     ids = note.match(/scene-\d+/g) ?? [];
   }
   expect(read).toEqual(all);
+  const repeated = await tools.call('get_scenes', { ids: [...all, 'scene-1'] }, { novelId: longNovel.id });
+  expect(repeated.scenes[0].manuscript).toBeTruthy();
 });
 
 test('an outline counts acts, chapters and scenes, and returns scenes in the requested order', async () => {

@@ -130,15 +130,17 @@ export const getScenes = readingTool({
  */
 function limitLength<Scene extends { id: string; manuscript: string }>(scenes: Scene[]) {
   let length = 0;
-  const isLeftOut = ({ manuscript }: Scene, index: number) => {
-    length += manuscript.length;
-    return index > 0 && length > MAX_ANSWER_LENGTH;
-  };
-  const leftOut = new Set(scenes.filter(isLeftOut));
+  const leftOut = new Set<string>();
+  const limited = scenes.map((scene, index) => {
+    length += scene.manuscript.length;
+    if (index === 0 || length <= MAX_ANSWER_LENGTH) return scene;
+    leftOut.add(scene.id);
+    return { ...scene, manuscript: undefined };
+  });
   if (!leftOut.size) return { scenes };
-  const ids = [...new Set([...leftOut].map(({ id }) => id))].join(', ');
+  const ids = [...leftOut].join(', ');
   return {
     note: `The manuscripts of the later scenes are left out because there is too much text. Ask again for: ${ids}`,
-    scenes: scenes.map((scene) => (leftOut.has(scene) ? { ...scene, manuscript: undefined } : scene)),
+    scenes: limited,
   };
 }
