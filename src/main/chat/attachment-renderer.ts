@@ -70,7 +70,7 @@ export class ChatAttachmentRenderer {
     if (refs.length === 0) return { snapshots: [], contextPack: '', knownTexts };
     const context = { ...this.readContext(novelId, isNsfw), knownTexts };
     const snapshots = refs.flatMap((ref) => {
-      const part = this.renderers[ref.type]?.call(this, ref.entityId, context);
+      const part = this.renderers[ref.type].call(this, ref.entityId, context);
       return part ? [{ ...ref, ...part }] : [];
     });
     const elements = snapshots.map(({ type, entityId, title, rendered }) =>
@@ -286,6 +286,6 @@ function element(tag: string, attributes: string[], text: string): string {
 function presentAttributes(attributes: Record<string, string | number | null | undefined>): string[] {
   return Object.entries(attributes).flatMap(([name, value]) => {
     const trimmed = typeof value === 'string' ? value.trim() : value;
-    return trimmed || trimmed === 0 ? [xmlAttribute(name, trimmed)] : [];
+    return trimmed ? [xmlAttribute(name, trimmed)] : [];
   });
 }

@@ -30,6 +30,7 @@ export class BranchTree {
   ) {
     this.branchById = new Map(branches.map((branch) => [branch.id, branch]));
     for (const branch of branches) this.messagesByBranch.set(branch.id, []);
+    // When a deletion is planned, the messages of deleted branches are still among these.
     for (const message of messages) this.messagesByBranch.get(message.branchId)?.push(message);
   }
 
@@ -68,6 +69,7 @@ export class BranchTree {
     if (!parentBranchId || !forkedFromMessageId) return ownMessages;
     const before = this.history(parentBranchId);
     const fork = before.findIndex(({ id }) => id === forkedFromMessageId);
+    // The message at the fork may have been an answer that ended without any text. Such answers are deleted.
     return [...(fork < 0 ? before : before.slice(0, fork + 1)), ...ownMessages];
   }
 

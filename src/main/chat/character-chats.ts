@@ -42,7 +42,10 @@ export function validateCharacterConversationTarget(
   return { id: entry.id, name: entry.name?.trim() || 'Character' };
 }
 
-/** The character's own lore entry and the entries related to it, attached to every message of a character chat. */
+/**
+ * The character's own lore entry and the entries related to it, attached to every message of a character chat. A chat
+ * whose character was deleted has none.
+ */
 export function buildAutomaticCharacterAttachments(
   connection: Connection,
   conversation: ChatConversation,

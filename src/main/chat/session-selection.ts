@@ -72,7 +72,7 @@ export class ChatSessionSelectionStore {
   }
 
   private commit(selection: ChatSessionSelection): ChatSessionSelection {
-    if (keyOf(selection) === keyOf(this.current)) return this.current ?? selection;
+    if (keyOf(selection) === keyOf(this.current)) return selection;
     this.current = selection;
     this.collaborators.onSelectionUpdated?.(selection);
     return selection;

@@ -9,6 +9,7 @@ export function storeQuestion({ messagesModel }: ChatStores, request: ChatSendRe
   const { conversationId, branchId, sourceUserMessageId: source, isRetry } = request;
   const content = request.text.trim();
   const messages = messagesModel.list({ branchId }).data.filter(isVisibleMessage);
+  // A partial answer may follow the question of a retry.
   const latest = isRetry ? messages.findLast(({ role }) => role === 'user') : messages.at(-1);
   if (latest?.role === 'user' && latest.content === content) return latest;
 

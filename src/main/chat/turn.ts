@@ -57,7 +57,7 @@ export class ChatTurn {
     return this.reply?.messageId;
   }
 
-  /** Resolves when the model has been asked. */
+  /** Resolves when the model has been asked, or when the answer was stopped before. */
   async start(): Promise<void> {
     try {
       const prepared = await prepareRun(this.collaborators, this.askedQuestion);
@@ -180,6 +180,7 @@ export class ChatTurn {
 
   private async complete(reply: ChatReply, model: ModelConfig | null): Promise<void> {
     const contextLength = await this.findContextLength(reply, model);
+    // The service may take long to tell the length. The writer can stop the answer meanwhile.
     if (this.hasEnded) return;
     this.hasEnded = true;
     this.tryToStore('Failed to persist assistant message content.', () =>

@@ -44,16 +44,11 @@ function simplify(schema: JsonSchema): JsonSchema {
 
 /** Shortens a tool's schema to save tokens: its name in words becomes its description, and its parameters have none. */
 export function normalizeToolSchema(schema: ToolSchema): ToolSchema {
-  if (schema.type !== 'function' || !isRecord(schema.function)) return schema;
-  const { name, description, parameters } = schema.function;
-  const isNamed = typeof name === 'string' && name.trim() !== '';
+  const { name, parameters } = schema.function;
+  const description = compressFunctionDescription(name);
   return {
     ...schema,
-    function: {
-      ...schema.function,
-      description: isNamed ? compressFunctionDescription(name) : description,
-      parameters: isRecord(parameters) ? stripParameterDescriptions(parameters) : parameters,
-    },
+    function: { name, description, parameters: parameters && stripParameterDescriptions(parameters) },
   };
 }
 

@@ -19,7 +19,7 @@ export class ChatToolRegistry {
 
   /** The schemas that are sent to models. */
   listToolSchemas(): ToolSchema[] {
-    return this.list().flatMap(({ toolSchema }) => (toolSchema ? [normalizeToolSchema(toolSchema)] : []));
+    return this.list().map(({ toolSchema }) => normalizeToolSchema(toolSchema));
   }
 
   get(name: string): ChatTool | null {

@@ -38,8 +38,7 @@ export interface ChatTool {
   /** For developers only. Models see the name in words instead. */
   description: string;
   inputSchema: z.ZodType;
-  /** A tool without a schema can be called, but is not offered to models. */
-  toolSchema?: ToolSchema;
+  toolSchema: ToolSchema;
   // biome-ignore lint/suspicious/noExplicitAny: the registry hands over what the tool's own schema has let through
   execute(parameters: any, context: ChatToolExecutionContext): Promise<unknown>;
 }

@@ -94,9 +94,8 @@ export class EntitySearchIndexService {
   }
 
   private sync(connection: Connection, kind: EntitySearchDocumentKind, entityIds: string[]): void {
-    const ids = [...new Set(entityIds)].filter((id) => id);
     const now = new Date().toISOString();
-    for (const batch of batches(ids))
+    for (const batch of batches([...new Set(entityIds)]))
       afterWriting(`${kind} ${batch}`, ({ isLater }) =>
         this.syncBatch(isLater ? this.db : connection, kind, batch, now),
       );
