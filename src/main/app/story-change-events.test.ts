@@ -76,7 +76,7 @@ test('simultaneous changes are sent together, and those of a failed transaction 
 test('changes of a scene’s text are not sent after `dropTextEvent`, but all other changes are', async () => {
   const type = (patch: object) => () => {
     story.scenes.update('a', { content: paragraph('Ann r'), ...patch });
-    queueMicrotask(() => events.dropTextEvent('a'));
+    events.dropTextEvent('a');
   };
   expect(await toldBy(type({}))).toEqual(['check a']);
   expect(await toldBy(type({ content: paragraph('Ann ro'), summary: 'Rowing' }))).toEqual([

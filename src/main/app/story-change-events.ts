@@ -29,7 +29,10 @@ export class StoryChangeEvents {
 
   /** Drops the event for the text of a scene. The page that has saved it has the text, and no other page shows it. */
   dropTextEvent(sceneId: string) {
-    this.pending = this.pending.filter(({ id, action }) => id !== sceneId || action !== 'written');
+    // The save is reported in a microtask, which begins before this one.
+    queueMicrotask(() => {
+      this.pending = this.pending.filter(({ id, action }) => id !== sceneId || action !== 'written');
+    });
   }
 
   private recheck(changes: RecordChange[]) {
