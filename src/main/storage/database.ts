@@ -117,13 +117,18 @@ const SHRINK_TIMEOUT_MS = 2000;
 export function shrinkDatabase(dataFolder: string): void {
   const sqlite = new Sqlite(join(dataFolder, 'app.db'), { fileMustExist: true });
   try {
+    // A machine that is shut down may kill the program here. An automatic checkpoint would leave a log without a number.
+    sqlite.pragma('wal_autocheckpoint = 0');
     beginLog(sqlite);
     const isOlder = sqlite.pragma('auto_vacuum', { simple: true }) === 0;
     sqlite.pragma('auto_vacuum = INCREMENTAL');
     if (isOlder) sqlite.exec('VACUUM');
     const hasFreePages = () => sqlite.pragma('freelist_count', { simple: true }) !== 0;
-    for (const end = Date.now() + SHRINK_TIMEOUT_MS; hasFreePages() && Date.now() < end; )
+    const end = Date.now() + SHRINK_TIMEOUT_MS;
+    while (hasFreePages() && Date.now() < end) {
       sqlite.exec('PRAGMA incremental_vacuum(2000)');
+      beginLog(sqlite);
+    }
   } catch (error) {
     log.warn('What was deleted still takes its room (non-fatal):', error);
   } finally {

@@ -11,9 +11,10 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import Sqlite from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { openDatabase } from './database';
-import { beginLog } from './write-ahead-log';
+import { openDatabase, shrinkDatabase } from './database';
+import { beginLog, renumberDatabase } from './write-ahead-log';
 
 let folder: string;
 beforeEach(() => {
@@ -120,4 +121,43 @@ test('a crash during a checkpoint loses nothing', () => {
     writeFileSync(join(folder, 'half/app.db'), Buffer.concat([pages.subarray(0, size), old.subarray(size)]));
     expect(read('half')).toEqual(everything);
   }
+});
+
+test('a program that reads the database for hours neither holds up a start and the saves nor costs a text', async () => {
+  work();
+  const path = join(folder, 'data/app.db');
+  const backup = new Sqlite(path, { readonly: true });
+  backup.exec('BEGIN; SELECT count(*) FROM texts');
+  const startedAt = Date.now();
+  renumberDatabase(path);
+  const { sqlite } = openDatabase(path);
+  write(sqlite, 'Wednesday');
+  beginLog(sqlite);
+  expect(Date.now() - startedAt, 'SQLite waits five seconds for each reader').toBeLessThan(5000);
+  copy('data', 'killed');
+  sqlite.close();
+  backup.close();
+  expect(read('killed')).toEqual([...everything, 'Wednesday']);
+});
+
+test('a crash while the database is being shrunk leaves a log that no restored copy takes', () => {
+  work();
+  const path = join(folder, 'data/app.db');
+  const { sqlite } = openDatabase(path);
+  // The pages behind those of a deleted table are moved to the front.
+  for (const table of ['deleted', 'moved'])
+    sqlite.exec(`
+      CREATE TABLE ${table} (text TEXT);
+      WITH numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 5000)
+      INSERT INTO ${table} SELECT zeroblob(4000) FROM numbers`);
+  sqlite.exec('DROP TABLE deleted');
+  sqlite.close();
+  // The last program that closes the database deletes the log.
+  const lastProgram = new Sqlite(path);
+  lastProgram.exec('SELECT count(*) FROM texts');
+  shrinkDatabase(join(folder, 'data'));
+  copy('data', 'killed');
+  lastProgram.close();
+  copy('monday', 'killed', ['app.db']);
+  expect(read('killed')).toEqual(['Monday']);
 });

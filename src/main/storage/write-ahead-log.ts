@@ -23,18 +23,22 @@ const CHECK_INTERVAL_MS = 100;
 export function manageLog(sqlite: Sqlite.Database, warn: (error: unknown) => void): void {
   sqlite.pragma('wal_autocheckpoint = 0');
   const length = () => sizeOf(logOf(sqlite.name));
-  if (length() > 0) beginLog(sqlite);
-  else writeNumber(sqlite, sqlite.pragma('schema_version', { simple: true }) as number);
+  let maxLength = MAX_LOG_BYTES;
   const checkLength = () => {
     if (!sqlite.open) return clearInterval(timer);
-    if (sqlite.inTransaction || length() <= MAX_LOG_BYTES) return;
+    if (sqlite.inTransaction || length() <= maxLength) return;
     try {
       beginLog(sqlite);
     } catch (error) {
       warn(error);
     }
+    // The log is still as long when the disk is full or another program reads the database. It may grow then before
+    // the next attempt.
+    maxLength = length() + MAX_LOG_BYTES;
   };
   const timer = setInterval(checkLength, CHECK_INTERVAL_MS).unref();
+  if (length() > 0) beginLog(sqlite);
+  else repeatNumber(sqlite);
 }
 
 /** Gives a database a new number, so that its log is never applied to older copies of the file. */
@@ -53,10 +57,25 @@ export function renumberDatabase(path: string): void {
  * the database file, and the second begins the new log.
  */
 export function beginLog(sqlite: Sqlite.Database): void {
+  // While another program reads the database, such as a backup, the file keeps its old number. The log must contain that
+  // too, or the next start would take it for a foreign one.
+  if (sizeOf(logOf(sqlite.name)) === 0) repeatNumber(sqlite);
   const number = randomInt(1, 2 ** 31);
   writeNumber(sqlite, number);
-  sqlite.pragma('wal_checkpoint(TRUNCATE)');
+  // By default SQLite waits five seconds for such a reader, and the whole program with it.
+  const timeout = sqlite.pragma('busy_timeout', { simple: true });
+  sqlite.pragma('busy_timeout = 0');
+  try {
+    sqlite.pragma('wal_checkpoint(TRUNCATE)');
+  } finally {
+    sqlite.pragma(`busy_timeout = ${timeout}`);
+  }
   writeNumber(sqlite, number);
+}
+
+/** Begins an empty log with the number that the database file has. */
+function repeatNumber(sqlite: Sqlite.Database): void {
+  writeNumber(sqlite, sqlite.pragma('schema_version', { simple: true }) as number);
 }
 
 function writeNumber(sqlite: Sqlite.Database, number: number): void {
