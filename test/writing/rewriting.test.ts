@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest';
+import { novelPreferences, prompts } from '#shared/channels/index';
 import { docToPlainText } from '#shared/documents/index';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Scene } from '#shared/records/structure';
 import type { UndoHistoryEntry } from '#shared/records/undo';
+import { delayAnswer } from '../support/delayed-requests';
+import { deferred } from '../support/waiting';
 import {
   answer,
   beat,
@@ -31,6 +34,13 @@ import {
 } from './scene';
 
 startOnce();
+
+async function selectCold(scene: string) {
+  await putCaretAfter(scene, 'late');
+  await page.keyboard.down('Shift');
+  for (const _ of ' and cold') await page.keyboard.press('ArrowRight');
+  await page.keyboard.up('Shift');
+}
 
 test('leaving the page discards a pending rewrite, unless the writer has edited it', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
@@ -70,10 +80,7 @@ test('leaving the page discards a pending rewrite, unless the writer has edited 
 test('a selected passage is rewritten in place, and restored by Discard or undo', async () => {
   const scene = await open(paragraph('It was late and cold.', 'a'));
   const rewrite = async () => {
-    await putCaretAfter(scene, 'late');
-    await page.keyboard.down('Shift');
-    for (const _ of ' and cold') await page.keyboard.press('ArrowRight');
-    await page.keyboard.up('Shift');
+    await selectCold(scene);
     await rewriteSelection();
     await rewriteButton('Apply').wait();
   };
@@ -100,6 +107,37 @@ test('a selected passage is rewritten in place, and restored by Discard or undo'
   expect(await shown(scene)).toBe('So late The river rose.|Nobody slept..');
 });
 
+test('the selected passage is rewritten even if the writer clicks elsewhere while the program is busy', async () => {
+  const scene = await open(paragraph('It was late and cold.', 'a'), paragraph('Morning came.', 'b'));
+  await selectCold(scene);
+  await rewriteSelection();
+  await click('Discard');
+  await selectCold(scene);
+  const [isCalm, calmDown] = deferred();
+  delayAnswer(program, novelPreferences.get.channel, () => isCalm);
+  await rewriteSelection();
+  await putCaretAfter(scene, 'Morning');
+  calmDown();
+  await rewriteButton('Apply').wait();
+  expect(await shown(scene)).toBe('It was late The river rose.|Nobody slept..|Morning came.');
+});
+
+test('a writer who leaves before a rewrite has begun can ask for it again', async () => {
+  const scene = await open(paragraph('It was late.', 'a'));
+  const [isCalm, calmDown] = deferred();
+  delayAnswer(program, prompts.getList.channel, () => isCalm);
+  // The page has to read the list again.
+  await call('prompts.create', { name: 'Spare', type: 'chat' });
+  await rewriteScene();
+  await program.go('/settings');
+  calmDown();
+  await page.goBack();
+  await page.waitForSelector(textIn(scene));
+  await rewriteScene();
+  await rewriteButton('Apply').click();
+  expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
+});
+
 test('undo restores a deleted pending rewrite with its buttons, even after another request', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
   await rewriteScene();
@@ -119,10 +157,7 @@ test('undo restores a deleted pending rewrite with its buttons, even after anoth
 
 test('a rewrite changes the selected words even if a model has inserted text above them meanwhile', async () => {
   const scene = await open(beat('above'), paragraph('It was late and cold.', 'a'));
-  await putCaretAfter(scene, 'late');
-  await page.keyboard.down('Shift');
-  for (const _ of ' and cold') await page.keyboard.press('ArrowRight');
-  await page.keyboard.up('Shift');
+  await selectCold(scene);
   await page.locator('[aria-label="Rewrite selected text"]').click();
   await page.locator('[role=menuitem]::-p-text(Custom instruction)').click();
   await page.waitForFunction(() => document.activeElement?.matches('[role=dialog] textarea'));

@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query';
+import { queryOptions, useQuery } from '@tanstack/react-query';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { bridge } from '../bridge';
 import { useChanges } from './pending-changes';
@@ -29,6 +29,9 @@ export async function readWholeList<Name extends ListName>(
   }
 }
 
+export const wholeListQuery = <Name extends ListName>(name: Name, choice: Choice = {}) =>
+  queryOptions({ queryKey: [name, 'getList', choice], queryFn: () => readWholeList(name, choice) });
+
 /** All rows of a list, with the pending changes of this page. They are read again when the list changes. */
 export function useWholeList<Name extends ListName>(
   name: Name,
@@ -37,11 +40,5 @@ export function useWholeList<Name extends ListName>(
 ) {
   const { novelId } = (choice.filter ?? {}) as { novelId?: string };
   const select = useChanges<RowOf<Name>[]>(name, ...(novelId ? [novelId] : []));
-  return useQuery({
-    queryKey: [name, 'getList', choice],
-    queryFn: () => readWholeList(name, choice),
-    select,
-    enabled,
-    staleTime,
-  });
+  return useQuery({ ...wholeListQuery(name, choice), select, enabled, staleTime });
 }

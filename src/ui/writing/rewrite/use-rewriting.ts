@@ -1,3 +1,4 @@
+import { useQueryClient } from '@tanstack/react-query';
 import type { Editor } from '@tiptap/core';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
@@ -10,7 +11,8 @@ import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { useOpenNovelId } from '../../kit/open-novel-id';
-import { readWholeList } from '../../kit/records/whole-list';
+import { preferencesQuery } from '../../kit/records/novel-preferences';
+import { wholeListQuery } from '../../kit/records/whole-list';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { NO_TIMEOUT } from '../../kit/saving/saving-register';
 import { announce, type RewriteRequest, type RewriteTarget, usePageEvent } from '../../kit/window-events';
@@ -52,6 +54,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   const text = useTexts('novels.manuscript.rewrite');
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
+  const client = useQueryClient();
   const novelId = useOpenNovelId();
   const findScene = useFindScene();
   const [request, setRequest] = useState<RewriteRequest | null>(null);
@@ -84,11 +87,14 @@ export function useRewriting({ editor, target, label }: Rewritten) {
 
   const tryToStart = async (request: RewriteRequest, instruction: string, promptId?: string) => {
     if (!editor) return false;
+    // The page usually knows both, so that the writer has no time to select something else.
     const [prompts, preferences] = await Promise.all([
-      readWholeList('prompts', byName),
-      novelId ? bridge.novelPreferences.get(novelId) : null,
+      client.fetchQuery({ ...wholeListQuery('prompts', byName), staleTime: Infinity }),
+      novelId ? client.fetchQuery({ ...preferencesQuery(novelId), staleTime: Infinity }) : null,
     ]);
-    const spellcheckSettings = preferences?.data?.spellcheckSettings ?? null;
+    // If they had to be read, the writer may have left the page. A rewriting that begins now would never end.
+    if (editor.isDestroyed) return false;
+    const spellcheckSettings = preferences?.spellcheckSettings ?? null;
     const rewriting = prompts.filter(({ type }) => type === 'text_enhancement');
     const prompt = rewriting.find(({ id }) => id === promptId) ?? defaultRewritePrompt(rewriting);
     const { doc, selection: marked } = editor.state;
