@@ -81,6 +81,26 @@ test('the stored estimate of a long beat does not contain its text', async () =>
   expect(await remembered()).toBeLessThan(500);
 });
 
+test('estimates of former beats give way when they fill the storage, and a damaged one is ignored', async () => {
+  const former = await page.evaluate(() => {
+    const former = 'tamberlyn:beat:context-estimate:former';
+    localStorage.setItem('tamberlyn:beat:context-estimate:damaged', '{"key":');
+    let text = '';
+    for (let length = 2 ** 23; length >= 1; length /= 2) {
+      try {
+        localStorage.setItem(former, text + ' '.repeat(length));
+        text += ' '.repeat(length);
+      } catch {
+        // This much does not fit.
+      }
+    }
+    return former;
+  });
+  await open(beat('damaged'));
+  await page.waitForSelector('.scene ::-p-text(/ 9,000)');
+  await expect.poll(() => page.evaluate((key) => localStorage.getItem(key), former), patience).toBeNull();
+});
+
 test('a beat whose connection is disabled uses the default model, with a notice', async () => {
   const off = await call<{ id: string }>('llmProviders.create', {
     ...models.connection('openai'),

@@ -3,6 +3,7 @@ import type { Node } from '@tiptap/pm/model';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { isWritingInSight } from '../kit/bars/keep-focus';
 import { bridge } from '../kit/bridge';
+import { readStored, writeStored } from '../kit/frame/stored-state';
 import { edgeOfText, focusText, takeReturnMode } from '../kit/keys/focus-new-field';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { type NovelStructure, scenesOf } from '../novel/novel-structure';
@@ -15,19 +16,22 @@ const saveAfter = 400;
 
 const offsetKey = (novelId: string) => `manuscript.view.offset:${novelId}`;
 const caretKey = (novelId: string) => `manuscript.caret:${novelId}`;
-const readPlace = (key: string) => JSON.parse(localStorage.getItem(key) ?? '[]');
 
 export async function saveViewPosition(novelId: string, position: ViewPosition | null) {
   if (!position) return;
   const { offset = 0, letter, ...place } = position;
-  localStorage.setItem(offsetKey(novelId), JSON.stringify([position.entryId, offset, letter]));
+  writeStored('localStorage', offsetKey(novelId), [position.entryId, offset, letter]);
   await bridge.novelViewPositions.save({ novelId, ...place });
 }
 
 /** The line within a paragraph at which the writer stopped, if `entryId` is the saved position of the novel. */
 export function savedLine(novelId: string, entryId: string): Pick<ViewPosition, 'letter' | 'offset'> {
   // JSON stores a missing letter as null.
-  const [savedId, offset, letter]: [string?, number?, (number | null)?] = readPlace(offsetKey(novelId));
+  const [savedId, offset, letter] = readStored<[string?, number?, (number | null)?]>(
+    'localStorage',
+    offsetKey(novelId),
+    [],
+  );
   return savedId === entryId ? { offset, letter: letter ?? undefined } : {};
 }
 
@@ -139,7 +143,7 @@ function rememberCaret(novelId: string) {
   if (!caret) return;
   const { parent, parentOffset } = caret.editor.state.doc.resolve(caret.from);
   const place: CaretPlace = [caret.sceneId, caret.from, parent.attrs.id, parent.content.size - parentOffset];
-  localStorage.setItem(caretKey(novelId), JSON.stringify(place));
+  writeStored('localStorage', caretKey(novelId), place);
 }
 
 /** A saved caret. The block id alone is not enough, since blocks have no lasting id until their scene is edited. */
@@ -164,7 +168,7 @@ function findCaret(doc: Node, [, position, blockId, lettersAfter = 0]: CaretPlac
  * function that stops waiting for the text.
  */
 function resumeCaret(structure: NovelStructure, chosenSceneId: string | undefined, firstSceneId: string) {
-  const saved: CaretPlace = readPlace(caretKey(structure.id));
+  const saved = readStored<CaretPlace>('localStorage', caretKey(structure.id), []);
   // The scene with the caret may have been deleted since.
   const last: CaretPlace = scenesOf(structure).some(({ id }) => id === saved[0]) ? saved : [];
   const [lastSceneId = firstSceneId] = last;

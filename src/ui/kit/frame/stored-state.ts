@@ -12,17 +12,19 @@ type StorageName = 'sessionStorage' | 'localStorage';
 
 function useStoredState<Value>(storage: StorageName, key: string, initial: Value) {
   const [value, setValue] = useState(() => readStored(storage, key, initial));
-  useEffect(() => {
-    try {
-      window[storage].setItem(key, JSON.stringify(value));
-    } catch (error) {
-      console.warn(`Failed to write "${key}" to ${storage}.`, error);
-    }
-  }, [storage, key, value]);
+  useEffect(() => writeStored(storage, key, value), [storage, key, value]);
   return [value, setValue] as const;
 }
 
-function readStored<Value>(storage: StorageName, key: string, initial: Value): Value {
+export function writeStored(storage: StorageName, key: string, value: unknown) {
+  try {
+    window[storage].setItem(key, JSON.stringify(value));
+  } catch (error) {
+    console.warn(`Failed to write "${key}" to ${storage}.`, error);
+  }
+}
+
+export function readStored<Value>(storage: StorageName, key: string, initial: Value): Value {
   try {
     const text = window[storage].getItem(key);
     return text ? JSON.parse(text) : initial;

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'reac
 import type { ProseGenerationRequest } from '#shared/records/ai-requests';
 import type { TokenEstimate } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
+import { readStored } from '../../kit/frame/stored-state';
 import { connectionsFingerprint } from '../../models/model-options';
 import { useLatestNovel } from '../../novel/NovelEditorProvider';
 import type { Beat } from './use-beat';
@@ -15,16 +16,16 @@ interface KnownEstimate {
   estimate: TokenEstimate | null;
 }
 
-const storageKey = (beatId: string) => `tamberlyn:beat:context-estimate:${beatId}`;
-
-const readKnown = (beatId: string): KnownEstimate | null =>
-  JSON.parse(localStorage.getItem(storageKey(beatId)) ?? 'null');
+const STORAGE_PREFIX = 'tamberlyn:beat:context-estimate:';
 
 function storeEstimate(beatId: string, known: KnownEstimate) {
   try {
-    localStorage.setItem(storageKey(beatId), JSON.stringify(known));
+    localStorage.setItem(STORAGE_PREFIX + beatId, JSON.stringify(known));
   } catch (error) {
     console.warn('Failed to persist beat context estimate cache:', error);
+    // The estimates of thousands of beats have filled the storage, which also holds settings and unsent messages.
+    for (const key of Object.keys(localStorage))
+      if (key.startsWith(STORAGE_PREFIX)) localStorage.removeItem(key);
   }
 }
 
@@ -55,7 +56,9 @@ export function useContextEstimate(beat: Beat, text: string, isOnScreen: boolean
   const { beatId, request, scene, model } = beat;
   const { texts } = useLatestNovel();
   const textDate = useSyncExternalStore(texts.subscribe, () => request && texts.dateOf(request.sceneId));
-  const [known, setKnown] = useState(() => readKnown(beatId));
+  const [known, setKnown] = useState(() =>
+    readStored<KnownEstimate | null>('localStorage', STORAGE_PREFIX + beatId, null),
+  );
   const [isEstimating, setEstimating] = useState(false);
   const { summary, subtitle, pov, manuallyAddedLoreEntryIds } = scene ?? {};
   const story = [textDate, summary, subtitle, pov, manuallyAddedLoreEntryIds];
