@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
-import { scenes } from '#shared/channels/index';
+import { novelViewPositions, scenes } from '#shared/channels/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { delayRequest } from '../support/delayed-requests';
 import { untilCalm } from '../support/inspect-page';
@@ -321,6 +321,23 @@ test('find includes unsaved text, and Escape returns to the caret', async () => 
   await page.waitForSelector('[data-testid="novel-search-input"]', { hidden: true });
   await page.keyboard.type(' on');
   expect(await shown(page, second)).toMatch(/Another keeper sings on\.$/);
+});
+
+test('without a match further down, find begins in the scene being read, even while the program is busy', async () => {
+  const night = paragraphs('The keeper waits.', ...longNight);
+  const { sceneIds } = await openNovel(night, night);
+  await putCaretAfter(page, sceneIds[1]!, 'Line 39');
+  await page.evaluate(() => scrollTo(0, document.body.scrollHeight));
+  const [isCalm, calmDown] = deferred();
+  delayRequest(program, novelViewPositions.get.channel, () => isCalm);
+  await pressWithControl(page, 'f');
+  await page.keyboard.type('keeper');
+  const hasFound = (result: string) => page.waitForSelector(`[role=status]::-p-text(${result})`);
+  await hasFound('2 of 2 matches');
+  await page.keyboard.press('Enter');
+  await hasFound('1 of 2 matches');
+  calmDown();
+  await page.keyboard.press('Escape');
 });
 
 test('find scrolls to matches in folded sections and distant summaries, and Escape scrolls back', async () => {

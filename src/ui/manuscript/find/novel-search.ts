@@ -129,8 +129,8 @@ export class NovelSearch {
   readonly goToPreviousMatch = () => this.step(-1);
 
   /** Puts the caret after the current match. */
-  readonly writeAtMatch = async () => {
-    await this.searchNow();
+  readonly writeAtMatch = () => {
+    this.searchNow();
     const { activeMatch } = this.state;
     if (!activeMatch) return;
     this.stopScrolling();
@@ -164,11 +164,11 @@ export class NovelSearch {
   }
 
   /** Completes a search for the last typed letters that still waits. The writer means its matches, not the former ones. */
-  private async searchNow() {
-    if (this.timer) await this.search();
+  private searchNow() {
+    if (this.timer) this.search();
   }
 
-  private readonly search = async () => {
+  private readonly search = () => {
     clearTimeout(this.timer);
     this.timer = undefined;
     const { isAnchoring } = this;
@@ -183,7 +183,7 @@ export class NovelSearch {
     const matches = this.textsInOrder()
       .filter(({ kind }) => kind !== 'summary' || searchSummaries)
       .flatMap((text) => findMatches(text, options));
-    if (isAnchoring) await this.anchor(matches);
+    if (isAnchoring) this.anchor(matches);
     else this.show(matches, matches.find(({ id }) => id === activeMatch?.id) ?? matches[0] ?? null);
     if (!this.texts.size) this.countInIndex();
   };
@@ -209,15 +209,9 @@ export class NovelSearch {
     }
   }
 
-  /**
-   * Selects the first match that is not above the screen, else one in the last visited scene, else the first of all.
-   */
-  private async anchor(matches: NovelSearchMatch[]) {
-    const { searches } = this;
-    const nextMatch = this.firstAhead(matches);
-    const start =
-      nextMatch ?? (matches.length ? await this.firstInSavedScene(matches) : null) ?? matches[0] ?? null;
-    if (searches !== this.searches) return;
+  /** Selects the first match that is not above the screen, else one in the scene being read, else the first of all. */
+  private anchor(matches: NovelSearchMatch[]) {
+    const start = this.firstAhead(matches) ?? this.firstInReadScene(matches) ?? matches[0] ?? null;
     this.show(matches, start);
     this.reveal(start);
   }
@@ -233,18 +227,13 @@ export class NovelSearch {
     });
   }
 
-  private async firstInSavedScene(matches: NovelSearchMatch[]) {
-    try {
-      const { data } = await bridge.novelViewPositions.get(this.novelId);
-      return matches.find(({ text }) => text.sceneId === data?.sceneId) ?? null;
-    } catch (error) {
-      console.warn('Failed to resolve saved novel view position for search anchoring', error);
-      return null;
-    }
+  private firstInReadScene(matches: NovelSearchMatch[]): NovelSearchMatch | undefined {
+    const place = this.isBrowsing ? this.returnTo : findTopViewPosition();
+    return matches.find(({ text }) => text.sceneId === place?.sceneId);
   }
 
-  private async step(direction: 1 | -1) {
-    await this.searchNow();
+  private step(direction: 1 | -1) {
+    this.searchNow();
     const { matches, activeMatch } = this.state;
     if (!matches.length) return;
     const from = Math.max(matches.indexOf(activeMatch!), 0);
