@@ -249,6 +249,18 @@ test('deleting a chat drops its question that still waits for the model, without
   await openManuscript();
 });
 
+test('Enter confirms the text of an input method first, and then the name of a chat', async () => {
+  await beginChat('Nothing.');
+  await click('Rename chat');
+  await page.waitForSelector('input[aria-label="Rename chat"]:focus');
+  const browser = await page.createCDPSession();
+  await browser.send('Input.imeSetComposition', { text: 'he', selectionStart: 2, selectionEnd: 2 });
+  await page.keyboard.press('Enter');
+  await browser.send('Input.insertText', { text: '河' });
+  await page.keyboard.press('Enter');
+  await eventually(async () => expect((await chats())[0]!.title).toBe('河'));
+});
+
 test('a double click copies a chat once', async () => {
   await beginChat('Nothing.');
   const before = (await chats()).length;

@@ -60,6 +60,21 @@ test('a late answer to an earlier save does not reset the field in use', async (
   line.mockRestore();
 });
 
+test('Enter confirms the text of an input method first, and then the tag', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator(field('Add new tag')).click();
+  const browser = await page.createCDPSession();
+  await browser.send('Input.imeSetComposition', { text: 'chuan', selectionStart: 5, selectionEnd: 5 });
+  await page.keyboard.press('Enter');
+  await browser.send('Input.insertText', { text: '船' });
+  await page.keyboard.press('Enter');
+  await eventually(async () =>
+    expect((await call<LoreEntry>('loreEntries.getOne', id)).tags).toEqual(['船']),
+  );
+});
+
 test('a reload right after the last key loses no text', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   const note = await call<Note>('notes.create', { novelId, name: 'Ideas' });

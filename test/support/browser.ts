@@ -52,6 +52,7 @@ export async function buildPage(root: string): Promise<string> {
       logLevel: 'warn',
       publicDir: false,
       plugins: [react(), lezer()],
+      // Images and fonts stay files, as in the program's own pages.
       build: { ...output, assetsInlineLimit: 0 },
     }),
   );

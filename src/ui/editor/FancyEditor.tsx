@@ -162,6 +162,7 @@ function createEditor(latest: { current: FancyEditorProps }) {
     onBlur: ({ editor: left }) => latest.current.onBlur?.(left),
   });
   editor.contentComponent = blockViews;
+  // React then draws each block as soon as the editor creates it, not in a later microtask.
   editor.isEditorContentInitialized = true;
   const valueSync = new ValueSync(editor, value, (changed) => latest.current.onChange(changed));
   return { editor, valueSync, blockViews };

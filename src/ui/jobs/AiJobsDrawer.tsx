@@ -21,6 +21,7 @@ export function AiJobsDrawer({ open, onClose, onOpenProviders }: AiJobsDrawerPro
       anchor="right"
       open={open}
       onClose={onClose}
+      // The title bar lies above other drawers, and would cover the top of this one.
       sx={{ zIndex: 'modal' }}
       slotProps={{
         paper: { 'aria-labelledby': 'ai-jobs-title', sx: { ...noDrag, width: 440, maxWidth: '100vw' } },

@@ -102,11 +102,10 @@ export function cancelAiJob(id: string): boolean {
   const job = jobs.get(id);
   if (!job || isFinished(job)) return false;
   if (isActive(job) && job.input.allowCancelWhileRunning === false) return false;
-  const wasWaiting = job.status === 'queued';
-  job.status = 'cancelling';
-  job.controller.abort();
-  if (wasWaiting) finish(job, { status: 'cancelled' });
+  if (job.status === 'queued') finish(job, { status: 'cancelled' });
   else {
+    job.status = 'cancelling';
+    job.controller.abort();
     notifyListeners();
     setTimeout(() => finish(job, { status: 'cancelled' }), CANCEL_TIMEOUT_MS);
   }

@@ -42,7 +42,7 @@ export function ChatTitleField({ title, onRename, onClose }: ChatTitleFieldProps
     onClose(isByKey);
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' && event.key !== 'Escape') return;
+    if ((event.key !== 'Enter' && event.key !== 'Escape') || event.nativeEvent.isComposing) return;
     event.preventDefault();
     end({ isKept: event.key === 'Enter', isByKey: true });
   };

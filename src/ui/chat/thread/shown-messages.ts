@@ -51,7 +51,7 @@ export function useShownMessages(
     [isStreamVisible, stored, question, replyId],
   );
   /** Copies the reply from the stream to the loaded messages. Otherwise it would disappear with the next question. */
-  const copyStreamedReply = () => {
+  const keepStreamedReply = () => {
     if (!isStreamVisible || !branchContent) return;
     const { streamingContent: content, reasoning, toolInvocations } = getChatStreamState(conversationId!);
     const streamed = { content, metadataJson: { reasoningText: reasoning } };
@@ -70,7 +70,7 @@ export function useShownMessages(
     isStreamedElsewhere,
     replyId,
     areAllStored: !isStreamVisible,
-    copyStreamedReply,
+    keepStreamedReply,
   };
 }
 

@@ -31,7 +31,8 @@ function useThreadData(conversationId: string | null) {
   const { data: branchContent, isLoading, error } = useBranchContent(conversationId, branchId);
   useLoadWarning(error);
   const shown = useShownMessages(conversationId, branchId, branchContent);
-  const choices = useChatChoices(conversation, !conversationId || branchContent !== undefined);
+  const isLoaded = !conversationId || branchContent !== undefined;
+  const choices = useChatChoices(conversation, isLoaded);
   const send = useSendMessage();
   const { ask, dialog } = useConfirmation();
   return {
@@ -48,7 +49,7 @@ function useThreadData(conversationId: string | null) {
     untilStored: useWaitUntil(shown.areAllStored),
     selectBranch,
     sendMessage(request: ChatSendRequest) {
-      shown.copyStreamedReply();
+      shown.keepStreamedReply();
       return send({ ...choices.requestOptions, ...request }, choices.jobOptions, shown.messages);
     },
     ask,

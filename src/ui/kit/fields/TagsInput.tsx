@@ -64,7 +64,7 @@ export function TagsInput({ value, onChange, placeholder, countsAsTyped = false 
         value={typed}
         onChange={(event) => type(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key !== 'Enter' && event.key !== ',') return;
+          if ((event.key !== 'Enter' && event.key !== ',') || event.nativeEvent.isComposing) return;
           event.preventDefault();
           add();
         }}

@@ -127,6 +127,7 @@ function NameField({ name, isNew, isValidName, onCancel }: NameFieldProps) {
         return found.length > 0 ? found : options;
       }}
       onKeyDown={(event) => {
+        if (event.nativeEvent.isComposing) return;
         if (event.key === 'Enter') {
           settle(name.value);
           setOpen(false);
