@@ -19,6 +19,8 @@ test('a second start learns whether the running program has answered', async () 
     mayStay = true;
     return answer;
   });
+  // On a system whose file watchers are all taken, one more would end the start.
+  expect(process.getActiveResourcesInfo()).not.toContain('FSEventWrap');
   expect(await lockDataFolder(folder)).toBeNull();
   expect(mayStay).toBe(true);
   stopListening();

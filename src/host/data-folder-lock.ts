@@ -1,4 +1,4 @@
-import { chmodSync, closeSync, existsSync, mkdirSync, openSync, rmSync, watch, writeFileSync } from 'node:fs';
+import { chmodSync, closeSync, existsSync, mkdirSync, openSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import Database from 'better-sqlite3';
@@ -36,11 +36,12 @@ export async function lockDataFolder(
   return {
     onSecondStart(answer) {
       const look = () => existsSync(knock) && answer() && rmSync(knock, { force: true });
+      // Other programs may have taken all file watchers that the system allows, so that none is left for this folder.
       // `setImmediate` lets a signal that has already come be handled first, since it may end this program.
-      const watcher = watch(ownerFolder, () => setImmediate(look));
+      const timer = setInterval(() => setImmediate(look), KNOCK_INTERVAL_MS).unref();
       // A second start during the start of this program needs no answer: its first window is coming anyway.
       rmSync(knock, { force: true });
-      return () => watcher.close();
+      return () => clearInterval(timer);
     },
     release: () => lock.close(),
   };
