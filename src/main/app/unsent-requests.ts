@@ -25,6 +25,8 @@ const RETRY_DELAYS_MS = [50, 100, 200];
  */
 export function serveUnsentRequests(router: Router): () => Promise<unknown> {
   const pages = new Map<Page, UnsentRequests>();
+  /** All saves so far. The last page may have closed just before the program ends, with a save that is tried again. */
+  let saves: Promise<unknown> = Promise.resolve();
   let hasEnded = false;
 
   const requestsOf = (page: Page): UnsentRequests => {
@@ -58,7 +60,7 @@ export function serveUnsentRequests(router: Router): () => Promise<unknown> {
     const requests = pages.get(page);
     const unsent = hasEnded ? [] : [...(requests?.values() ?? [])];
     requests?.clear();
-    return Promise.all(unsent.map((request) => save(request, page)));
+    saves = Promise.all([saves, ...unsent.map((request) => save(request, page))]);
   };
 
   router.onMessage(unsentRequests.begin, (_, page) => send(page));
@@ -69,14 +71,16 @@ export function serveUnsentRequests(router: Router): () => Promise<unknown> {
   });
   router.onMessage(unsentRequests.change, ({ key, ...change }, page) => {
     const data = (requestsOf(page).get(key)?.payload as TextUpdate | undefined)?.data;
+    // The program is about to end, and has already taken the request.
     if (!data) return;
     const { content } = data;
     data.content = { ...content, content: replaceBlocks(content.content, change) };
   });
   router.onMessage(unsentRequests.forget, (key, page) => requestsOf(page).delete(key));
   return () => {
-    const sent = Promise.all([...pages.keys()].map(send));
+    for (const page of pages.keys()) send(page);
+    // The database closes soon.
     hasEnded = true;
-    return sent;
+    return saves;
   };
 }
