@@ -198,7 +198,7 @@ export class Desktop {
 
   /**
    * Recognises the first window. Later ones that the program did not open, such as those of the browser's keyboard
-   * shortcuts, are closed.
+   * shortcuts, are closed. While the program opens a window, a new page may be that one.
    */
   private handleNewPage({ type, targetId, url }: Protocol.Target.TargetInfo) {
     if (type !== 'page' || url.startsWith('devtools:')) return;

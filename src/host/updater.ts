@@ -86,6 +86,7 @@ export class Updater {
     }
     this.events.emit({ name: 'update-available', info: release });
     const address = new URL(release.url, url);
+    // The file of an earlier download is overwritten.
     this.downloaded = undefined;
     const file = await this.fetchPackage(address, headers, signal);
     await this.requireSignature(file, address, { headers, signal });

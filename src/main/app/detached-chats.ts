@@ -105,6 +105,7 @@ export class DetachedChats {
       window.onGone(() => this.merging.delete(id));
       this.unbind(window);
     }
+    // A new main window opens with the chat. One that was open is told below.
     if (!main) await this.windows.createMainWindow(`/novels/${novelId}/manuscript?chat=${id}`);
     await window?.close();
     await main?.focus();

@@ -63,7 +63,7 @@ export class Updates {
   triggerAutoUpdate(source: 'startup' | 'manual') {
     const { platform, isScripted } = this.options;
     if (this.isConfigured || platform !== 'darwin' || isScripted) return;
-    if (this.folder) this.configureAutoUpdater();
+    if (this.feed) this.configureAutoUpdater(this.feed);
     else if (source === 'startup')
       log.info('Auto-update disabled: no TAMBERLYN_UPDATES_BASE_URL configured.');
   }
@@ -99,10 +99,8 @@ export class Updates {
     this.options.quitAndInstall();
   }
 
-  private configureAutoUpdater() {
+  private configureAutoUpdater(url: string) {
     const { updater, version, platform, arch } = this.options;
-    const url = this.feed;
-    if (!url) return;
     updater.onEvent((event) => this.handleEvent(event));
     updater.setFeed({ url, headers: { 'User-Agent': `Tamberlyn/${version} (${platform}: ${arch})` } });
     log.info('[updates] setFeedURL', { updateFeedUrl: url });

@@ -111,7 +111,7 @@ export class ProgramWindows {
     return this.options.desktop.windows.find((window) => window === page) ?? this.main;
   }
 
-  /** Called when the page has saved. During the start there is nothing to save, so the program quits. */
+  /** Called when the page has saved, and by the button that quits when the start has failed. */
   confirmClose() {
     if (this.options.isStarted()) this.closing.confirmClose();
     else this.options.quitApp();
@@ -149,7 +149,7 @@ export class ProgramWindows {
       if (await window.hangs(HANG_TIMEOUT_MS)) await window.kill();
   }
 
-  /** Reopens a crashed page. If that happens too often, it shows a page that says so. */
+  /** Reopens a crashed page. If that happens too often, it shows a page that says so, unless that has crashed too. */
   private reopen(window: DesktopWindow) {
     const now = Date.now();
     this.reopened = this.reopened.filter((at) => at > now - REOPENING_PERIOD_MS);

@@ -69,7 +69,10 @@ function byAlphabet(connection: Connection, table: ListRules['table'], name: SQL
   return sql`(SELECT key FROM json_each(${JSON.stringify(ids)}) WHERE value = ${table.id})`;
 }
 
-/** Whether a name contains the typed text, regardless of upper case and the kind of apostrophe. */
+/**
+ * Whether a name contains the typed text, regardless of upper case and the kind of apostrophe. In the typed text, "_"
+ * stands for any character and "%" for any number of them.
+ */
 export const contains = (name: SQLWrapper, query: string) =>
   sql`folded(${name}) like ${`%${foldText(query)}%`}`;
 

@@ -50,7 +50,7 @@ function readEnvironmentFile(mode: RunMode): Environment {
 
 function searchDirectories(): string[] {
   const workingFolder = process.cwd();
-  const program = import.meta.dirname ?? workingFolder;
+  const program = import.meta.dirname;
   return [
     workingFolder,
     dirname(workingFolder),

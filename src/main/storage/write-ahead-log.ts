@@ -26,7 +26,7 @@ export function manageLog(sqlite: Sqlite.Database, warn: (error: unknown) => voi
   let maxLength = MAX_LOG_BYTES;
   const checkLength = () => {
     if (!sqlite.open) return clearInterval(timer);
-    if (sqlite.inTransaction || length() <= maxLength) return;
+    if (length() <= maxLength) return;
     try {
       beginLog(sqlite);
     } catch (error) {

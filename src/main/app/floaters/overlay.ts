@@ -104,7 +104,7 @@ export class FloaterOverlay {
         this.unconfirmedPins.add(id);
         this.replacePinnedSources([...this.pinnedSources, id]);
       }
-      this.spawn({ initials: toText(initials) ?? '', sourceId: id, label: toText(toText(label)?.trim()) });
+      this.spawn({ initials: toText(initials) ?? '', sourceId: id, label: toText(label)?.trim() || null });
     }
     this.syncOverlayVisibility();
     return true;

@@ -50,6 +50,7 @@ function jsonColumn<Value>(name: string, kind: JsonKind) {
   const accepted = (value: unknown) => (kind.accepts(value) ? value : kind.empty());
 
   function read(stored: unknown): unknown {
+    // Other programs can store bytes in a text column.
     if (typeof stored !== 'string') return accepted(stored);
     const json = stored.trim();
     // Older versions stored the text "undefined" for a missing value.
