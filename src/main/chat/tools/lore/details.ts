@@ -90,7 +90,7 @@ function buildLoreDetailValue(
   // A model may have misnamed the parameter. Without this, the writer's value would be removed.
   const parameters = valueParameters[field.type] ?? ['value'];
   if (parameters.every((name) => input[name] === undefined))
-    throw new Error(`"${field.name}" needs a new value. Pass null to empty it.`);
+    throw new Error(`"${field.name}" needs a new value. Pass an empty text to remove the present one.`);
   const { value, entryIds } = input;
   if (field.type === 'dropdown') {
     const optionId = chooseOption(call, field, input);
@@ -120,21 +120,25 @@ export function changeRichText(
   return after && JSON.stringify(after);
 }
 
-/** Finds the option that a model has chosen. It may give the label as the value, since it reads options like that. */
+/**
+ * Finds the option that a model has chosen. It may give the label as the value, since it reads options like that, and
+ * empty texts for the other parameters.
+ */
 function chooseOption(
   call: EditingCall,
   field: LoreField,
-  { optionId, value, optionLabel = value || undefined, createOptionIfMissing }: LoreDetailInput,
+  { optionId, optionLabel, value, createOptionIfMissing }: LoreDetailInput,
 ): string | null {
-  if (optionId === undefined && optionLabel === undefined) return null;
+  const wantedLabel = optionLabel || value;
+  if (!optionId && !wantedLabel) return null;
   const { selectOptions: options = [] } = field;
   const chosen = options.find(({ id, label }) =>
-    optionId === undefined ? sameName(label, optionLabel!) : id === optionId,
+    optionId ? id === optionId : sameName(label, wantedLabel!),
   );
   if (chosen) return chosen.id;
-  if (optionId !== undefined || !createOptionIfMissing)
-    throw new Error(`Dropdown option not found: ${optionId ?? optionLabel}`);
-  const values = { loreFieldId: field.id, label: optionLabel };
+  if (optionId || !createOptionIfMissing)
+    throw new Error(`Dropdown option not found: ${optionId || wantedLabel}`);
+  const values = { loreFieldId: field.id, label: wantedLabel! };
   const created = call.loreFieldSelectOptionsModel.create(values, call.options);
   // The next detail of the same call may choose the new option.
   options.push(created);

@@ -93,7 +93,7 @@ test('a model can choose an option as it has read it', async () => {
   for (const value of ['Isle', 'shore']) {
     const { loreEntry } = await tools.call('set_lore_entry_details', {
       entryId,
-      details: [{ fieldId: home, value }],
+      details: [{ fieldId: home, value, optionId: '', optionLabel: '', createOptionIfMissing: true }],
     });
     expect(loreEntry.customDetails[0].value.toLowerCase()).toBe(value.toLowerCase());
   }
@@ -114,13 +114,17 @@ test('a misnamed parameter empties no detail and no list', async () => {
     await expect(
       tools.call('update_lore_entry', { id, customDetails: [{ key, text: 'New' }] }),
       key,
-    ).rejects.toThrow(/^"\w+" needs a new value\. Pass null to empty it\.$/);
+    ).rejects.toThrow(/^"\w+" needs a new value\. Pass an empty text/);
   const aliases = { replace: ['B'] };
   await expect(tools.call('update_lore_entry', { id, aliases })).rejects.toThrow(/key: "replace"/);
   const details = { age: '41' };
   const patch = { name: 'Anna' };
   await expect(tools.call('update_lore_entry', { id, patch, details })).rejects.toThrow(/key: "age"/);
   expect(tools.stored()).toEqual(before);
+
+  const customDetails = ['home', 'age', 'past', 'friends'].map((key) => ({ key, value: '' }));
+  const { loreEntry } = await tools.call('update_lore_entry', { id, customDetails });
+  expect(loreEntry.customDetails.filter(({ value }: { value: string | null }) => value)).toEqual([]);
 });
 
 test('an update keeps the sections and details that are hidden from the model', async () => {
