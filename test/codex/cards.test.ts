@@ -201,6 +201,24 @@ test.each([
   await eventually(async () => expect(await count()).toBe(1));
 });
 
+test.each([
+  ['an entry', 'Lore Book', 'loreEntries'],
+  ['a note', 'Note Book', 'notes'],
+] as const)(
+  'if a model deletes %s while the writer types in it, no other one gets the next keys',
+  async (_, tab, area) => {
+    await call(`${area}.create`, { novelId, name: 'Ann' });
+    const { id } = await call<{ id: string }>(`${area}.create`, { novelId, name: 'Mara' });
+    await openNovel(tab);
+    await page.locator(`[data-stop="${id}"]`).click();
+    await page.locator('[role=dialog] .ProseMirror').click();
+    await call(`${area}.delete`, id);
+    await page.waitForSelector('[role=dialog]', { hidden: true });
+    await page.keyboard.type(' rows');
+    expect(await page.$('[role=dialog], [role=menu]')).toBeNull();
+  },
+);
+
 test('a card that a step in the history of another novel has opened stays closed after a reload', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   await call('loreEntries.update', id, { name: 'Mara of the weir' });

@@ -29,6 +29,8 @@ interface LoreEntryDetailProps {
   /** The id of a stored entry or of a new draft. */
   activeEntryId: string;
   onClose: () => void;
+  /** Called when another author has deleted it. The writer may be typing, so the focus must not move to a list. */
+  onDeleted: () => void;
 }
 
 /** The editor of one lore entry. */
@@ -36,11 +38,11 @@ export const LoreEntryDetail = (props: LoreEntryDetailProps) => (
   <EntryEditor key={props.activeEntryId} {...props} />
 );
 
-function EntryEditor({ activeEntryId, onClose }: LoreEntryDetailProps) {
+function EntryEditor({ activeEntryId, onClose, onDeleted }: LoreEntryDetailProps) {
   const draft = draftOf(activeEntryId);
   const { record, error, saved } = useOpenRecord('loreEntries', activeEntryId, {
     isDraft: draft !== undefined,
-    onDeleted: onClose,
+    onDeleted,
   });
   const saving = useEntrySaving(activeEntryId, saved);
   const entry = record ?? draft;

@@ -16,7 +16,7 @@ export function LoreEntryDialog() {
   };
   return (
     <CardBesideSidebar label={translate('lore.entryDetail.label')} onClose={close}>
-      <LoreEntryDetail activeEntryId={activeLoreEntryId} onClose={closeFromInside} />
+      <LoreEntryDetail activeEntryId={activeLoreEntryId} onClose={closeFromInside} onDeleted={close} />
     </CardBesideSidebar>
   );
 }

@@ -12,8 +12,9 @@ export function LorePage() {
   const translate = useTranslate();
   const [entryId, setEntryId] = useState<string | null>(null);
   const list = useRef<HTMLDivElement>(null);
-  const close = () => {
-    setEntryId(null);
+  const close = () => setEntryId(null);
+  const closeFromInside = () => {
+    close();
     focusList(list.current);
   };
   return (
@@ -33,7 +34,11 @@ export function LorePage() {
           <LoreSidebarList activeEntryId={entryId} onSelectEntry={setEntryId} />
         </Box>
         <Box sx={{ ...scrolled, flex: '2 1 67%', minWidth: 0 }}>
-          {entryId ? <LoreEntryDetail activeEntryId={entryId} onClose={close} /> : <NothingChosen />}
+          {entryId ? (
+            <LoreEntryDetail activeEntryId={entryId} onClose={closeFromInside} onDeleted={close} />
+          ) : (
+            <NothingChosen />
+          )}
         </Box>
       </Box>
     </Box>

@@ -19,12 +19,14 @@ import { NoteBodyEditor } from './NoteBodyEditor';
 interface NoteDetailProps {
   activeNoteId: string;
   onClose: () => void;
+  /** Called when another author has deleted it. The writer may be typing, so the focus must not move to a list. */
+  onDeleted: () => void;
 }
 
 /** The editor of one note. Another note needs a new `key`. */
-export function NoteDetail({ activeNoteId, onClose }: NoteDetailProps) {
+export function NoteDetail({ activeNoteId, onClose, onDeleted }: NoteDetailProps) {
   const translate = useTranslate();
-  const { record: note, error, saved } = useOpenRecord('notes', activeNoteId, { onDeleted: onClose });
+  const { record: note, error, saved } = useOpenRecord('notes', activeNoteId, { onDeleted });
   const body = useRef<HTMLDivElement>(null);
   const enterBody = () => {
     const text = body.current?.querySelector<TiptapEditorHTMLElement>('.ProseMirror');

@@ -15,7 +15,12 @@ export function NoteDialog() {
   };
   return (
     <CardBesideSidebar label={translate('notes.detail.label')} onClose={close}>
-      <NoteDetail key={activeNoteId} activeNoteId={activeNoteId} onClose={closeFromInside} />
+      <NoteDetail
+        key={activeNoteId}
+        activeNoteId={activeNoteId}
+        onClose={closeFromInside}
+        onDeleted={close}
+      />
     </CardBesideSidebar>
   );
 }
