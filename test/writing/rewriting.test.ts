@@ -107,6 +107,29 @@ test('a selected passage is rewritten in place, and restored by Discard or undo'
   expect(await shown(scene)).toBe('So late The river rose.|Nobody slept..');
 });
 
+test('the arrow keys choose in the menu for rewriting, whether a key or the mouse has opened it', async () => {
+  const scene = await open(paragraph('It was late and cold.', 'a'));
+  const menuButton = '[aria-label="Rewrite selected text"]';
+  const openByKey = async () => {
+    await page.waitForSelector(menuButton);
+    await page.keyboard.down('Alt');
+    await page.keyboard.press('F10');
+    await page.keyboard.up('Alt');
+    while (!(await page.$(`${menuButton}:focus`))) await page.keyboard.press('Tab');
+    await page.keyboard.press('Enter');
+  };
+  for (const openMenu of [openByKey, () => page.locator(menuButton).click()]) {
+    await selectCold(scene);
+    await openMenu();
+    await page.waitForSelector('[role=menuitem]');
+    await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('Enter');
+    await rewriteButton('Apply').wait();
+    expect(await shown(scene)).toBe('It was late The river rose.|Nobody slept..');
+    await click('Discard');
+  }
+});
+
 test('the selected passage is rewritten even if the writer clicks elsewhere while the program is busy', async () => {
   const scene = await open(paragraph('It was late and cold.', 'a'), paragraph('Morning came.', 'b'));
   await selectCold(scene);

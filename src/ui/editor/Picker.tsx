@@ -54,13 +54,18 @@ export function Picker({
   const [opened, setOpened] = useState<'by mouse' | 'by keyboard' | null>(null);
   const isOpen = !!opened && !disabled;
   const close = () => setOpened(null);
-  const closeByKey = ({ key }: KeyboardEvent) => {
+  const onKeyDown = ({ key }: KeyboardEvent) => {
+    // The text has kept the focus. Its caret would move instead, and the selection would be gone.
+    if (opened === 'by mouse' && (key === 'ArrowDown' || key === 'ArrowUp')) {
+      setOpened('by keyboard');
+      return true;
+    }
     if (key !== 'Escape' && key !== 'Tab') return false;
     close();
     if (opened === 'by keyboard') button.current?.focus();
     return true;
   };
-  useWindowListeners({ keydown: closeByKey }, { isOn: isOpen, capture: true });
+  useWindowListeners({ keydown: onKeyDown }, { isOn: isOpen, capture: true });
   return (
     <ClickAwayListener onClickAway={close}>
       <span>
@@ -90,6 +95,7 @@ export function Picker({
           role="presentation"
           anchorEl={button.current}
           placement={placement}
+          data-editor-tools
           sx={{ zIndex: 1301 }}
           // A click in the menu must not clear the selection in the text.
           onMouseDown={(event) => event.preventDefault()}
