@@ -16,6 +16,7 @@ export function planDeletion(
   conversation: ChatConversation,
   message: ChatMessage,
 ): DeleteFromMessagePlan {
+  // The database does not guarantee that the active branch exists.
   const activeBranchId = tree.branchById.has(conversation.activeBranchId ?? '')
     ? conversation.activeBranchId!
     : message.branchId;

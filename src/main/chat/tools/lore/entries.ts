@@ -228,6 +228,7 @@ export const batchUpdateLoreEntries = batchTool({
     /** The error of each update; null if it has succeeded. */
     const failures: (string | null)[] = [];
     await inSlices(updates, (change) => {
+      call.abortSignal?.throwIfAborted();
       const following: (() => Promise<unknown>)[] = [];
       const changedTexts = new KnownTexts(call.changedTexts);
       const afterwards = (work: () => Promise<unknown>) => void following.push(work);

@@ -268,6 +268,16 @@ test('a batch continues after a failure, and the failed entry is unchanged', asy
   expect(entry(ann)!.name).toBe('Ann');
 });
 
+test('a batch ends when the answer is stopped', async () => {
+  const ids = Array.from({ length: 200 }, (_, number) => addEntry(`Ann ${number}`));
+  const stop = new AbortController();
+  const updates = ids.map((id) => ({ id, patch: { name: 'Bea' } }));
+  const batch = tools.call('batch_update_lore_entries', { updates }, { abortSignal: stop.signal });
+  setImmediate(() => stop.abort());
+  await expect(batch).rejects.toThrow(/abort/i);
+  expect(entry(ids.at(-1)!)!.name).toBe('Ann 199');
+});
+
 test('a description from a failed batch is written when the model sends it again', async () => {
   const id = addEntry('Ann', { description: 'She rows.' });
   const reply = tools.begin();
