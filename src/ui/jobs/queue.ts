@@ -58,14 +58,15 @@ async function run(job: AiJob) {
   Object.assign(job, { status: 'running', subphase: 'preparing_context', startedAt: Date.now() });
   notifyListeners();
   const { signal } = job.controller;
+  let end: AiJobEnd = { status: 'completed' };
   try {
     await job.input.run({ signal, report: (subphase) => report(job, subphase) });
-    finish(job, { status: 'completed' });
   } catch (error) {
     // The request may have been cancelled in another window.
     const isCancelled = signal.aborted || toError(error).name === 'AbortError';
-    finish(job, isCancelled ? { status: 'cancelled' } : { status: 'failed', error: toError(error) });
+    end = isCancelled ? { status: 'cancelled' } : { status: 'failed', error: toError(error) };
   }
+  finish(job, end);
 }
 
 function report(job: AiJob, subphase: AiJobSubphase) {
