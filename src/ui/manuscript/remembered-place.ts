@@ -99,6 +99,7 @@ export function useRememberedPlace(place: RememberedPlace) {
     const onScroll = () => {
       timer ??= setTimeout(save, saveAfter);
     };
+    // The position at which the page has opened is saved too.
     onScroll();
     saveNow.current = save;
     window.addEventListener('scroll', onScroll, { passive: true });
