@@ -12,6 +12,10 @@ test.each([
   ['Here you are.\n  Title – The Ferryman Knows\nGood luck', 'The Ferryman Knows'],
   ['The user says "who did it at the weir", so maybe "The Ring in the Weir".', 'The Ring in the Weir'],
   ['Options: “A Ring at Night” or “A Cook at Night”', 'A Cook at Night'],
+  ["Maybe 'Anna's River at Night'", "Anna's River at Night"],
+  ["Anna's River and Bob's Boat", null],
+  [`Title: ${'a'.repeat(79)}🌊🌊`, `${'a'.repeat(79)}🌊`],
+  ['{"title": ""}', null],
   ['I cannot think of any.', null],
   [' ', null],
 ])('%j is read as %j', (answer, title) => {

@@ -38,7 +38,7 @@ function sanitizeAutoTitle(text: string): string | null {
     .replace(/[.?!,:;]+$/, '')
     .trim()
     .replace(/\s+/g, ' ');
-  return title.slice(0, MAX_TITLE_LENGTH).trim() || null;
+  return [...title].slice(0, MAX_TITLE_LENGTH).join('').trim() || null;
 }
 
 function readJson(text: string): string | null {
@@ -73,7 +73,13 @@ function readLabelled(text: string): string | null {
   return value ? sanitizeAutoTitle(value) : null;
 }
 
-const QUOTED = [/"([^"]{1,120})"/g, /'([^']{1,120})'/g, /“([^”]{1,120})”/g, /‘([^’]{1,120})’/g];
+/** An apostrophe between two letters, as in "Anna's River", neither begins nor ends a phrase. */
+const inSingleQuotes = (open: string, close: string) =>
+  new RegExp(
+    `(?<!\\p{L})${open}((?:[^${close}]|(?<=\\p{L})${close}(?=\\p{L})){1,120})${close}(?!\\p{L})`,
+    'gu',
+  );
+const QUOTED = [/"([^"]{1,120})"/g, inSingleQuotes("'", "'"), /“([^”]{1,120})”/g, inSingleQuotes('‘', '’')];
 
 /** The length of the text before a phrase that is searched for hints. */
 const LEAD_LENGTH = 80;
@@ -84,7 +90,8 @@ const QUOTATION = /user says|user message|assistant responded|assistant response
 function readQuoted(text: string): string | null {
   const phrases = QUOTED.flatMap((pattern) => [...text.matchAll(pattern)]).flatMap(({ 1: phrase, index }) => {
     const title = sanitizeAutoTitle(phrase!);
-    return title
+    // The key of a JSON answer without a usable title is no title.
+    return title && title.toLowerCase() !== 'title'
       ? [{ title, score: scoreOf(title, text.slice(Math.max(0, index - LEAD_LENGTH), index), index) }]
       : [];
   });
