@@ -1,6 +1,4 @@
-import { eq } from 'drizzle-orm';
 import { z } from 'zod';
-import { labelsTable } from '../../../storage/schema';
 import { readingTool } from '../tool';
 import { readScenes } from './scenes';
 
@@ -12,12 +10,11 @@ export const searchScenesByLabel = readingTool({
   input: z
     .object({ labelId: z.string().optional(), labelName: z.string().optional(), limit })
     .refine(({ labelId, labelName }) => labelId || labelName, 'labelId or labelName is required'),
-  run({ labelId, labelName = '', limit }, call) {
-    const named = () => call.db.select().from(labelsTable).where(eq(labelsTable.label, labelName)).get()?.id;
-    const wantedLabelId = labelId || named();
+  run({ labelId, labelName, limit }, call) {
     const { scenes, describeSceneLocation } = readScenes(call);
+    // Several labels may have the same name, because all novels share the labels.
     const labelled = scenes.filter(({ scenesLabels }) =>
-      scenesLabels.some((link) => link.labelId === wantedLabelId),
+      scenesLabels.some(({ label }) => (labelId ? label.id === labelId : label.label === labelName)),
     );
     return {
       matches: labelled.slice(0, limit).map((scene) => ({

@@ -67,7 +67,9 @@ test('a phrase is found in prose and summaries, and grouped by chapter or act', 
 
 test('scenes are found by label and by point-of-view character', async () => {
   const tools = openChatTools({ a: '', b: '', c: '' });
-  const [past, draft] = ['flashback', 'draft'].map((label) => tools.story.labels.create({ label }).id);
+  const [, past, draft] = ['flashback', 'flashback', 'draft'].map(
+    (label) => tools.story.labels.create({ label }).id,
+  );
   const links = [
     { sceneId: 'b', labelId: past! },
     { sceneId: 'b', labelId: draft! },
