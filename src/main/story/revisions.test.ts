@@ -210,6 +210,21 @@ it('records no undo step when an editor adds ids to a text', async () => {
   }
 });
 
+it('keeps the redo when an editor adds ids to an undone text, also after a revision of the novel', async () => {
+  const { undoHistory, novelRevisions, sceneRevisions, scenes, sceneId, novel, write } = world;
+  write('One');
+  write('Two');
+  await undoHistory.undo();
+  const content = { type: 'doc', content: [{ ...text('One').content[0]!, attrs: { id: 'block' } }] };
+  scenes.update(sceneId, { content });
+  novelRevisions.create({ novelId: novel.id });
+  sceneRevisions.create({ sceneId, content });
+  await undoHistory.redo();
+  expect(sceneRevisions.getCurrentText(sceneId)).toEqual(text('Two'));
+  await undoHistory.undo();
+  expect(sceneRevisions.getCurrentText(sceneId)).toMatchObject({ content: [{ attrs: { id: 'block' } }] });
+});
+
 it('compares a new text with the one that undo has restored', async () => {
   const { undo, undoHistory, write, count } = world;
   const first = write('One');

@@ -113,8 +113,7 @@ export class SceneRevisionsModel extends RecordModel<
       const revision = same ? this.getOne(same.id)! : this.insert(sceneId, document, source);
       // There is a revision with exactly these ids, and the history then refers to that one.
       if (hasOnlyOtherIds) {
-        if (current)
-          this.services.undoLog.updateCurrentState(textScope(sceneId), { revisionId: revision.id });
+        this.services.undoLog.updateCurrentState(textScope(sceneId), { revisionId: revision.id });
         return { revision, isNew: false };
       }
       if (previous) {

@@ -78,6 +78,49 @@ test('the first words of a scene can be undone after a crash', async () => {
   expect(words()).toBe('Ann rows.');
 });
 
+test('a crash between an undo in the editor and its save loses no step of the history', async () => {
+  const write = openEditor();
+  for (const words of ['Ann rows home.', 'Ann rows home. Rain.']) {
+    write(words);
+    story.sceneRevisions.keepTyped();
+  }
+  for (const words of ['Ann rows home.', 'Ann rows.'])
+    story.undoHistory.syncSceneRevision({ sceneId: 'dawn', content: paragraph(words), direction: 'undo' });
+  story = buildStory(handles);
+  const words = () => docToPlainText(story.scenes.getOne('dawn')!.content);
+  openEditor()('Ann rows home. Rain. Wind.');
+  for (const earlier of ['Ann rows home. Rain.', 'Ann rows home.', 'Ann rows.']) {
+    await story.undoHistory.undo();
+    expect(words()).toBe(earlier);
+  }
+});
+
+test('words that were stored with their new scene and undone in the editor can be redone', async () => {
+  const { id, updatedAt } = story.scenes.create({
+    chapterId: 'chapter',
+    content: paragraph('Ann rows home.'),
+  });
+  const undone = { content: paragraph('Ann rows.'), __basedOn: updatedAt, __stepped: 'undo' } as const;
+  story.scenes.update(id, undone);
+  await story.undoHistory.redo();
+  expect(docToPlainText(story.scenes.getOne(id)!.content)).toBe('Ann rows home.');
+});
+
+test('an undo in the editor of a scene that was deleted meanwhile is ignored', () => {
+  const step = { sceneId: 'gone', content: paragraph('Ann rows.'), direction: 'undo' } as const;
+  expect(story.undoHistory.syncSceneRevision(step)).toBeNull();
+});
+
+test('a text is refused if another author has written since the save before it, which may have failed', () => {
+  const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
+  openEditor()('Ann sinks.');
+  const ahead = { __basedOn, __known: paragraph('Ann rows home.'), __isAhead: true };
+  expect(() => story.scenes.update('dawn', { content: paragraph('Ann rows home. Rain.'), ...ahead })).toThrow(
+    'changed during the last save',
+  );
+  expect(text().contentText).toBe('Ann sinks.');
+});
+
 test('a text that was undone completely in the editor stays undone, even if it was saved in between', async () => {
   const { id: sceneId } = story.scenes.create({ chapterId: 'chapter' });
   let { updatedAt: __basedOn } = story.scenes.getOne(sceneId)!;
