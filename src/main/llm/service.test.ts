@@ -183,6 +183,22 @@ test.each(services)('a cancelled run of %s ends at once', async (service) => {
   expect(connections.list()[0]?.lastStatus).toBe('disconnected');
 });
 
+test.each(services)('a run of %s that is cancelled before its request asks no model', async (service) => {
+  await connections.create(models.connection(service));
+  const stop = new AbortController();
+  const getTools = () => {
+    stop.abort();
+    return [];
+  };
+  const options = { plugins: [{ getTools, execute: async () => null }] };
+  const play = vi.fn(() => ({ text: 'Ann.' }));
+  models.setting.play = play;
+  expect((await run({ abortSignal: stop.signal }, options)).error).toMatchObject({ name: 'AbortError' });
+  // A request of the cancelled run would have been answered before the next one.
+  expect((await run()).events.at(-1)).toEqual(['complete', true]);
+  expect(play).toHaveBeenCalledOnce();
+});
+
 const label = {
   ollama: 'Ollama',
   openai: 'OpenAI',

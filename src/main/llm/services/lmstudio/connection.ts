@@ -26,6 +26,8 @@ export async function withServer<Result>(
   signal: AbortSignal,
   run: (client: LMStudioClient, signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
+  // The run may have been cancelled while this library was loading. Without this, the model would still write its answer.
+  signal.throwIfAborted();
   const address = new URL(normalizeEndpoint(settingOf(connection, 'endpoint'), 'ws'));
   const [username = '', password = ''] = secrets.credentials?.split(/:(.*)/s).map(encodeURIComponent) ?? [];
   Object.assign(address, { username, password });
