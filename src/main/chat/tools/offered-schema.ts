@@ -10,6 +10,12 @@ export function offeredAs<Schema extends z.ZodType>(schema: Schema, offered: Jso
 }
 
 /**
+ * Offers null beside a value. Other parameters are not offered it, since some services make the model pass null for each
+ * one that it does not use.
+ */
+export const orNull = (schema: JsonSchema): JsonSchema => ({ anyOf: [schema, { type: 'null' }] });
+
+/**
  * The names, types and choices of a tool's parameters. Limits and defaults are left out to save tokens: the schemas of
  * all tools are sent with every message. A call that breaks a limit gets the whole schema back.
  */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { openChatTools } from '../../../../test/support/chat-tools';
+import { withoutForcedNulls } from '../../llm/services/openai/strict-tools';
 
 type Schema = Record<string, unknown>;
 
@@ -32,4 +33,10 @@ test('the schemas of all tools use only the keywords that every model service su
     properties: { details: { items: { properties: { fieldId: text, entryIds: texts } } } },
     required: ['entryId', 'details'],
   });
+});
+
+test('a model that must pass null for unused parameters can still remove a point of view', () => {
+  const { toolSchema } = openChatTools().registry.get('update_scene')!;
+  const parameters = { id: 'a', subtitle: null, contentText: null, pov: null };
+  expect(withoutForcedNulls(parameters, toolSchema.function.parameters)).toEqual({ id: 'a', pov: null });
 });

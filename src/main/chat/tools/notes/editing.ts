@@ -41,8 +41,8 @@ export const updateNote = editingTool({
   run({ id, ...fields }, call) {
     const [stored] = findNotes(call, [id]).filter(({ state }) => state === 'active');
     if (!stored) throw new Error('Note not found for the active novel.');
-    const { content: document, contentText: text } = fields;
-    const content = readChangedText(call, stored, { document, text }, 'plain');
+    const { content: document, contentText: text, ...otherFields } = fields;
+    const content = readChangedText(call, stored, { ...otherFields, document, text }, 'plain');
     const note = call.notesModel.update(id, { ...readNote(fields), content }, call.options);
     call.knownTexts.remember(note.id, note.content);
     return { note };

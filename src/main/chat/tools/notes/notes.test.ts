@@ -53,7 +53,8 @@ test('a note is created, changed and deleted, and one undo reverts all of it', a
     content: { content: [paragraph('One line.').content![0], paragraph('Another.').content![0]] },
   });
 
-  await tools.call('update_note', { id: old, name: ' ', contentText: 'Second' });
+  await tools.call('update_note', { id: old, contentText: 'Second' });
+  await tools.call('update_note', { id: old, name: ' ' });
   expect(note(old)).toMatchObject({
     name: null,
     content: { content: [...paragraph('Second').content!, hidden] },

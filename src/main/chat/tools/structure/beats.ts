@@ -4,13 +4,12 @@ import { childNodes, type DocumentNode, type EditorDocument } from '#shared/docu
 import { ModelConfig, ReasoningEffort } from '#shared/records/models';
 import { actsTable, chaptersTable, generateUniqueString, scenesTable } from '../../../storage/schema';
 import { visibleScene } from '../../../story/structure';
-import { offeredAs, offeredParameters } from '../offered-schema';
+import { offeredAs, offeredParameters, orNull } from '../offered-schema';
 import { textToParagraphDoc } from '../texts';
 import { editingTool, type ToolCall } from '../tool';
 import { findActiveScene } from './novel';
 
 const text = { type: 'string' };
-const orNull = (schema: object) => ({ anyOf: [schema, { type: 'null' }] });
 
 /** The request that a beat stores. The writer later has prose generated from it. */
 const BeatRequest = z.object({

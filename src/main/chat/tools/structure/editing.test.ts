@@ -81,6 +81,33 @@ test('undo restores the text of the writer, which keeps its own undo step', asyn
   expect(tools.story.scenes.getOne('b')?.content).toBeNull();
 });
 
+test('empty texts for parameters that a model does not use remove no words', async () => {
+  tools.story.scenes.update('a', { summary: 'Ann is alone.' });
+  const note = tools.story.notes.create({ novelId: 'novel', name: 'Plan', content: written('Ask Ann.') });
+  const before = tools.stored();
+  const careless: [string, object, string][] = [
+    ['update_scene', { id: 'a', subtitle: 'Deep', contentText: '' }, 'content'],
+    ['update_scene', { id: 'a', subtitle: 'Deep', summary: '', contentJson: null }, 'summary, content'],
+    ['update_scene', { id: 'a', contentText: 'Ann sinks.', summary: ' ' }, 'summary'],
+    ['update_note', { id: note.id, favourite: true, contentText: '' }, 'content'],
+  ];
+  for (const [tool, parameters, lost] of careless)
+    await expect(tools.call(tool, parameters)).rejects.toThrow(`would also empty: ${lost}.`);
+  expect(tools.stored()).toEqual(before);
+
+  await tools.call('update_scene', {
+    id: 'b',
+    subtitle: '',
+    summary: '',
+    contentText: 'Bea reads.',
+    contentJson: null,
+  });
+  expect(textOf('b')).toBe('Bea reads.');
+  await tools.call('update_scene', { id: 'a', summary: '', contentText: '' });
+  expect(tools.story.scenes.getOne('a')?.summary).toBeNull();
+  expect(textOf('a')).toBe('');
+});
+
 test('text that the writer adds while a model is thinking stays', async () => {
   tools.story.scenes.update('a', { content: written('Ann rows.', 'It rains.') });
   const note = tools.story.notes.create({ novelId: 'novel', content: written('Ask Ann.') });

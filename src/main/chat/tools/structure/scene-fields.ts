@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { EditorDocument } from '#shared/documents/index';
 import { PovType } from '#shared/records/novels';
 import { requireLoreEntry } from '../lore/scope';
-import { offeredAs } from '../offered-schema';
+import { offeredAs, orNull } from '../offered-schema';
 import { readNewText } from '../texts';
 import type { EditingCall } from '../tool';
 
@@ -13,10 +13,11 @@ export const sceneFields = {
   subtitle: z.string().nullish(),
   summary: z.string().nullish(),
   includeInContext: z.boolean().nullish(),
-  pov: offeredAs(z.object({ type: PovType, characterId: z.string().nullish() }).nullish(), {
-    type: 'object',
-    properties: { type: text, characterId: text },
-  }),
+  /** Null gives the scene the novel's point of view. */
+  pov: offeredAs(
+    z.object({ type: PovType, characterId: z.string().nullish() }).nullish(),
+    orNull({ type: 'object', properties: { type: text, characterId: text } }),
+  ),
   contentJson: offeredAs(z.unknown().optional(), { type: 'object' }),
   contentText: z.string().nullish(),
 };

@@ -42,8 +42,8 @@ export const updateScene = editingTool({
     .refine(hasChange, 'At least one update field is required.'),
   run({ id, ...fields }, call) {
     const stored = findActiveScene(call, id);
-    const { contentJson: document, contentText: text } = fields;
-    const content = readChangedText(call, stored, { document, text }, 'scene');
+    const { contentJson: document, contentText: text, ...otherFields } = fields;
+    const content = readChangedText(call, stored, { ...otherFields, document, text }, 'scene');
     const summary = rewriteKnownSummary(call, stored, fields.summary);
     const details = { ...readSceneDetails(call, fields), summary };
     const scene = call.scenesModel.update(id, { ...details, content }, call.options);
