@@ -314,6 +314,26 @@ test('a model that LM Studio unloads before the first word is asked once more', 
   models.loaded.load = load;
 });
 
+test('a tool call that LM Studio cannot read is shown as failed', async () => {
+  await connections.create(models.connection('lmstudio'));
+  const options = toolbox(async () => null);
+  const failed = { type: 'tool', state: 'error', status: 'No valid JSON', done: true };
+  models.setting.play = () => ({ text: 'I ask Ann.', unreadableCall: 'No valid JSON' });
+  expect((await run({}, options)).events).toMatchObject([
+    ['data', 'I ask Ann.'],
+    ['tool', failed],
+    ['complete', true],
+  ]);
+  expect((await run()).events).toEqual([
+    ['data', 'I ask Ann.'],
+    ['complete', true],
+  ]);
+  models.setting.play = () => ({ unreadableCall: 'No valid JSON' });
+  const { events, error } = await run({}, options);
+  expect(events).toMatchObject([['tool', failed]]);
+  expect(error?.message).toContain('nobody can read: No valid JSON');
+});
+
 test('tokens are counted by the model if it is loaded, and estimated otherwise', async () => {
   await connections.create(models.connection('lmstudio'));
   const request = {

@@ -100,6 +100,8 @@ export class LmStudioLine {
       const toolCallRequest = { type: 'function', id: String(index), ...call };
       this.tell(channelId, { type: 'toolCallGenerationEnd', toolCallRequest });
     }
+    if (answer.unreadableCall)
+      this.tell(channelId, { type: 'toolCallGenerationFailed', error: describeError(answer.unreadableCall) });
     const stopReason = this.cancelled.has(channelId) ? 'userStopped' : 'eosFound';
     const stats = {
       stopReason,
@@ -122,7 +124,7 @@ export class LmStudioLine {
   }
 
   private fail(channelId: number, title: string) {
-    this.send({ type: 'channelError', channelId, error: { title, rootTitle: title } });
+    this.send({ type: 'channelError', channelId, error: describeError(title) });
   }
 
   private describe(id: string) {
@@ -143,6 +145,8 @@ export class LmStudioLine {
     };
   }
 }
+
+const describeError = (title: string) => ({ title, rootTitle: title });
 
 /** Converts the messages to the form of other services, in which each tool result is a separate message. */
 function readHistory({ messages }: Message): Asked['messages'] {

@@ -12,6 +12,8 @@ export interface Answer {
   reasoning?: string;
   text?: string;
   calls?: { name: string; arguments: object }[];
+  /** The reason why LM Studio cannot read a tool call that the model has written. */
+  unreadableCall?: string;
   /** The error with which the service refuses the request. */
   refusal?: { status: number; message: string };
 }

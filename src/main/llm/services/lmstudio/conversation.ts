@@ -5,18 +5,22 @@ import {
   type PredictionResult,
   rawFunctionTool,
 } from '@lmstudio/sdk';
+import { toError } from '#shared/errors';
 import { ANSWER_TRUNCATED, IncompleteAnswerError, parseJson, ServiceError } from '../../errors/service-error';
 import type { ToolSchema } from '../../generation';
 import type { Run } from '../client';
 import { maxTokensOf } from '../max-tokens';
 import { outputFormatOf } from '../structured-output';
+import { toLmStudioError } from './errors';
 
 /** Runs the conversation through the library, which repeats turns until the model calls no more tools. */
 export async function runConversation(model: LLM, run: Run, signal: AbortSignal): Promise<void> {
   const { messages, tools, isStreaming } = run;
   await reportPromptSize(model, run);
   let last: PredictionResult | undefined;
-  let unreadable: string | undefined;
+  /** The reason why a tool call of the present turn could not run. */
+  let invalidCall: string | undefined;
+  let invalidCalls = 0;
   await model.act(
     messages,
     (tools?.schemas ?? []).map((schema) => describeTool(schema, run)),
@@ -24,7 +28,7 @@ export async function runConversation(model: LLM, run: Run, signal: AbortSignal)
       ...predictionConfig(run),
       signal,
       onRoundStart: () => {
-        unreadable = undefined;
+        invalidCall = undefined;
       },
       onPredictionFragment: (fragment) => {
         if (isStreaming) reportFragment(fragment, run);
@@ -34,18 +38,24 @@ export async function runConversation(model: LLM, run: Run, signal: AbortSignal)
         last = result;
         endTurn(result, run);
       },
-      handleInvalidToolRequest: ({ message }, request) => {
-        unreadable = message;
+      handleInvalidToolRequest: (error, request) => {
+        const { message } = toError(toLmStudioError(error));
+        invalidCall = message;
+        const id = `lmstudio-invalid-tool-${++invalidCalls}`;
+        const { name = 'tool', arguments: parameters = null } = request ?? {};
+        // A model may also call tools in a run that has none.
+        tools?.refuse({ id, name, parameters }, message);
         const advice = 'Retry the tool call with valid JSON arguments that match the schema.';
+        // The library can only answer a call that it could parse. After any other, the conversation ends.
         return request && `Tool call failed validation: ${message}. ${advice}`;
       },
     },
   );
   const fault = last && unfinished[last.stats.stopReason];
   if (fault) throw fault();
-  if (unreadable && !last?.nonReasoningContent.trim())
+  if (invalidCall && !last?.nonReasoningContent.trim())
     throw new IncompleteAnswerError(
-      `The model has called a tool in a way that nobody can read: ${unreadable}`,
+      `The model has called a tool in a way that nobody can read: ${invalidCall}`,
     );
 }
 
