@@ -106,8 +106,11 @@ test('the password in an address is encrypted, and kept only for the same host',
   expect((await connections.accessTo(id)).secrets).toEqual({ credentials });
   await connections.update(id, { settings: { endpoint: 'http://models.example:1', model: 'm' } });
   expect((await connections.accessTo(id)).secrets).toEqual({ credentials });
-  await connections.update(id, { settings: { endpoint: 'http://elsewhere.example:1' } });
-  expect((await connections.accessTo(id)).secrets).toEqual({});
+  for (const endpoint of ['http://elsewhere.example:1', 'ann:pw@']) {
+    await connections.update(id, { settings: { endpoint } });
+    expect((await connections.accessTo(id)).secrets).toEqual({});
+    expect(JSON.stringify(sqlite.prepare('SELECT * FROM llm_providers').all())).not.toContain('ann');
+  }
 });
 
 test('traits that a run has detected are stored with the model', async () => {

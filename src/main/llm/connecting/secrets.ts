@@ -70,9 +70,11 @@ export async function sealSecrets(
   };
   if (settings.apiKey !== undefined) await seal('apiKey', settings.apiKey.trim());
   for (const key of ADDRESSES) {
-    const { address, credentials } = splitAddress(settings[key]?.trim() ?? '');
-    if (address) settings[key] = address;
-    if (credentials) await seal('credentials', credentials);
+    if (settings[key] === undefined) continue;
+    const { address, credentials } = splitAddress(settings[key].trim());
+    settings[key] = address;
+    // An address that ends after its password has no host yet, and the password may belong to no other.
+    if (address && credentials) await seal('credentials', credentials);
   }
   return settings;
 }
