@@ -44,9 +44,9 @@ test('changes of connections, models and prompts are sent to all windows, and th
   ]);
   const modelsCache = { fetchedAt: '', chat: [{ id: 'a', name: 'A' }] };
   const tested = await connections.accessTo(one);
-  const storeTestResult = () =>
-    connections.storeTestResult(tested, { lastStatus: 'connected', lastTestedAt: '2026-01-01', modelsCache });
-  expect(await news(storeTestResult)).toEqual([{ reason: 'tested', providerId: one }]);
+  const storeOutcome = () =>
+    connections.storeOutcome(tested, { lastStatus: 'connected', lastTestedAt: '2026-01-01', modelsCache });
+  expect(await news(storeOutcome)).toEqual([{ reason: 'tested', providerId: one }]);
   expect(await news(() => overrides.upsert({ ...ofOne, overrides: {} }))).toEqual([
     { reason: 'model-overrides', providerId: one },
   ]);

@@ -23,8 +23,7 @@ import { hasProviderSettingsChanged, mergeSettings, withoutBlanks } from './conn
 import type { Access } from './services/client';
 
 type Row = typeof llmProvidersTable.$inferSelect;
-type Settings = Row['settings'];
-type TestResult = Pick<Row, 'lastStatus' | 'lastTestedAt'> & Partial<Pick<Row, 'modelsCache'>>;
+type Outcome = Pick<Row, 'lastStatus'> & Partial<Pick<Row, 'lastTestedAt' | 'modelsCache'>>;
 
 const notFound = (id: string) => new GoneError(`LLM provider connection ${id} not found.`);
 
@@ -64,7 +63,7 @@ export class LlmProvidersModel {
   }
 
   /** The connection with its decrypted secrets. */
-  async accessTo(id: string): Promise<Access & { sealed: Settings }> {
+  async accessTo(id: string): Promise<Access> {
     const row = this.find(this.db, id);
     if (!row) throw notFound(id);
     const secrets = await openSecrets(row.settings, this.secrets);
@@ -72,13 +71,12 @@ export class LlmProvidersModel {
     return { connection, secrets, sealed: row.settings };
   }
 
-  /** Stores the result of a test. Null when the settings have changed since the test began. */
-  storeTestResult(tested: Access & { sealed: Settings }, result: TestResult): ProviderConnection | null {
-    const { id } = tested.connection;
+  /** Stores the outcome of a test or a run. Null when the connection leads to another service since it began. */
+  storeOutcome({ connection: { id }, sealed }: Access, outcome: Outcome): ProviderConnection | null {
     const row = this.db.transaction((tx) => {
       const stored = this.find(tx, id);
       if (!stored) throw notFound(id);
-      return hasProviderSettingsChanged(tested.sealed, stored.settings) ? null : this.write(tx, id, result);
+      return hasProviderSettingsChanged(sealed, stored.settings) ? null : this.write(tx, id, outcome);
     });
     return row && this.read(row);
   }

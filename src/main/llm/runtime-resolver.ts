@@ -44,10 +44,11 @@ export class RuntimeResolver {
     const modelId = selection?.modelId?.trim() || this.defaultModelOf(connection);
     if (!modelId) throw noModelFor(providerDefinitions[connection.providerKey]);
     const modelSummary = connection.modelsCache?.chat.find(({ id }) => id === modelId) ?? null;
-    const { secrets } = await this.connections.accessTo(connection.id);
+    const { secrets, sealed } = await this.connections.accessTo(connection.id);
     return {
       connection,
       secrets,
+      sealed,
       modelId,
       modelSummary,
       traits: this.traitsOf(connection, modelId, modelSummary),

@@ -300,6 +300,17 @@ test('LM Studio gets requests with a reasoning effort over HTTP, and conversatio
   expect(paths()).toEqual(['/llm']);
 });
 
+test('a run on a connection that then leads to another service does not mark that as connected', async () => {
+  const { id } = await connections.create(models.connection('ollama'));
+  models.setting.play = () => ({ text: 'And then '.repeat(20) });
+  models.setting.pace = 5;
+  const answered = run();
+  await expect.poll(() => models.requests.map(({ path }) => path)).toContain('/api/chat');
+  await connections.update(id, { settings: { endpoint: 'http://127.0.0.1:9' } });
+  expect((await answered).events.at(-1)).toEqual(['complete', true]);
+  expect(connections.getById(id)?.lastStatus).toBe('disconnected');
+});
+
 test('a model that LM Studio unloads before the first word is asked once more', async () => {
   await connections.create(models.connection('lmstudio'));
   const { load } = models.loaded;

@@ -167,11 +167,13 @@ class ConnectedLlmService implements LlmService {
   }
 
   /** Stores the connection's status after a run. */
-  private storeStatus({ connection: { id: providerId } }: RuntimeConfig, status: Status) {
-    this.connections
-      .update(providerId, { lastStatus: status })
-      .catch((error) =>
-        log.warn('Failed to persist provider runtime status.', { providerId, status, error }),
-      );
+  private storeStatus(runtime: RuntimeConfig, lastStatus: Status) {
+    try {
+      this.connections.storeOutcome(runtime, { lastStatus });
+    } catch (error) {
+      // The writer may have deleted the connection meanwhile.
+      const { id } = runtime.connection;
+      log.warn('Failed to persist provider runtime status.', { providerId: id, status: lastStatus, error });
+    }
   }
 }

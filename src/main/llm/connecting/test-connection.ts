@@ -52,7 +52,7 @@ async function testOnce(connections: LlmProvidersModel, id: string, signal: Abor
   try {
     const chat = await findModels(access, signal);
     const modelsCache = { fetchedAt: lastTestedAt, chat };
-    const stored = connections.storeTestResult(access, {
+    const stored = connections.storeOutcome(access, {
       lastStatus: 'connected',
       lastTestedAt,
       modelsCache,
@@ -61,7 +61,7 @@ async function testOnce(connections: LlmProvidersModel, id: string, signal: Abor
       log.info('LLM provider connection test succeeded.', { ...origin, modelsAvailable: chat.length });
     return stored;
   } catch (error) {
-    if (!connections.storeTestResult(access, { lastStatus: 'error', lastTestedAt })) return null;
+    if (!connections.storeOutcome(access, { lastStatus: 'error', lastTestedAt })) return null;
     const readable = toUserFacingError({ error, providerKey, secrets, ...(endpoint && { endpoint }) });
     log.warn('LLM provider connection test failed.', { ...origin, error: readable.message });
     throw readable;

@@ -25,6 +25,8 @@ export interface ModelClient {
 export interface Access {
   connection: ProviderConnection;
   secrets: ConnectionSecrets;
+  /** The settings as they are stored. They tell whether the writer has changed the connection since. */
+  sealed: Record<string, string>;
 }
 
 /** A model as the service lists it. Its traits are added later. */
