@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { ai } from '#shared/channels/index';
 import type { DocumentNode } from '#shared/documents/index';
 import type { Scene } from '#shared/records/structure';
+import { pressWithControl } from '../manuscript/novel';
 import { delayRequest } from '../support/delayed-requests';
 import { deferred } from '../support/waiting';
 import {
@@ -142,6 +143,23 @@ test('the options of a beat are saved even if the writer leaves at once', async 
     return Object.values(content.content![0]!.attrs!.inputs ?? {});
   };
   await expect.poll(chosen, patience).toHaveLength(1);
+});
+
+test('find puts the caret after the match, even while a model writes above it', async () => {
+  const scene = await open(beat('above'), paragraph('A lantern was lit.', 'a'));
+  Object.assign(models.setting, slowly, { pace: 10 });
+  await generate();
+  await page.waitForSelector('.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing])');
+  await pressWithControl(page, 'f');
+  await page.keyboard.type('lantern');
+  await page.waitForSelector('[role=status]::-p-text(1 of 1 matches)');
+  const { length } = await shown(scene);
+  await expect.poll(async () => (await shown(scene)).length, patience).toBeGreaterThan(length + 100);
+  await pressWithControl(page, 'Enter');
+  await page.keyboard.type(' of tin');
+  Object.assign(models.setting, quickly);
+  expect(await shown(scene)).toMatch(/A lantern of tin was lit\.$/);
+  await click('Stop');
 });
 
 test('text that a model adds does not reset a caret that was just moved', async () => {

@@ -31,7 +31,9 @@ export const isStrayClick = ({ detail, target }: MouseEvent): boolean =>
  * Clicks a button that new data has moved away while the mouse was pressed on it. The mouse is then released outside of
  * the button, and the browser sends no click.
  */
-export function clickMovedButton({ clientX, clientY }: MouseEvent) {
+export function clickMovedButton({ detail, clientX, clientY }: MouseEvent) {
+  // The first half of a double click may have moved the button itself, by adding something above it.
+  if (detail > 1) return;
   if (!press?.button.isConnected || Math.hypot(clientX - press.x, clientY - press.y) > clickTolerance) return;
   const { button } = press;
   const { left, right, top, bottom } = button.getBoundingClientRect();

@@ -13,14 +13,31 @@ export function holdComposition() {
   if (isReplaying() || !awaited.length) return;
   const { end } = holdKeys('composition');
   completion = new Promise((resolve) => {
-    const takeOut = ({ data }: CompositionEvent) => {
+    const listening = new AbortController();
+    const { signal } = listening;
+    const finish = () => {
+      listening.abort();
       end();
-      const selection = getSelection()!;
-      while (String(selection).length < data.length) selection.modify('extend', 'backward', 'character');
-      if (data) document.execCommand('delete');
-      typeLater(awaited, () => void document.execCommand('insertText', false, data));
       resolve();
     };
-    window.addEventListener('compositionend', takeOut, { once: true });
+    const takeOut = ({ data }: CompositionEvent) => {
+      selectBackwards(data.length);
+      if (data) document.execCommand('delete');
+      typeLater(awaited, () => void document.execCommand('insertText', false, data));
+      finish();
+    };
+    window.addEventListener('compositionend', takeOut, { signal });
+    // The field may leave the page before its text is complete. The browser then sends no `compositionend`.
+    window.addEventListener('focusout', finish, { signal });
   });
+}
+
+function selectBackwards(length: number) {
+  const selection = getSelection()!;
+  let selected = -1;
+  // The selection stops growing in a field that has refused the text, such as one for numbers.
+  while (selected < String(selection).length && String(selection).length < length) {
+    selected = String(selection).length;
+    selection.modify('extend', 'backward', 'character');
+  }
 }
