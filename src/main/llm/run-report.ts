@@ -94,6 +94,7 @@ export class RunReport {
   fail(error: Error) {
     try {
       this.endTurn();
+      // This is also reported after a cancellation, when `runCallback` makes no other calls.
       if (this.isThinking) this.callbacks.onThinking?.(false);
     } catch {
       // A callback that throws here must still get the error.

@@ -29,8 +29,7 @@ export class RunTools {
     signal: AbortSignal,
     validate?: Validation,
   ): Promise<RunTools | null> {
-    const tools = await provider.getTools();
-    const schemas = tools.filter(({ type, function: tool }) => type === 'function' && tool?.name);
+    const schemas = await provider.getTools();
     return schemas.length > 0 ? new RunTools(schemas, provider, report, signal, validate) : null;
   }
 
@@ -42,6 +41,7 @@ export class RunTools {
     this.signal.throwIfAborted();
     if (isTooDeep(parameters))
       return this.refuse({ id, name, parameters: null }, 'The parameters are nested too deeply.');
+    // The length limit of an answer counts only parameters that are streamed.
     if (JSON.stringify(parameters ?? null).length > MAX_ANSWER_LENGTH)
       return this.refuse({ id, name, parameters: null }, 'The parameters are too long.');
     const reason = await this.validate?.({ tool: name, parameters });

@@ -60,6 +60,7 @@ export class RuntimeResolver {
     const key = `${connection.id}:${modelId}`;
     const knownTraits = this.detectedTraits.get(key);
     const traits = mergeModelTraits(knownTraits, detected);
+    // Each further piece of the answer reports the same traits again.
     if (JSON.stringify(traits) === JSON.stringify(knownTraits)) return;
     this.detectedTraits.set(key, traits);
     try {

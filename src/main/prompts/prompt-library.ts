@@ -42,9 +42,9 @@ export class PromptLibraryModel {
   addToMyPrompts(libraryPromptId: string): Prompt {
     const prompt = this.getOne(libraryPromptId);
     if (!prompt) throw new Error('Prompt not found in library.');
+    const componentIds = prompt.dependencies?.map(({ id }) => id) ?? [];
     return this.db.transaction((tx) => {
-      const components = (prompt.dependencies ?? []).map((dependency) => this.getOne(dependency.id));
-      for (const component of components) if (component) findOrCreateCopy(tx, component);
+      for (const component of readLibraryPrompts(tx, 'id', componentIds)) findOrCreateCopy(tx, component);
       return findOrCreateCopy(tx, prompt);
     });
   }

@@ -106,19 +106,11 @@ export class PromptsModel {
     return this.db.transaction((tx) => {
       const before = this.getOne(promptId);
       const result = write(tx);
-      this.recordPromptUpdate(promptId, before, this.getOne(promptId), options);
+      const after = this.getOne(promptId);
+      // The page may still reorder the parts of a prompt that was deleted in another window.
+      if (after) this.record(options, { entityId: promptId, actionType: 'prompt.update', before, after });
       return result;
     });
-  }
-
-  recordPromptUpdate(
-    promptId: string,
-    before: Prompt | null,
-    after: Prompt | null,
-    options: PromptWriteOptions = {},
-  ): void {
-    if (!before || !after) return;
-    this.record(options, { entityId: promptId, actionType: 'prompt.update', before, after });
   }
 
   getComponentByReference(reference: string): Prompt | null {

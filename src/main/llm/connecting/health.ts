@@ -19,7 +19,6 @@ export class LlmProviderHealthScheduler {
 
   /** `startedAt` is the start time of the program. The first check waits until the first window is drawn. */
   start(startedAt: number) {
-    if (this.timer) return;
     const delay = Math.max(0, startedAt + TIMES_MS.initialDelay - Date.now());
     this.timer = setTimeout(() => {
       void this.runCycle('startup');
@@ -33,6 +32,7 @@ export class LlmProviderHealthScheduler {
   }
 
   async runCycle(reason: 'startup' | 'scheduled'): Promise<void> {
+    // The previous run may still wait for a locked keyring, which asks the writer for its password.
     if (this.isRunning)
       return log.info('Skipping LLM provider health check because a previous run is still active.', {
         reason,

@@ -29,6 +29,7 @@ export function writeOutlineAround(
 ): string {
   const at = story.scenes.indexOf(currentScene);
   const isSoFar = rootTagName === 'storySoFar';
+  // A note or a codex text has no place in the novel.
   if (at < 0) return '';
   const scenes = isSoFar ? story.scenes.slice(0, at) : story.scenes.slice(at + 1);
   return renderOutline(story.acts, {

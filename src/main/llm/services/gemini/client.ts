@@ -159,6 +159,7 @@ async function readTurn(
   const hasCalls = parts.some(({ functionCall }) => functionCall);
   if (!finished) throw incompleteStream(parts.length > 0);
   if (finished === FinishReason.MAX_TOKENS) throw new IncompleteAnswerError(ANSWER_TRUNCATED);
+  // Some compatible servers end a turn that calls tools with a reason of their own.
   if (finished !== FinishReason.STOP && !hasCalls)
     throw new IncompleteAnswerError(`Google Gemini has withheld the answer (${finished}).`);
   return parts;

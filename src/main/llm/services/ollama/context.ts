@@ -4,7 +4,7 @@ import type { RuntimeConfig } from '../../runtime-resolver';
 const DEFAULT_CONTEXT = 4096;
 const ANSWER_TOKENS = 2048;
 
-/** An upper estimate of tokens in any script, since a token seldom has more than three bytes. */
+/** An upper estimate of tokens in any script, since a token seldom has fewer than three bytes. */
 const estimateTokens = (text: string) => Math.ceil(Buffer.byteLength(text) / 3);
 
 /** The context to request; undefined when the default is enough. */

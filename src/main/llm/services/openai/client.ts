@@ -81,7 +81,7 @@ function connect({ connection, secrets }: Access): OpenAI {
 }
 
 /** Runs the tool calls in a response. The result is empty when the model has finished. */
-async function runCalls({ output }: Response, { tools }: Run): Promise<ResponseInputItem[]> {
+async function runCalls({ output = [] }: Response, { tools }: Run): Promise<ResponseInputItem[]> {
   const answers: ResponseInputItem[] = [];
   if (!tools) return answers;
   for (const item of output) {

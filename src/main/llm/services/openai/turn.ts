@@ -63,7 +63,7 @@ async function readStream(events: AsyncIterable<ResponseStreamEvent>, report: Ru
   throw incompleteStream(hasBegun);
 }
 
-/** Reports an answer that was not streamed. */
+/** Reports an answer that was not streamed. A server of another kind may send one without any output. */
 function reportWhole({ output = [] }: Response, report: RunReport) {
   for (const item of output) {
     if (item.type === 'reasoning') for (const { text } of item.summary) report.reasoning(text);
