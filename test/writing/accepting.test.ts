@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { floaterOverlay } from '#shared/channels/index';
-import type { DocumentNode } from '#shared/documents/index';
+import type { DocumentNode, EditorDocument } from '#shared/documents/index';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Scene } from '#shared/records/structure';
 import { sendToWindow } from '../../src/main/app/broadcast';
@@ -91,6 +91,21 @@ test('pending prose is part of the scene, and the next beat continues from it', 
   await expect.poll(() => stored(scene), patience).toBe('It was late.');
   await undo();
   expect(await stored(scene)).toBe('It was late.');
+});
+
+test('prose stays pending, and is not repeated, when another author changes the rest of its scene', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('kept'), paragraph('Morning.', 'b'));
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  const expected = 'It was late.|The river rose.|Nobody slept.|Morning.';
+  await expect.poll(() => stored(scene), patience).toBe(expected);
+  const { content } = await call<{ content: EditorDocument }>('scenes.getOne', scene);
+  const changed = { ...content, content: [...content.content!, paragraph('Ann rows.', 'c')] };
+  await call('scenes.update', scene, { content: changed });
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')));
+  await expect.poll(() => shown(scene), patience).toBe(`${expected}|Ann rows.`);
+  await click('Discard');
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.|Ann rows.');
 });
 
 test('words typed inside pending prose are accepted or discarded with it', async () => {

@@ -18,6 +18,9 @@ export function manuscriptText(content: EditorDocument | null | undefined): stri
 const PENDING_MARK = 'aiInteraction';
 const isPendingMark = (mark: DocumentMark | null) => mark?.type === PENDING_MARK;
 
+export const holdsPendingText = (content: EditorDocument | null) =>
+  JSON.stringify(content).includes(PENDING_MARK);
+
 /** Parses a stored scene that has pending text; null for all others and damaged ones. */
 const readPending = (json: string | Buffer | null) =>
   json?.includes(PENDING_MARK) ? parseEditorDocument(String(json)) : null;

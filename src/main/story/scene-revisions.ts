@@ -209,10 +209,7 @@ export class SceneRevisionsModel extends RecordModel<
     this.create({ sceneId, content }, { skipUndo, isLate: true });
   }
 
-  /**
-   * Keeps the current text before somebody else changes it. Text of a model that was not accepted yet becomes part of
-   * it.
-   */
+  /** Keeps the current text together with the text of a model that the writer has not accepted yet. */
   keepWithPending(sceneId: string, options: MutationOptions): void {
     const content = withPendingTextAccepted(this.readStored(sceneId)?.json ?? null);
     if (content) this.db.update(scenesTable).set({ content }).where(eq(scenesTable.id, sceneId)).run();

@@ -186,13 +186,14 @@ test.each<[how: string, meet: () => unknown, left: string]>([
     'Ann rows home. Rain.',
   ],
 ])(
-  'text that the writer has not accepted yet stays out of the history until %s changes the scene',
+  'text that the writer has not accepted yet stays out of the history while %s changes the scene',
   async (_, meet, left) => {
     story.undoHistory.list();
-    openEditor()('Ann rows home.');
-    const waiting = addMarkToNodes(paragraph('Rain.').content!, { type: 'aiInteraction' });
-    const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
-    story.scenes.update('dawn', { content: withBlocks(...waiting), __basedOn });
+    const save = (content: EditorDocument) =>
+      story.scenes.update('dawn', { content, __basedOn: story.scenes.getOne('dawn')!.updatedAt });
+    const [line] = paragraph('Ann rows home.').content!;
+    save({ type: 'doc', content: [{ ...line!, attrs: { id: 'line' } }] });
+    save(withBlocks(...addMarkToNodes(paragraph('Rain.').content!, { type: 'aiInteraction' })));
     const words = () => docToPlainText(story.scenes.getOne('dawn')!.content).replaceAll('\n\n', ' ');
     expect([words(), text().contentText]).toEqual(['Ann rows home. Rain.', 'Ann rows home.']);
     meet();

@@ -5,7 +5,7 @@ import type { AppliedChange } from '#shared/records/revisions';
 import { dateOfChange } from '../records/dates';
 import { mergeIntoText, refuseAhead } from '../records/merge-documents';
 import { same } from '../records/patches';
-import { withPendingTextAccepted } from '../storage/scene-text';
+import { holdsPendingText } from '../storage/scene-text';
 import type { SceneRevisionsModel } from './scene-revisions';
 import type { SceneEditorSync } from './undo/scene-editor-sync';
 
@@ -68,8 +68,11 @@ export class SceneTextKeeper {
     // `SceneEditorSync` keeps the text when an editor reports its first undo, but that report may not have come.
     const isUnknownStep = stepped && !this.editorSync.isMoving(scene.id);
     if (!basedOn) {
-      this.revisions.keepWithPending(scene.id, options);
-      return { ...ownText, content: withPendingTextAccepted(JSON.stringify(content)) ?? content };
+      // Pending text of a model usually stays in the new text, and pending. If another author removes it, a revision
+      // keeps it.
+      if (holdsPendingText(content)) this.revisions.keepCurrent(scene.id, options);
+      else this.revisions.keepWithPending(scene.id, options);
+      return ownText;
     }
     if (textDate && Date.now() - Date.parse(textDate) > PAUSE_MS) this.revisions.keepTyped();
     // A text from before the program started may be in no revision, because the last run may have crashed.
