@@ -115,6 +115,7 @@ test('a prompt that cannot be rendered completely is not sent', async () => {
   const unfinished = withMessage('{include("Broken")}');
   const missing = withMessage('{include("A")} {#if 1}{include( "B" )}{#endif}');
   const long = `{local("a", "ab")}${'{local("a", local("a") + local("a"))}'.repeat(20)}{local("a")}`;
+  const empty = withMessage('{#if textEnhancement}Rewrite it.{#endif}');
   const endless = withMessage(long);
   for (let more = 0; more < 2; more++) {
     messages.create({ promptId: endless.promptId, role: 'user', content: long });
@@ -127,6 +128,7 @@ test('a prompt that cannot be rendered completely is not sent', async () => {
       'No AI provider is connected. Configure a provider and try again before generating.',
     ],
     [missing, 'Prompt components "A", "B" were not found.'],
+    [empty, 'The prompt "Test" has no text for this request.'],
     [endless, 'The template makes too much text.'],
     [unfinished, "Unclosed if statement, expected '{#endif}' but found end of template"],
   ];

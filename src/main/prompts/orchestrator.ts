@@ -170,12 +170,14 @@ export class AiOrchestrator {
   }
 
   /**
-   * Renders the messages; throws when a component is missing or a message fails, so that no model gets half a prompt.
+   * Renders the messages; throws when a component is missing, a message fails or all are empty, so that no model gets half
+   * a prompt, and no answer to nothing is written into the novel.
    */
   private async renderOrThrow(prompt: Prompt, context: PromptContext, { inputValues }: AnyRequest) {
     const { messages, missingComponents, failure } = await this.renderer.render(prompt, context, inputValues);
     if (missingComponents.length) throw new PromptComponentNotFoundError(missingComponents);
     if (failure) throw failure;
+    if (!messages.length) throw new Error(`The prompt "${prompt.name}" has no text for this request.`);
     return messages;
   }
 
