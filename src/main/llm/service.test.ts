@@ -4,6 +4,7 @@ import type { LlmMessage, ToolChunk } from '#shared/records/generation';
 import { PROVIDER_KEYS, type ProviderKey, type ReasoningEffort } from '#shared/records/models';
 import { createTestDatabase } from '../../../test/support/database';
 import { type Setting, startModels } from '../../../test/support/models';
+import { logger } from '../storage/logging';
 import { testConnection } from './connecting/test-connection';
 import { LlmProvidersModel } from './connections';
 import type { CompletionOpts, GenerateOptions, LlmService, ToolProvider } from './generation';
@@ -386,6 +387,17 @@ test.each<ProviderKey>(['lmstudio', 'ollama'])(
     expect(models.requests[0]!.headers).toMatchObject({ authorization });
   },
 );
+
+test('the password of an address is not logged when LM Studio cannot be reached', async () => {
+  const log = vi.spyOn(Object.getPrototypeOf(logger.child('TEST')), 'log');
+  const settings = { endpoint: 'ws://ann:p%40ss@127.0.0.1:9', model: 'model-a' };
+  await connections.create({ providerKey: 'lmstudio', settings });
+  expect((await run()).error).toMatchObject({ kind: 'provider_unreachable' });
+  const logged = JSON.stringify(log.mock.calls);
+  log.mockRestore();
+  expect(logged).toContain('ws://127.0.0.1:9');
+  expect(logged).not.toContain('p%40ss');
+});
 
 test.each<[ProviderKey, string, ReasoningEffort, object]>([
   ['ollama', 'model-a', 'off', { think: false }],

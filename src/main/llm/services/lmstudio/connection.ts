@@ -6,8 +6,6 @@ import type { Access } from '../client';
 import { MAX_LINE_BYTES } from '../fetch-without-timeout';
 
 const log = logger.child('LM_STUDIO');
-const logTrace = (...words: unknown[]) =>
-  log.trace('The client of LM Studio says:', { words: words.map(String) });
 
 /** A client that accepts a password in the address. The library refuses it, though its socket supports it. */
 class Client extends LMStudioClient {
@@ -26,13 +24,21 @@ export async function withServer<Result>(
   signal: AbortSignal,
   run: (client: LMStudioClient, signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
-  // The run may have been cancelled while this library was loading. Without this, the model would still write its answer.
+  // The run may have been cancelled while this library was loading. Without this, the model would still write its
+  // answer.
   signal.throwIfAborted();
-  const address = new URL(normalizeEndpoint(settingOf(connection, 'endpoint'), 'ws'));
+  const endpoint = normalizeEndpoint(settingOf(connection, 'endpoint'), 'ws');
+  const address = new URL(endpoint);
   const [username = '', password = ''] = secrets.credentials?.split(/:(.*)/s).map(encodeURIComponent) ?? [];
   Object.assign(address, { username, password });
+  const baseUrl = address.href.replace(/\/$/, '');
+  // The library logs the address that it cannot reach, with the password in it.
+  const logTrace = (...words: unknown[]) =>
+    log.trace('The client of LM Studio says:', {
+      words: words.map((word) => String(word).replaceAll(baseUrl, endpoint)),
+    });
   const client = new Client({
-    baseUrl: address.href.replace(/\/$/, ''),
+    baseUrl,
     verboseErrorMessages: false,
     logger: { info: logTrace, warn: logTrace, error: logTrace, debug: logTrace },
   });
