@@ -50,8 +50,8 @@ export class ActView extends HeadingView<StoryAct> {
     const indent = showsActs ? '    ' : '  ';
     const lines = ['<novel>'];
     if (showsActs) lines.push(`  <${['act', ...this.attributes].join(' ')}>`);
-    for (const [fallbackIndex, chapter] of this.part.chapters.entries()) {
-      const attributes = buildChapterAttributeList({ ...chapter, fallbackIndex });
+    for (const chapter of this.part.chapters) {
+      const attributes = buildChapterAttributeList(chapter);
       if (showsChapters) lines.push(`${indent}<${['chapter', ...attributes].join(' ')}>`);
       lines.push(...(await this.story.mapScenes(chapter.scenes, (scene) => this.write(scene))));
       if (showsChapters) lines.push(`${indent}</chapter>`);

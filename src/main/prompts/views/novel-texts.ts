@@ -49,16 +49,16 @@ export async function writeNovel(views: StoryViews): Promise<string> {
   const write = (scene: StoryScene) => [scene, sceneIndent + views.scene(scene).element()] as const;
   const sceneTexts = new Map(await views.story.mapScenes(scenes, write));
 
-  const writeChapter = (chapter: StoryChapter, fallbackIndex: number) => {
+  const writeChapter = (chapter: StoryChapter) => {
     const lines = chapter.scenes.map((scene) => sceneTexts.get(scene)!);
     if (!showsChapters) return lines;
-    const openingTag = `<chapter ${buildChapterAttributeList({ ...chapter, fallbackIndex }).join(' ')}>`;
+    const openingTag = `<chapter ${buildChapterAttributeList(chapter).join(' ')}>`;
     return [chapterIndent + openingTag, ...lines, `${chapterIndent}</chapter>`];
   };
-  const writeAct = (act: StoryAct, fallbackIndex: number) => {
+  const writeAct = (act: StoryAct) => {
     const lines = act.chapters.flatMap(writeChapter);
     if (!showsActs) return lines;
-    return [`  <act ${buildActAttributeList({ ...act, fallbackIndex }).join(' ')}>`, ...lines, '  </act>'];
+    return [`  <act ${buildActAttributeList(act).join(' ')}>`, ...lines, '  </act>'];
   };
   return ['<novel>', ...acts.flatMap(writeAct), '</novel>'].join('\n');
 }
@@ -81,21 +81,21 @@ export async function writeOutlineStats(story: Story, attributes: string[]): Pro
     });
     return `  <scene ${[...attrs, xmlAttribute('word_count', wordsOf([scene]))].join(' ')}/>`;
   };
-  const writeChapter = (chapter: StoryChapter, fallbackIndex: number) => {
+  const writeChapter = (chapter: StoryChapter) => {
     const sizes = [
       xmlAttribute('scene_count', chapter.scenes.length),
       xmlAttribute('word_count', wordsOf(chapter.scenes)),
     ];
-    return `  <chapter ${[...buildChapterAttributeList({ ...chapter, fallbackIndex }), ...sizes].join(' ')}/>`;
+    return `  <chapter ${[...buildChapterAttributeList(chapter), ...sizes].join(' ')}/>`;
   };
-  const writeAct = (act: StoryAct, fallbackIndex: number) => {
+  const writeAct = (act: StoryAct) => {
     const chapters = act.chapters.map(writeChapter);
     if (!showsActs) return chapters;
     const sizes = [
       xmlAttribute('chapters_count', act.chapters.length),
       xmlAttribute('words_count', wordsOf(scenesOf(act))),
     ];
-    const openingTag = ['act', ...buildActAttributeList({ ...act, fallbackIndex }), ...sizes].join(' ');
+    const openingTag = ['act', ...buildActAttributeList(act), ...sizes].join(' ');
     return [`  <${openingTag}>`, ...chapters.map((chapter) => `  ${chapter}`), '  </act>'];
   };
 

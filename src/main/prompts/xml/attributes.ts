@@ -23,14 +23,8 @@ export function buildNumberTitleAttributes({
   return order === 'title-first' ? attributes.reverse() : attributes;
 }
 
-interface PlacedHeading extends Heading {
-  position?: number | null;
-  /** The index in its list, which replaces a missing position. */
-  fallbackIndex?: number | null;
-}
-
-export function buildActAttributeList({ position, fallbackIndex, ...heading }: PlacedHeading): string[] {
-  return buildNumberTitleAttributes({ ...heading, number: positionToNumber(position, fallbackIndex) });
+export function buildActAttributeList({ position, ...heading }: Heading & { position: number }): string[] {
+  return buildNumberTitleAttributes({ ...heading, number: positionToNumber(position) });
 }
 
 export const buildChapterAttributeList = buildActAttributeList;
@@ -39,9 +33,9 @@ export const buildChapterAttributeList = buildActAttributeList;
 type SceneTitleSource = { includeSubtitleAttr?: boolean; pointOfView?: string | null } & (
   | {
       source: 'chapter-structural';
-      chapterPosition?: number | null;
+      chapterPosition: number;
       chapterTitle?: string | null;
-      scenePosition?: number | null;
+      scenePosition: number;
       sceneSubtitle?: string | null;
       sceneNumberOverride?: number | null;
       includeChapterTitle?: boolean;

@@ -11,7 +11,7 @@ import { buildNumberTitleAttributes, buildSceneAttributes } from './attributes';
 
 interface SourceHeading {
   id: string;
-  position?: number | null;
+  position: number;
   title?: string | null;
   numerate?: boolean | null;
 }
@@ -26,7 +26,7 @@ interface OutlineSourceChapter extends SourceHeading {
 
 interface OutlineSourceScene {
   id: string;
-  position?: number | null;
+  position: number;
   subtitle?: string | null;
   summary?: string | null;
   pov?: StoredPointOfView | null;
@@ -77,12 +77,11 @@ interface OutlineFormat {
 
 export interface OutlineOptions extends OutlineFilter, OutlineFormat {
   loreEntries?: readonly { id?: string | null; name?: string | null }[];
-  loreNameById?: ReadonlyMap<string, string>;
   defaultPov?: StoredPointOfView | null;
 }
 
 function buildOutlineTree(acts: readonly OutlineSourceAct[], options: OutlineOptions = {}): OutlineAct[] {
-  const names = options.loreNameById ?? namesOf(options.loreEntries ?? []);
+  const names = namesOf(options.loreEntries ?? []);
   const wholeNovel = options.structureMode === 'scenes_only' ? numberAllScenes(acts) : undefined;
 
   const outlineScene = (chapter: OutlineSourceChapter, scene: OutlineSourceScene, numbers: SceneNumbers) => {
@@ -100,19 +99,19 @@ function buildOutlineTree(acts: readonly OutlineSourceAct[], options: OutlineOpt
       pointOfView: resolvePointOfViewName(effectivePov(scene.pov, options.defaultPov), names),
     };
   };
-  const outlineChapter = (chapter: OutlineSourceChapter, index: number): OutlineChapter => {
+  const outlineChapter = (chapter: OutlineSourceChapter): OutlineChapter => {
     const numbers = wholeNovel ?? buildSceneNumbers(chapter.scenes);
     const scenes = chapter.scenes
       .filter((scene) => isIncluded(scene, options))
       .map((scene) => outlineScene(chapter, scene, numbers))
       .sort((a, b) => a.number - b.number);
-    return { ...outlineHeading(chapter, index), scenes };
+    return { ...outlineHeading(chapter), scenes };
   };
   return acts
-    .map((act, index) => {
+    .map((act) => {
       const chapters = act.chapters.map(outlineChapter);
       return {
-        ...outlineHeading(act, index),
+        ...outlineHeading(act),
         chapters: chapters.filter(({ scenes }) => scenes.length || options.includeEmptyChapters),
       };
     })
@@ -143,9 +142,9 @@ function isIncluded(
   return !requireSummary || Boolean(summary?.trim());
 }
 
-function outlineHeading({ position, title, numerate }: SourceHeading, index: number): OutlineHeading {
+function outlineHeading({ position, title, numerate }: SourceHeading): OutlineHeading {
   return {
-    number: numerate === false ? undefined : positionToNumber(position, index),
+    number: numerate === false ? undefined : positionToNumber(position),
     title: title?.trim() || undefined,
     numerate,
   };
@@ -190,15 +189,15 @@ function sceneElement(scene: OutlineScene, format: OutlineFormat): string {
 /** A query's row: one scene with its chapter and act. */
 export interface OutlineRow {
   actId: string;
-  actPosition?: number | null;
+  actPosition: number;
   actTitle?: string | null;
   actNumerate?: boolean | null;
   chapterId: string;
-  chapterPosition?: number | null;
+  chapterPosition: number;
   chapterTitle?: string | null;
   chapterNumerate?: boolean | null;
   sceneId: string;
-  scenePosition?: number | null;
+  scenePosition: number;
   sceneSubtitle?: string | null;
   sceneSummary?: string | null;
   scenePov?: StoredPointOfView | null;
