@@ -35,22 +35,20 @@ interface LoreOptions {
 }
 
 function filterLoreByVisibility<Entry extends LoreForPrompt>(
-  entries: readonly Entry[] | null | undefined,
+  entries: readonly Entry[],
   { allowHidden = false }: LoreOptions = {},
 ): Entry[] {
-  return (entries ?? []).filter(
-    (entry) => !isEntryKeptFromAi(entry, allowHidden ? new Set([entry.id]) : undefined),
-  );
+  return entries.filter((entry) => !isEntryKeptFromAi(entry, allowHidden ? new Set([entry.id]) : undefined));
 }
 
 /** Removes duplicates, and converts stored details to `fields`. */
 function loadLoreEntriesWithFields<Entry extends LoreForPrompt>(
-  entries: readonly (Entry | null)[] | null | undefined,
+  entries: readonly Entry[],
   options: LoreOptions = {},
 ): Omit<Entry, 'loreEntriesToLoreFields'>[] {
   const loaded = new Map<string, LoreForPrompt>();
-  for (const entry of entries ?? []) {
-    if (!entry?.id || loaded.has(entry.id)) continue;
+  for (const entry of entries) {
+    if (loaded.has(entry.id)) continue;
     const { loreEntriesToLoreFields: rows = [], fields, ...own } = entry;
     const details = {
       ...fields,
@@ -134,7 +132,7 @@ function writeDetail(
 
 /** All entries in one `<lore>` element, or an empty text. */
 export function formatLoreAsXml(
-  entries: readonly (LoreForPrompt | null)[] | null | undefined,
+  entries: readonly LoreForPrompt[],
   details: readonly LoreDetail[],
   options: LoreOptions = {},
 ): string {
