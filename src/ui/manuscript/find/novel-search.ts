@@ -130,7 +130,8 @@ export class NovelSearch {
 
   /** Puts the caret after the current match. */
   readonly writeAtMatch = () => {
-    this.searchNow();
+    // A model may have written above the match since the last search.
+    this.search();
     const { activeMatch } = this.state;
     if (!activeMatch) return;
     this.stopScrolling();
