@@ -11,7 +11,8 @@ const inProgram = (path) => join(programFolder, path);
 const common = { configFile: false, logLevel: 'warn', publicDir: false };
 
 /**
- * Chunks for the libraries of the first screen. They have similar sizes, since the browser compiles them in parallel.
+ * Chunks for the code of the first screen. They have similar sizes, since the browser compiles them in parallel. There
+ * are few of them, since fifty small files would take longer to load.
  */
 const startChunks = {
   react: /node_modules.(react|react-dom|scheduler)[\\/]/,
@@ -21,11 +22,12 @@ const startChunks = {
   tools: /node_modules.(i18next|lodash|@tanstack)[\\/]/,
   admin: /node_modules/,
   texts: /locales/,
+  app: /./,
 };
 
 /**
  * A hint that makes the browser compile a chunk completely while it loads, instead of each function at its first call.
- * The libraries of the first screen are left out: it uses few of their functions and would have to wait for all.
+ * The chunks of the first screen are left out: it uses few of their functions and would have to wait for all.
  */
 const eagerCompilation = ({ name, isEntry }) =>
   isEntry || name in startChunks ? '' : '//# allFunctionsCalledOnLoad';
