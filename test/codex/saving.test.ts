@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { loreEntries, notes } from '#shared/channels/lore';
 import { undoHistory } from '#shared/channels/undo';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
-import type { LoreEntry } from '#shared/records/lore';
+import type { LoreEntry, LoreField } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import { delayRequest } from '../support/delayed-requests';
 import { paragraph } from '../support/small-novel';
@@ -118,6 +118,31 @@ test('a reload right after the last key loses no text even if the first save fai
       'A ferry. She rows.',
     ),
   );
+});
+
+test('a cleared name is stored as it was before, also while the field still has the focus', async () => {
+  const { id } = await call<LoreField>('loreFields.create', { novelId, name: 'Eyes', type: 'text' });
+  await openNovel();
+  await page.locator('[aria-label="Lore settings"]').click();
+  await choose('Custom Details');
+  await page.locator('#lore-detail-name').click();
+  await page.keyboard.press('End');
+  for (const _ of 'Eyes') await page.keyboard.press('Backspace');
+  await page.waitForSelector('[data-saving-status=saved]');
+  expect((await call<LoreField>('loreFields.getOne', id)).name).toBe('Eyes');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('#lore-settings-title', { hidden: true });
+});
+
+test('the page is saved again after the novel of a refused new note was deleted', async () => {
+  await openNovel('Note Book');
+  let isFull = true;
+  delayRequest(program, notes.create.channel, () => isFull && Promise.reject(new Error('disk full')));
+  await page.locator('[aria-label="Create new note"]').click();
+  await page.waitForSelector('[data-saving-status=error]');
+  await call('novels.delete', novelId);
+  isFull = false;
+  await page.waitForSelector('[data-saving-status=saved]', { timeout: 8000 });
 });
 
 /** Changes the note as another author just before the next save of the page. */

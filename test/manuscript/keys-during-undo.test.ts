@@ -140,6 +140,54 @@ test('accents and text of an input method keep their place among letters typed d
   await eventually(async () => expect(await title()).toBe('Café你!'));
 });
 
+/** Has an input method begin a text in the focused field, without completing it. */
+async function compose(text: string) {
+  const browser = await page.createCDPSession();
+  await browser.send('Input.imeSetComposition', {
+    text,
+    selectionStart: text.length,
+    selectionEnd: text.length,
+  });
+  return browser;
+}
+
+test('an undo still works after the page has changed in the middle of the text of an input method', async () => {
+  const { novelId, sceneIds } = await openNovel(paragraphs('One.'));
+  const [delayed, release] = deferred();
+  delayRequest(program, scenes.update.channel, () => delayed);
+  await putCaretAfter(page, sceneIds[0]!, 'One.');
+  await page.keyboard.type(' Two.');
+  await page.locator('header [aria-label="Switch to Storyboard mode"]').click();
+  await compose('ni');
+  release();
+  await page.waitForFunction(
+    () => location.hash.endsWith('/storyboard') && !document.querySelector('.scene-text'),
+  );
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.locator('.add-buttons button ::-p-text(New Chapter)').click();
+  await page.keyboard.type('Ferry');
+  await pressWithControl(page, 'z');
+  const titles = () => page.$$eval('.chapter textarea', (fields) => fields.map(({ value }) => value));
+  await eventually(async () => expect(await titles()).toEqual(['Untitled Chapter', 'Untitled Chapter']));
+});
+
+test('a number field that refuses the text of an input method during an undo does not stop the page', async () => {
+  await openNovel(paragraphs('One.'));
+  delayRequest(program, undoHistory.list.channel, () => new Promise((resolve) => setTimeout(resolve, 500)));
+  await page.locator('.add-buttons button ::-p-text(New Chapter)').click();
+  await page.keyboard.type('Ferry');
+  await pressWithControl(page, 'z');
+  await page.evaluate(() => {
+    const field = Object.assign(document.createElement('input'), { id: 'amount', type: 'number' });
+    document.querySelector('#main-content')!.prepend(field);
+    field.focus();
+  });
+  await (await compose('ni')).send('Input.insertText', { text: '你' });
+  await page.keyboard.type('12');
+  const amount = () => page.$eval('#amount', (field) => (field as HTMLInputElement).value);
+  await eventually(async () => expect(await amount()).toBe('12'));
+});
+
 test('a dash typed with the Option key of a Mac waits for a running undo', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low'));
   const scene = sceneIds[0]!;

@@ -306,6 +306,16 @@ test('a new scene that cannot be stored stays on the page, and is stored with it
   await page.waitForSelector('.scene-card ~ .scene-card');
 });
 
+test('a double click adds one chapter, although the first click moves the button away', async () => {
+  await openNovel(paragraphs('One.'));
+  for (const title of ['Ferry', 'Weir']) {
+    await page.locator('.add-buttons button ::-p-text(New Chapter)').click({ count: 2, delay: 60 });
+    await page.keyboard.type(title);
+  }
+  const titles = await page.$$eval('.chapter textarea', (fields) => fields.map(({ value }) => value));
+  expect(titles).toEqual(['Untitled Chapter', 'Ferry', 'Weir']);
+});
+
 test('a click works even if its button moves away while it is pressed', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Dawn.'));
   await call('scenes.update', sceneIds[0], { subtitle: 'Rain' });

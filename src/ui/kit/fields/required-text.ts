@@ -6,14 +6,16 @@ import type { useAutosave } from '../saving/autosave';
  * it empty, the old name returns. The default name of a new record is selected, so that typing replaces it.
  */
 export function useRequiredText(saving: ReturnType<typeof useAutosave<string>>, isNew = false) {
-  const [typed, setTyped] = useState<string | null>(null);
+  /** The typed text while it is empty or blank, which is not saved. */
+  const [blank, setBlank] = useState<string | null>(null);
   const before = useRef(saving.value);
   const selectsOnFocus = useRef(isNew);
   return {
-    value: typed ?? saving.value,
+    value: blank ?? saving.value,
     onChange({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) {
-      setTyped(target.value);
-      if (target.value.trim()) saving.change(target.value);
+      const isBlank = !target.value.trim();
+      setBlank(isBlank ? target.value : null);
+      saving.change(isBlank ? before.current : target.value);
     },
     autoFocus: isNew,
     onFocus({ target }: FocusEvent<HTMLInputElement | HTMLTextAreaElement>) {
@@ -23,8 +25,7 @@ export function useRequiredText(saving: ReturnType<typeof useAutosave<string>>, 
       saving.focusHandlers.onFocus();
     },
     onBlur() {
-      if (typed !== null && !typed.trim()) saving.change(before.current);
-      setTyped(null);
+      setBlank(null);
       saving.focusHandlers.onBlur();
     },
   };

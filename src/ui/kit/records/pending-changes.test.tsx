@@ -1,3 +1,5 @@
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { QueryClient, QueryClientProvider, QueryObserver, useQueryClient } from '@tanstack/react-query';
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test, vi } from 'vitest';
@@ -50,4 +52,23 @@ test('a change is shown until the stored list contains it, and a refused one dis
   await vi.waitFor(() => expect(client.isMutating()).toBe(0));
   expect(shown()).toBe('Oars,Net');
   unsubscribe();
+});
+
+test('the answers to earlier changes do not stay in memory', async () => {
+  setFlagsFromString('--expose-gc');
+  const collectGarbage = runInNewContext('gc') as () => void;
+  const client = new QueryClient();
+  const answers: WeakRef<object>[] = [];
+  for (const name of ['Oars', 'Net', 'Boat']) {
+    await change(client, ['notes'], withFields<Note>('oars', { name }), async () => {
+      const answer = { name };
+      answers.push(new WeakRef(answer));
+      return answer;
+    });
+    await vi.waitFor(() => expect(client.isMutating()).toBe(0));
+  }
+  await vi.waitFor(() => {
+    collectGarbage();
+    expect(answers[0]!.deref()).toBeUndefined();
+  });
 });

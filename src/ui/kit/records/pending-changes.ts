@@ -61,7 +61,11 @@ export function change<Read, Answer>(
   changedAt = Date.now();
   const [name] = records;
   const earlier = newestChanges.get(name);
-  newestChanges.set(name, Promise.allSettled([answer, earlier]));
+  // Without `then`, each promise would keep the answers of all changes before it in memory.
+  newestChanges.set(
+    name,
+    Promise.allSettled([answer, earlier]).then(() => {}),
+  );
   const sending = new MutationObserver<Answer, Error, Change<Read>>(client, {
     mutationKey: keyOf(records),
     mutationFn: () => answer,
@@ -166,7 +170,8 @@ function sendUntilStored(
         resolve();
         refusedRecords.delete(statusKey);
       } catch (error) {
-        if (!isGone(error)) refusedRecords.add(statusKey);
+        if (isGone(error)) refusedRecords.delete(statusKey);
+        else refusedRecords.add(statusKey);
         if (refusedRecords.size) throw error;
         onFailure(messageOf(error));
         reject(error);
