@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { novelPreferences, prompts } from '#shared/channels/index';
 import { docToPlainText } from '#shared/documents/index';
+import type { Prompt } from '#shared/records/prompts';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Scene } from '#shared/records/structure';
 import type { UndoHistoryEntry } from '#shared/records/undo';
@@ -418,4 +419,14 @@ test('undo does not restore a rewrite that was edited in a note and then discard
   await undo();
   await expect.poll(note, patience).not.toBe('Ask the miller. Soon.');
   expect(await note()).toBe('Ask the miller.');
+});
+
+test('without a prompt for rewriting, the menu asks for one even if nothing is selected', async () => {
+  await rewriteNote();
+  await rewriteButton('Discard').click();
+  await page.focus(noteText);
+  await page.keyboard.press('End');
+  for (const { id, type } of await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 }))
+    if (type === 'text_enhancement') await call('prompts.delete', id);
+  await page.waitForSelector('[aria-label^="Create at least one Text Enhancement prompt"]');
 });

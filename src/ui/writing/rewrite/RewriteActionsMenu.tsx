@@ -26,10 +26,11 @@ function reasonAgainstRewrite(editor: Editor, target: RewriteTarget, prompts: re
   const { from, to } = state.selection;
   const selectionTouches = (test: Parameters<typeof rangeTouchesNode>[2]) =>
     rangeTouchesNode(state.doc, { from, to }, test);
-  if (!state.doc.textBetween(from, to).trim()) return 'disabledNoSelection';
-  if (selectionTouches(isHiddenFromAi)) return 'disabledHiddenSectionSelection';
-  if (selectionTouches(isBeat)) return 'disabledBeatSelection';
+  const hasText = state.doc.textBetween(from, to).trim() !== '';
+  if (hasText && selectionTouches(isHiddenFromAi)) return 'disabledHiddenSectionSelection';
+  if (hasText && selectionTouches(isBeat)) return 'disabledBeatSelection';
   if (prompts?.length === 0) return 'disabledNoPrompt';
+  if (!hasText) return 'disabledNoSelection';
   return isModelAt(state, { from, to }) || isBusy(rewriteKey(target)) ? 'disabledAtWork' : null;
 }
 
