@@ -77,6 +77,16 @@ test.each(services)(
   },
 );
 
+const bell = {
+  name: 'ring_bell',
+  description: '',
+  inputSchema: z.object({}),
+  toolSchema: {
+    type: 'function' as const,
+    function: { name: 'ring_bell', description: '', parameters: { type: 'object', properties: {} } },
+  },
+};
+
 test.each(services)(
   'with %s: a stopped answer keeps the text that arrived, and no further tool runs',
   async (service) => {
@@ -85,16 +95,7 @@ test.each(services)(
     await chats.llmProvidersModel.create(models.connection(service));
     const ids = await chats.begin({ novelId: 'novel' });
     const execute = vi.fn(async () => ({ success: true }));
-    chats.toolRegistry.register({
-      name: 'ring_bell',
-      description: '',
-      inputSchema: z.object({}),
-      toolSchema: {
-        type: 'function',
-        function: { name: 'ring_bell', description: '', parameters: { type: 'object', properties: {} } },
-      },
-      execute,
-    });
+    chats.toolRegistry.register({ ...bell, execute });
     const ring = { name: 'ring_bell', arguments: {} };
     const rung = ({ messages }: Asked) => messages.filter(({ role }) => role === 'tool').length;
     models.setting.play = (question): Answer =>
@@ -114,6 +115,29 @@ test.each(services)(
     await eventually(() => expect(models.answering.size).toBe(0));
     expect(execute).toHaveBeenCalledTimes(1);
     expect(chats.chat.listToolInvocations(ids).data).toMatchObject([{ status: 'completed' }]);
+    chats.sqlite.close();
+  },
+);
+
+test.each(services)(
+  'with %s: a tool that ends after the answer was stopped counts as done',
+  async (service) => {
+    const chats = await openChats(`${service}-late`);
+    insertSmallNovel(chats.db);
+    await chats.llmProvidersModel.create(models.connection(service));
+    const ids = await chats.begin({ novelId: 'novel' });
+    let ring = (_result: object) => {};
+    const execute = vi.fn(() => new Promise<object>((resolve) => (ring = resolve)));
+    chats.toolRegistry.register({ ...bell, execute });
+    models.setting.play = () => ({ calls: [{ name: 'ring_bell', arguments: {} }] });
+
+    await chats.send({ ...ids, text: 'Ring!' }).sent;
+    await eventually(() => expect(execute).toHaveBeenCalled());
+    chats.chat.turns.abort(ids.conversationId);
+    const statuses = () => chats.chat.listToolInvocations(ids).data.map(({ status }) => status);
+    expect(statuses()).toEqual(['canceled']);
+    ring({ success: true });
+    await eventually(() => expect(statuses()).toEqual(['completed']));
     chats.sqlite.close();
   },
 );
@@ -140,18 +164,8 @@ test('a model that keeps calling tools is stopped, and the error says that its c
   insertSmallNovel(chats.db);
   await chats.llmProvidersModel.create(models.connection('ollama'));
   const ids = await chats.begin({ novelId: 'novel' });
-  const toolSchema = {
-    type: 'function' as const,
-    function: { name: 'ring_bell', description: '', parameters: { type: 'object', properties: {} } },
-  };
   const execute = vi.fn(async () => ({ success: true }));
-  chats.toolRegistry.register({
-    name: 'ring_bell',
-    description: '',
-    inputSchema: z.object({}),
-    toolSchema,
-    execute,
-  });
+  chats.toolRegistry.register({ ...bell, execute });
   models.setting.play = () => ({ calls: [{ name: 'ring_bell', arguments: {} }] });
   const events = await ask(chats, { ...ids, text: 'Ring!' });
   expect(execute).toHaveBeenCalledTimes(8);

@@ -20,7 +20,10 @@ export interface LlmService {
   estimateTokens(request: TokenEstimateRequest): Promise<TokenEstimate | null>;
 }
 
-/** The events of a run. The last call is always `onComplete` or `onError`. */
+/**
+ * The events of a run. The last call is `onComplete` or `onError`. Only the result of a tool that was running when the
+ * run was cancelled may follow.
+ */
 export interface GenerationCallbacks {
   onData: (piece: { text: string }) => void;
   onReasoning?: (piece: { text: string }) => void;

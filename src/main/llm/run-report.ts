@@ -61,7 +61,9 @@ export class RunReport {
 
   tool(event: ToolChunk) {
     this.hasBegun = true;
-    this.runCallback(() => this.callbacks.onTool?.(event));
+    // A tool may end after the run was cancelled. What it has changed stands, so its result is still reported.
+    const isResult = event.type === 'tool' && event.state === 'completed';
+    this.runCallback(() => this.callbacks.onTool?.(event), { isAlsoLate: isResult });
   }
 
   /** Merges new usage numbers with the earlier ones. Missing fields do not replace known ones. */
@@ -121,8 +123,8 @@ export class RunReport {
     });
   }
 
-  private runCallback(call: () => void) {
-    if (this.hasEnded || this.signal.aborted) return;
+  private runCallback(call: () => void, { isAlsoLate = false } = {}) {
+    if (!isAlsoLate && (this.hasEnded || this.signal.aborted)) return;
     try {
       call();
     } catch (error) {
