@@ -116,6 +116,7 @@ export class LlmProvidersModel {
       const isOtherService = merged && hasProviderSettingsChanged(stored.settings, merged);
       const edits = definedFields({
         ...(isOtherService && { modelsCache: null, lastTestedAt: null, lastStatus: 'disconnected' as const }),
+        // A status that is passed as undefined must not undo the reset.
         ...definedFields({ ...fields, ...formValues(fields) }),
         name: name === undefined ? name : name.trim() || providerDefinitions[stored.providerKey].defaultName,
         settings: merged,
