@@ -11,8 +11,8 @@ interface SceneAtBeat {
 }
 
 /**
- * Splits a scene at a beat, which may be nested in a section. If the beat was deleted, the whole scene is the text before
- * it.
+ * Splits a scene at a beat, which may be nested in a section. If the beat was deleted, the whole scene is the text
+ * before it.
  */
 export function splitSceneAtBeat(content: EditorDocument | null, beatId: string): SceneAtBeat {
   const read = (node: DocumentNode | null) => docToPlainText(node, { excludeAiHiddenSections: true });

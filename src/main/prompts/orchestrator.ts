@@ -170,8 +170,8 @@ export class AiOrchestrator {
   }
 
   /**
-   * Renders the messages; throws when a component is missing, a message fails or all are empty, so that no model gets half
-   * a prompt, and no answer to nothing is written into the novel.
+   * Renders the messages; throws when a component is missing, a message fails or all are empty, so that no model gets
+   * half a prompt, and no answer to nothing is written into the novel.
    */
   private async renderOrThrow(prompt: Prompt, context: PromptContext, { inputValues }: AnyRequest) {
     const { messages, missingComponents, failure } = await this.renderer.render(prompt, context, inputValues);

@@ -10,8 +10,8 @@ export function offeredAs<Schema extends z.ZodType>(schema: Schema, offered: Jso
 }
 
 /**
- * Offers null beside a value. Other parameters are not offered it, since some services make the model pass null for each
- * one that it does not use.
+ * Offers null beside a value. Other parameters are not offered it, since some services make the model pass null for
+ * each one that it does not use.
  */
 export const orNull = (schema: JsonSchema): JsonSchema => ({ anyOf: [schema, { type: 'null' }] });
 

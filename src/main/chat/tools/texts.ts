@@ -50,8 +50,8 @@ export function readChangedText(
 }
 
 /**
- * Refuses a call that fills some fields and empties others. Many models pass an empty text for each parameter that they do
- * not use, and the writer's words would be lost.
+ * Refuses a call that fills some fields and empties others. Many models pass an empty text for each parameter that they
+ * do not use, and the writer's words would be lost.
  */
 function refuseMixedEmptying(stored: object, changes: Record<string, unknown>): void {
   const before = stored as Record<string, unknown>;
