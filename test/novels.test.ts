@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { novelViewPositions, scenes, undoHistory } from '#shared/channels/index';
+import { novelViewPositions, sampleNovel, scenes, undoHistory } from '#shared/channels/index';
 import type { Novel } from '#shared/records/novels';
 import type { Act } from '#shared/records/structure';
-import { delayRequest } from './support/delayed-requests';
+import { delayAnswer, delayRequest } from './support/delayed-requests';
 import { startForTest, startProgram } from './support/program';
 import { deferred, eventually } from './support/waiting';
 
@@ -545,6 +545,20 @@ test('a novel that opens slowly does not replace a page that was opened since', 
   // The texts are the last request before a novel opens.
   await untilAsked(scenes.getTexts);
   for (const _ of 'quiet') await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)));
+  expect(await page.evaluate(() => location.hash)).toBe('#/prompts');
+});
+
+test('the sample novel does not replace a page that was opened during its import', async () => {
+  await go('/novels');
+  const opened = delayAnswer(program, sampleNovel.importOrOpen.channel, () =>
+    page.waitForFunction(() => location.hash.startsWith('#/prompts')),
+  );
+  await click('See Sample Novel');
+  await eventually(() =>
+    expect(opened.mock.calls.map(([name]) => name)).toContain(sampleNovel.importOrOpen.channel),
+  );
+  await go('/prompts');
+  await see('Sample novel imported.');
   expect(await page.evaluate(() => location.hash)).toBe('#/prompts');
 });
 

@@ -1,9 +1,9 @@
 import { Button, type ButtonProps } from '@mui/material';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import { useNavigate } from 'react-router';
 import { bridge } from '../../kit/bridge';
 import { messageOf, rawMessageOf } from '../../kit/errors';
+import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
 
 /**
  * The name of the prompt that is missing, according to an error. The error contains only its id in the library.
@@ -22,16 +22,19 @@ export function SampleNovelButton({
 }: Omit<ButtonProps, 'onClick'> & { label?: string }) {
   const translate = useTranslate();
   const notify = useNotify();
-  const navigate = useNavigate();
+  const navigate = useLateNavigate();
   const [isOpening, setIsOpening] = useState(false);
 
+  const prepare = async () => {
+    const { data } = await bridge.sampleNovel.importOrOpen({ bundleId: 'neon-vale', locale: 'en' });
+    notify(`novels.list.toolbar.sampleNovel${data.created ? 'Created' : 'Opened'}`, { type: 'success' });
+    return `/novels/${data.novelId}/manuscript`;
+  };
   const open = async () => {
     if (isOpening) return;
     setIsOpening(true);
     try {
-      const { data } = await bridge.sampleNovel.importOrOpen({ bundleId: 'neon-vale', locale: 'en' });
-      notify(`novels.list.toolbar.sampleNovel${data.created ? 'Created' : 'Opened'}`, { type: 'success' });
-      navigate(`/novels/${data.novelId}/manuscript`);
+      await navigate(prepare());
     } catch (error) {
       const name = await nameOfMissingPrompt(error);
       if (name)
