@@ -221,6 +221,25 @@ test('an empty name is refused with a message, and the old one is kept', async (
   await savedAs(({ name }) => name === 'Evening Voice');
 });
 
+test.each([
+  ['a prompt', '[aria-label="Prompt name"]', () => prompt.name],
+  ['an input', '[id$="-name"]', () => 'Tone'],
+])(
+  'the old name of %s returns when its field is left empty, and the page can be left',
+  async (_, field, nameOf) => {
+    await call('promptInputs.create', { promptId: prompt.id, name: 'Tone', type: 'checkbox' });
+    await click('Inputs');
+    await page.locator('button[aria-expanded=false]::-p-text(Tone)').click();
+    await page.locator(field).click({ count: 3 });
+    await page.keyboard.press('Backspace');
+    await page.locator('::-p-text(Name is required)').wait();
+    await page.keyboard.press('Tab');
+    await expect.poll(() => page.$eval(field, (input) => (input as HTMLInputElement).value)).toBe(nameOf());
+    await click('Novels');
+    await page.waitForFunction(() => location.hash === '#/novels');
+  },
+);
+
 test('a copy includes the last typed letters, and can be exported and imported as text', async () => {
   await replaceText(`input[value="${prompt.name}"]`, 'Night Voice');
   await page.locator('button[aria-label="Prompt options"]').click();

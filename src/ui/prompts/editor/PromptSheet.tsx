@@ -10,7 +10,7 @@ import { PromptModelList } from '../../models/prompt-models/PromptModelList';
 import { PromptGeneralTab } from './PromptGeneralTab';
 import { PromptInputsTab } from './PromptInputsTab';
 import { PromptInstructionsTab } from './PromptInstructionsTab';
-import { usePromptChanges } from './use-prompt';
+import { usePromptChanges, withRequiredName } from './use-prompt';
 
 export type PromptFields = Pick<Prompt, 'name' | 'description'> & { type: PromptType; nsfw: boolean };
 
@@ -47,13 +47,14 @@ export function PromptSheet({
   const tabs = tabsOf(prompt.type, isReadOnly);
   const [chosen, setTab] = useState<TabName>('general');
   const tab = tabs.includes(chosen) ? chosen : 'instructions';
+  const focusHandlers = withRequiredName(fields);
   const change = (changed: Partial<PromptFields>) => fields.change((all) => ({ ...all, ...changed }));
   const sheets: Record<TabName, () => ReactNode> = {
     general: () => (
       <PromptGeneralTab
         fields={fields.value}
         onChange={change}
-        focusHandlers={fields.focusHandlers}
+        focusHandlers={focusHandlers}
         isReadOnly={isReadOnly}
       />
     ),
@@ -77,7 +78,7 @@ export function PromptSheet({
           readOnly={isReadOnly}
           value={fields.value.name}
           onChange={(event) => change({ name: event.target.value })}
-          {...fields.focusHandlers}
+          {...focusHandlers}
           placeholder={text('untitledPrompt')}
           inputProps={{ 'aria-label': text('promptNameAriaLabel_title') }}
           sx={{ typography: 'h5', fontWeight: 500 }}

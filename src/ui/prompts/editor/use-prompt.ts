@@ -43,6 +43,24 @@ export function useOmittedContext(promptId: string) {
   return data;
 }
 
+interface NamedForm {
+  value: { name: string };
+  discard: () => void;
+  focusHandlers: { onFocus: () => void; onBlur: () => void };
+}
+
+/**
+ * The focus handlers for the text fields of a form with a required name. The old name returns if the writer leaves its
+ * field empty. Without this, nothing on the page could be saved, and the writer could not leave it.
+ */
+export const withRequiredName = ({ value, discard, focusHandlers: { onFocus, onBlur } }: NamedForm) => ({
+  onFocus,
+  onBlur() {
+    if (!value.name) discard();
+    onBlur();
+  },
+});
+
 type PartName = 'messages' | 'inputs' | 'models';
 type PartOf<Name extends PartName> = NonNullable<Prompt[Name]>[number];
 type PatchOf<Name extends PartName> = Partial<Omit<PartOf<Name>, 'id' | 'promptId'>>;

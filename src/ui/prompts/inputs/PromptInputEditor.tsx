@@ -10,7 +10,7 @@ import { isSameValue } from '../../kit/records/same-value';
 import { useAutosave } from '../../kit/saving/autosave';
 import { requestOf } from '../../kit/saving/unsent-requests';
 import { DragHandle } from '../../kit/sorting/DragHandle';
-import type { PartChanges } from '../editor/use-prompt';
+import { type PartChanges, withRequiredName } from '../editor/use-prompt';
 import { withAllowedDefault } from './default-value';
 import { FoldingSection } from './FoldingSection';
 import { PromptInputFields } from './PromptInputFields';
@@ -55,7 +55,7 @@ export function PromptInputEditor(props: PromptInputEditorProps) {
       <PromptInputFields
         input={draft.value}
         onChange={(some) => draft.change((all) => withAllowedDefault({ ...all, ...some }))}
-        focusHandlers={draft.focusHandlers}
+        focusHandlers={withRequiredName(draft)}
         hasDuplicateName={hasDuplicateName}
         isReadOnly={isReadOnly}
       />
