@@ -34,3 +34,8 @@ test('an input with a valid default is returned unchanged', () => {
   const checkbox = { ...input, type: 'checkbox', settings: { defaultValue: true } };
   expect(withAllowedDefault(checkbox as PromptInput)).toBe(checkbox);
 });
+
+test('a checkbox is not ticked by the default text that it had as a text input', () => {
+  const input = { type: 'checkbox', settings: { placeholder: 'mild', defaultValue: 'dry' } } as PromptInput;
+  expect(withAllowedDefault(input).settings).toEqual({ placeholder: 'mild', defaultValue: null });
+});

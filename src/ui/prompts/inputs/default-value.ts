@@ -20,11 +20,17 @@ export function allowedDefault(
   return allowCustom ? defaultValue : null;
 }
 
-/** Limits the default value after a change of the settings. */
+/**
+ * Limits the default value after a change of the settings or the type. Without this, a checkbox that was a text before
+ * would count as ticked, because its old default text is not empty.
+ */
 export function withAllowedDefault(input: PromptInput): PromptInput {
-  if (input.type !== 'custom_content') return input;
-  const settings = settingsOf('custom_content', input);
-  const defaultValue = allowedDefault(settings, input.allowMultiple);
+  if (input.type === 'content_selection') return input;
+  const settings: { defaultValue?: unknown } = settingsOf(input.type, input);
+  const defaultValue =
+    input.type === 'checkbox'
+      ? settings.defaultValue === true || null
+      : allowedDefault(settingsOf('custom_content', input), input.allowMultiple);
   const isSame = JSON.stringify(defaultValue ?? null) === JSON.stringify(settings.defaultValue ?? null);
   return isSame ? input : { ...input, settings: { ...settings, defaultValue } };
 }
