@@ -153,6 +153,21 @@ test('entries can be found by typing a name or an alias, and chosen by keyboard'
   await page.waitForSelector('#chat .MuiChip-label::-p-text(Dov)');
 });
 
+test('tags are offered in alphabetical order', async () => {
+  const novelId = new URL(page.url()).hash.split('/')[2]!;
+  await call('loreEntries.create', { novelId, name: 'Weir', tags: ['яр', 'Їжак', 'вир', 'Ґава'] });
+  await page.locator('#chat ::-p-text(Add context)').click();
+  await page.locator('[role=menuitem][aria-label="Entries by Tag"]').hover();
+  await page.locator('[role=menuitemcheckbox]::-p-text(Їжак)').wait();
+  const offered = await page.$$eval(
+    '[role=menu][aria-label="Entries by Tag"] [role=menuitemcheckbox]',
+    (all) => all.map(({ textContent }) => textContent!),
+  );
+  await press('Escape', 'Escape');
+  await menusAreGone();
+  expect(offered.filter((tag) => /[а-яґї]/i.test(tag))).toEqual(['вир', 'Ґава', 'Їжак', 'яр']);
+});
+
 test('the preview shows exactly the messages that the model gets, with the current inputs', async () => {
   await page.evaluate(() => {
     const copied: string[] = [];

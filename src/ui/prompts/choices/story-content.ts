@@ -60,6 +60,7 @@ function useNames() {
   const { compare } = new Intl.Collator(useLocale());
   return {
     part,
+    compare,
     byName: (one: { name?: string | null }, other: { name?: string | null }) =>
       compare(one.name ?? '', other.name ?? ''),
     text: (name: string) => translate(`prompts.contentSelectionMenu.${name}`),
@@ -108,7 +109,7 @@ function loreOf(entries: LoreEntry[], fields: LoreField[], names: Names) {
   const visibleEntries = entries.filter((entry) => !isEntryKeptFromAi(entry));
   const amountOf = (isMatch: (entry: LoreEntry) => boolean | undefined) =>
     names.entries(visibleEntries.filter(isMatch).length);
-  const tags = [...new Set(visibleEntries.flatMap(({ tags }) => tags))].sort();
+  const tags = [...new Set(visibleEntries.flatMap(({ tags }) => tags))].sort(names.compare);
   return {
     loreEntries: entries.toSorted(names.byName).map((entry) => ({
       item: { type: 'lore_entry', id: entry.id },
