@@ -276,6 +276,22 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     false,
   ],
   [
+    'a single word whose move to a paragraph that the writer has changed was refused',
+    '<p a>Ann ran.</p><p b>She saw Bo.</p>',
+    '<p a>Ann ran.</p><p b>She saw Cid.</p>',
+    '<p a>Bo ran.</p><p b>She saw that Ann ran.</p>',
+    '<p a>Ann ran.</p><p b>She saw Cid.</p>',
+    false,
+  ],
+  [
+    'a word whose move was refused because of a refused change in a third paragraph',
+    '<p a>so. Ann so.</p><p b>so. so. so.</p><p c>so. so. Bo so.</p>',
+    '<p a>so. Ann so.</p><p b>so. so.</p><p c>so. so. Bo so.</p>',
+    '<p a>so. Cid so.</p><p b>so.</p><p c>so. so. Bo so. Ann so.</p>',
+    '<p a>so. Ann so.</p><p b>so. so.</p><p c>so. so. Bo so.</p>',
+    false,
+  ],
+  [
     'changes of blocks that have the same id',
     '<h a 1>Night</h><h a 2>Rain</h>',
     '<h a 1>Night falls</h><h a 2>Rain</h>',

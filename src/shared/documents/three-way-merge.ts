@@ -16,6 +16,8 @@ interface Edit {
   to: number;
   removed: Token[];
   written: Token[];
+  /** The pairs of neighbouring words that the change has separated. */
+  separatedPairs: string[];
 }
 
 interface Version {
@@ -41,14 +43,16 @@ export function threeWayMerge(tr: Transform, known: Node, incoming: Node): boole
 
 /** Like `threeWayMerge`, but returns the merged text; null if no editor could open it. */
 export function mergeTexts(texts: Texts): { text: Node | null; isWhole: boolean } {
-  const settled = settleBlocks(texts);
-  const firstMerge = new Merge(settled);
-  const text = firstMerge.write();
-  const { isWhole, overlap } = firstMerge;
-  if (settled === texts || !overlap.size) return { text, isWhole };
-  // A refused change may be one half of a move. The block with its other half must then be compared too.
-  const secondMerge = new Merge(settleBlocks(texts, overlap));
-  return { text: secondMerge.write(), isWhole: secondMerge.isWhole };
+  const comparedPairs = new Set<string>();
+  for (;;) {
+    const settled = settleBlocks(texts, comparedPairs);
+    const merge = new Merge(settled);
+    const text = merge.write();
+    const newPairs = [...merge.overlap].filter((pair) => !comparedPairs.has(pair));
+    if (settled === texts || !newPairs.length) return { text, isWhole: merge.isWhole };
+    // A refused change may be one half of a move. The block with its other half must then be compared too.
+    for (const pair of newPairs) comparedPairs.add(pair);
+  }
 }
 
 /**
@@ -56,10 +60,10 @@ export function mergeTexts(texts: Texts): { text: Node | null; isWhole: boolean 
  * blocks are then compared word by word, which takes long. Blocks in which one of the pairs of words was added or removed
  * are not settled.
  */
-function settleBlocks(texts: Texts, pairs?: Set<string>): Texts {
+function settleBlocks(texts: Texts, pairs: Set<string>): Texts {
   const blocks = texts.map(blocksById);
   const changesPair = (one: Node, other: Node) => {
-    if (!pairs) return false;
+    if (!pairs.size) return false;
     const [before, after] = [one, other].map(({ textContent }) => pairsIn(wordsIn(textContent)));
     return [...pairs].some((pair) => before!.get(pair) !== after!.get(pair));
   };
@@ -150,9 +154,8 @@ class Merge {
     this.isWhole &&= acceptedEdits.length === edits.length;
     const accepted = new Set(acceptedEdits);
     const mergedUnchanged = new Set(changes.filter((_, at) => accepted.has(edits[at]!)));
-    for (const { removed, written } of theirs.edits.filter((edit) => !mergedUnchanged.has(edit)))
-      for (const tokens of [removed, written])
-        for (const pair of pairsIn(tokens).keys()) this.overlap.add(pair);
+    for (const { separatedPairs, written } of theirs.edits.filter((edit) => !mergedUnchanged.has(edit)))
+      for (const pair of [...separatedPairs, ...pairsIn(written).keys()]) this.overlap.add(pair);
     try {
       return buildDocument(row, this.texts[1], (block) => this.attrsOf(block));
     } catch {
@@ -240,8 +243,8 @@ class Merge {
       return by * (now - own) > 0 && by * (now - own - theirs + known) > 0;
     };
     return acceptedEdits.filter(
-      ({ removed, written }) =>
-        [...pairsIn(removed).keys()].some((pair) => isUnexplained(pair, 'missing')) ||
+      ({ separatedPairs, written }) =>
+        separatedPairs.some((pair) => isUnexplained(pair, 'missing')) ||
         [...pairsIn(written).keys()].some((pair) => isUnexplained(pair, 'repeated')),
     );
   }
@@ -278,7 +281,13 @@ function versionOf(known: Token[], row: Token[]): Version {
   const [edits, kept]: [Edit[], (Token | undefined)[]] = [[], []];
   let now = 0;
   for (const { from, to, start, end } of diffTokens(known, row)) {
-    edits.push({ from, to, removed: known.slice(from, to), written: row.slice(start, end) });
+    edits.push({
+      from,
+      to,
+      removed: known.slice(from, to),
+      written: row.slice(start, end),
+      separatedPairs: pairsAround(known, from, to),
+    });
     while (now < start) kept.push(row[now++]);
     while (kept.length < to) kept.push(undefined);
     now = end;
@@ -295,7 +304,7 @@ function withoutOwnPart(edit: Edit, own: Edit[]): Edit | Edit[] {
   const count = Math.min(written.length, same.written.length);
   if (written.slice(0, count).some(({ text }, at) => text !== same.written[at]!.text)) return edit;
   if (count === written.length) return [];
-  return to === same.to ? { from: to, to, removed: [], written: written.slice(count) } : edit;
+  return to === same.to ? { ...edit, from: to, removed: [], written: written.slice(count) } : edit;
 }
 
 /** Whether both authors have changed the same words. The writer's stay then. */
@@ -333,6 +342,17 @@ const areSentences = (first: string, next: string) =>
   /\n$/.test(first) ||
   /^\n/.test(next) ||
   (/[.!?…]["”’»)]*\s*$/.test(first) && (/\s$/.test(first) || /^\s+\S/.test(next)));
+
+/**
+ * The pairs of words in a part of a text, with the words before and after it. A single word is in a pair only with one of
+ * those.
+ */
+function pairsAround(row: Token[], from: number, to: number): string[] {
+  let [start, end] = [from - 1, to];
+  while (start > 0 && !isWord(row[start]!)) start -= 1;
+  while (end < row.length && !isWord(row[end]!)) end += 1;
+  return [...pairsIn(row.slice(Math.max(0, start), end + 1)).keys()];
+}
 
 /** Counts how often each word is followed by the same next word, and how often each unchanged block occurs. */
 function pairsIn(tokens: Pick<Token, 'text' | 'path' | 'content'>[]): Map<string, number> {
