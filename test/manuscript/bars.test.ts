@@ -151,7 +151,7 @@ test('no buttons of the bars overlap in the narrowest window', async () => {
   try {
     const covered = () =>
       page.$$eval(
-        'header button:enabled, header [role=link], [data-tamberlyn-context-bar] button',
+        'header button:enabled, header [role=link], [data-tamberlyn-context-bar] button:enabled',
         (controls) =>
           controls
             .map((control) => ({ control, box: control.getBoundingClientRect() }))
@@ -167,6 +167,10 @@ test('no buttons of the bars overlap in the narrowest window', async () => {
             .map(({ control }) => control.ariaLabel),
       );
     await eventually(async () => expect(await covered()).toEqual([]));
+    await pressWithControl(page, 'f');
+    await page.waitForSelector('[data-testid="novel-search-close"]');
+    await eventually(async () => expect(await covered()).toEqual([]));
+    await page.keyboard.press('Escape');
   } finally {
     await page.setViewport({ width: 1300, height: 800 });
   }

@@ -17,42 +17,47 @@ export function FindBar() {
   return (
     <FindSurface
       search={search}
-      sx={{ display: 'flex', alignItems: 'center', flexGrow: 1, gap: 0.5, minWidth: 0 }}
+      sx={{ display: 'flex', flexGrow: 1, flexWrap: 'wrap', columnGap: 0.5, minWidth: 0 }}
     >
-      <QueryField />
-      <Options />
-      <Results />
-      <FindButton
-        label={text('previous')}
-        testId="novel-search-previous"
-        disabled={matches.length <= 1}
-        onClick={search.goToPreviousMatch}
-      >
-        <KeyboardArrowUp />
-      </FindButton>
-      <FindButton
-        label={text('next')}
-        testId="novel-search-next"
-        disabled={matches.length <= 1}
-        onClick={search.goToNextMatch}
-      >
-        <KeyboardArrowDown />
-      </FindButton>
-      <FindButton
-        label={text('write')}
-        testId="novel-search-write"
-        disabled={!activeMatch}
-        onClick={search.writeAtMatch}
-      >
-        <EditOutlined />
-      </FindButton>
-      <FindButton
-        label={text('close_action_command')}
-        testId="novel-search-close"
-        onClick={search.closeSearch}
-      >
-        <Close />
-      </FindButton>
+      <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, flex: '1 1 240px' }}>
+        <QueryField />
+        <Options />
+      </Box>
+      {/* In a narrow window, this is a second row. */}
+      <Box sx={{ display: 'flex', alignItems: 'center', ml: 'auto' }}>
+        <Results />
+        <FindButton
+          label={text('previous')}
+          testId="novel-search-previous"
+          disabled={matches.length <= 1}
+          onClick={search.goToPreviousMatch}
+        >
+          <KeyboardArrowUp />
+        </FindButton>
+        <FindButton
+          label={text('next')}
+          testId="novel-search-next"
+          disabled={matches.length <= 1}
+          onClick={search.goToNextMatch}
+        >
+          <KeyboardArrowDown />
+        </FindButton>
+        <FindButton
+          label={text('write')}
+          testId="novel-search-write"
+          disabled={!activeMatch}
+          onClick={search.writeAtMatch}
+        >
+          <EditOutlined />
+        </FindButton>
+        <FindButton
+          label={text('close_action_command')}
+          testId="novel-search-close"
+          onClick={search.closeSearch}
+        >
+          <Close />
+        </FindButton>
+      </Box>
     </FindSurface>
   );
 }

@@ -89,14 +89,15 @@ export class NovelSearch {
     if (returnFocus instanceof HTMLElement) returnFocus.focus({ preventScroll: true });
     if (!isBrowsing) return;
     scrollToViewPosition(returnTo);
-    requestAnimationFrame(() => {
-      // A smooth scroll may have been under way and may have moved the page once more.
-      scrollToViewPosition(returnTo);
+    // The bar may have become lower, and a smooth scroll may have been under way and have moved the page once more.
+    requestAnimationFrame(() =>
       requestAnimationFrame(() => {
         // The writer may have opened the search again in the meantime.
-        if (!this.state.isOpen) this.setBrowsing(false);
-      });
-    });
+        if (this.state.isOpen) return;
+        scrollToViewPosition(returnTo);
+        this.setBrowsing(false);
+      }),
+    );
   };
 
   /** Keeps the current position when the search closes, because the writer has started to work there. */
