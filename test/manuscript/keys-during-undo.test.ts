@@ -1,3 +1,4 @@
+import type { KeyInput } from 'puppeteer-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { scenes, undoHistory } from '#shared/channels/index';
 import type { Act } from '#shared/records/structure';
@@ -140,6 +141,17 @@ test('accents and text of an input method keep their place among letters typed d
   await eventually(async () => expect(await title()).toBe('Café你!'));
 });
 
+/** Adds a field of its own to the page, without React or an editor, and focuses it. */
+async function addField(type: 'text' | 'number') {
+  await page.evaluate((type) => {
+    document.querySelector('#added')?.remove();
+    const field = Object.assign(document.createElement('input'), { id: 'added', type });
+    document.querySelector('#main-content')!.prepend(field);
+    field.focus();
+  }, type);
+}
+const addedText = () => page.$eval('#added', (field) => (field as HTMLInputElement).value);
+
 /** Has an input method begin a text in the focused field, without completing it. */
 async function compose(text: string) {
   const browser = await page.createCDPSession();
@@ -177,25 +189,37 @@ test('a number field that refuses the text of an input method during an undo doe
   await page.locator('.add-buttons button ::-p-text(New Chapter)').click();
   await page.keyboard.type('Ferry');
   await pressWithControl(page, 'z');
-  await page.evaluate(() => {
-    const field = Object.assign(document.createElement('input'), { id: 'amount', type: 'number' });
-    document.querySelector('#main-content')!.prepend(field);
-    field.focus();
-  });
+  await addField('number');
   await (await compose('ni')).send('Input.insertText', { text: '你' });
   await page.keyboard.type('12');
-  const amount = () => page.$eval('#amount', (field) => (field as HTMLInputElement).value);
-  await eventually(async () => expect(await amount()).toBe('12'));
+  await eventually(async () => expect(await addedText()).toBe('12'));
 });
 
-test('a dash typed with the Option key of a Mac waits for a running undo', async () => {
-  const { sceneIds } = await openNovel(paragraphs('Low'));
-  const scene = sceneIds[0]!;
-  const mac = 'Macintosh; Intel Mac OS X 10_15_7';
+async function pretendMac() {
   await page.evaluate((value) => {
     Object.defineProperty(navigator, 'userAgent', { value, configurable: true });
-  }, mac);
+  }, 'Macintosh; Intel Mac OS X 10_15_7');
   onTestFinished(() => page.evaluate(() => void Reflect.deleteProperty(navigator, 'userAgent')));
+}
+
+test('Ctrl+A on a Mac, which moves the caret there, selects no text during an undo', async () => {
+  await openNovel(paragraphs('One.'));
+  await pretendMac();
+  delayRequest(program, undoHistory.list.channel, () => new Promise((resolve) => setTimeout(resolve, 500)));
+  await page.locator('.add-buttons button ::-p-text(New Chapter)').click();
+  await page.keyboard.type('Ferry');
+  await pressWithControl(page, 'z');
+  await addField('text');
+  await page.keyboard.type('Low');
+  await pressWithControl(page, 'a');
+  await page.keyboard.type('!');
+  await eventually(async () => expect(await addedText()).toBe('Low!'));
+});
+
+test('dashes, movements and deletions typed on a Mac wait for a running undo', async () => {
+  const { sceneIds } = await openNovel(paragraphs('Low'));
+  const scene = sceneIds[0]!;
+  await pretendMac();
   const browser = await page.createCDPSession();
   await putCaretAfter(page, scene, 'Low');
   const [delayed, release] = deferred();
@@ -206,8 +230,18 @@ test('a dash typed with the Option key of a Mac waits for a running undo', async
   const dash = { key: '–', text: '–', code: 'Minus', modifiers: withOption };
   await browser.send('Input.dispatchKeyEvent', { type: 'keyDown', ...dash });
   await page.keyboard.type(' fog');
+  const pressWithCmd = async (key: KeyInput) => {
+    await page.keyboard.down('Meta');
+    await page.keyboard.press(key);
+    await page.keyboard.up('Meta');
+  };
+  await pressWithCmd('ArrowLeft');
+  await page.keyboard.type('Mist. ');
+  await pressWithCmd('Backspace');
+  await pressWithCmd('ArrowRight');
+  await page.keyboard.type('!');
   release();
-  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide – fog'));
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide – fog!'));
 });
 
 test('keys that move the caret or select text wait for a running undo', async () => {

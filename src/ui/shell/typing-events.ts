@@ -17,6 +17,6 @@ export function ignoreTypingInTexts(root: HTMLElement): HTMLElement {
 
 /** Whether an event is a typed letter. Components around the editor may handle Escape, arrow keys and shortcuts. */
 function isTypedInText({ type, key, ctrlKey, metaKey, target }: KeyboardEvent): boolean {
-  if (type === 'keydown' && (key?.length !== 1 || ctrlKey || metaKey)) return false;
-  return (target as HTMLElement).contentEditable === 'true';
+  if ((target as HTMLElement).contentEditable !== 'true') return false;
+  return type !== 'keydown' || (key.length === 1 && !ctrlKey && !metaKey);
 }

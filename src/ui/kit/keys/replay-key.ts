@@ -14,6 +14,22 @@ const caretMoves = {
   End: ['forward', 'lineboundary', 'documentboundary'],
 } as const;
 
+interface CaretMove {
+  key: keyof typeof caretMoves;
+  isFar: boolean;
+}
+
+/** The movements of the arrow keys with Cmd on a Mac. Other keyboards have keys of their own for them. */
+const movesWithCmd: Record<string, CaretMove> = {
+  ArrowLeft: { key: 'Home', isFar: false },
+  ArrowRight: { key: 'End', isFar: false },
+  ArrowUp: { key: 'Home', isFar: true },
+  ArrowDown: { key: 'End', isFar: true },
+};
+
+/** The arrow keys that pass what these keys erase. */
+const erasing: Record<string, string> = { Backspace: 'ArrowLeft', Delete: 'ArrowRight' };
+
 const commands: Record<string, EditCommand> = { a: 'selectAll', c: 'copy', x: 'cut', v: 'paste' };
 
 const buttons = { Enter: 'button, a[href]', ' ': 'button, [type=checkbox], [type=radio]' };
@@ -47,15 +63,14 @@ export function replayKey(key: KeyboardEvent): Promise<unknown> | undefined {
   });
   if (!target.dispatchEvent(keyEvent)) return;
   // The browser acts only on real keys. For a replayed one, its action is carried out here.
-  const isFar = isMacPlatform() ? altKey : ctrlKey;
   const isPlain = !ctrlKey && !metaKey && !altKey;
-  if (key.key in caretMoves && (isPlain || isFar))
-    moveCaret(key.key as keyof typeof caretMoves, { isFar, isSelecting: shiftKey });
-  else if (isFar && key.key === 'Backspace') eraseTo('ArrowLeft');
-  else if (isFar && key.key === 'Delete') eraseTo('ArrowRight');
-  else if (ctrlKey || metaKey) return edit(key);
+  const move = caretMoveOf(key.key, modifiers);
+  const erasedMove = isPlain ? undefined : caretMoveOf(erasing[key.key] ?? '', modifiers);
+  if (move) moveCaret(move, { isSelecting: shiftKey });
+  else if (erasedMove) erase(erasedMove);
+  else if (isMacPlatform() ? metaKey : ctrlKey) return edit(key);
   // On a Mac, Alt is the Option key, which types dashes and other characters.
-  else if (altKey && !isMacPlatform()) return;
+  else if (ctrlKey || metaKey || (altKey && !isMacPlatform())) return;
   else if (key.key in buttons && target.matches(buttons[key.key as keyof typeof buttons]))
     (target as HTMLElement).click();
   else if (key.key.length === 1) document.execCommand('insertText', false, key.key);
@@ -65,18 +80,24 @@ export function replayKey(key: KeyboardEvent): Promise<unknown> | undefined {
   else if (key.key === 'Delete') document.execCommand('forwardDelete');
 }
 
-function moveCaret(
-  key: keyof typeof caretMoves,
-  { isFar, isSelecting }: { isFar: boolean; isSelecting: boolean },
-) {
+type Modifiers = Pick<KeyboardEvent, 'ctrlKey' | 'metaKey' | 'altKey'>;
+
+function caretMoveOf(key: string, { ctrlKey, metaKey, altKey }: Modifiers): CaretMove | undefined {
+  if (isMacPlatform() && metaKey) return movesWithCmd[key];
+  const isFar = isMacPlatform() ? altKey : ctrlKey;
+  const isPlain = !ctrlKey && !metaKey && !altKey;
+  return key in caretMoves && (isPlain || isFar) ? { key: key as CaretMove['key'], isFar } : undefined;
+}
+
+function moveCaret({ key, isFar }: CaretMove, { isSelecting }: { isSelecting: boolean }) {
   const [direction, near, far] = caretMoves[key];
   getSelection()!.modify(isSelecting ? 'extend' : 'move', direction, isFar ? far : near);
   // Without this event, the editor of the text would notice the new selection only after the next key.
   document.dispatchEvent(new Event('selectionchange'));
 }
 
-function eraseTo(key: 'ArrowLeft' | 'ArrowRight') {
-  if (!String(getSelection())) moveCaret(key, { isFar: true, isSelecting: true });
+function erase(move: CaretMove) {
+  if (!String(getSelection())) moveCaret(move, { isSelecting: true });
   replayKey(new KeyboardEvent('keydown', { key: 'Delete' }));
 }
 

@@ -22,6 +22,7 @@ export function useF6Navigation() {
       // The text comes before the first bar and after the last one.
       const targets = [lastElement.current, ...shownBars.map((bar) => firstShown(stops, bar))];
       const target = targets.at((at + (event.shiftKey ? 0 : 2)) % targets.length);
+      // The writer may have been in no text before, or in one that has been deleted since.
       if (target instanceof HTMLElement && target.matches('body *')) target.focus();
       else (activeElement as HTMLElement).blur();
       return true;

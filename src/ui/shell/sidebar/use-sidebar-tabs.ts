@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
 import { letterOf } from '#shared/keyboard';
-import { bridge } from '../../kit/bridge';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { useUIState } from '../../kit/frame/UIStateProvider';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
@@ -48,28 +47,22 @@ export function useSidebarTabs() {
  * a note or an entry does not render the whole sidebar again.
  */
 export function OpenChatListener({ open }: { open: (panel: Panel) => void }) {
-  const { activeChatConversationId, setActiveChatConversationId, setActiveChatBranchId } = useNovelSidebar();
+  const { activeChatConversationId, setActiveChatConversationId } = useNovelSidebar();
   const novelId = useOpenNovelId();
 
   useEffect(() => {
     if (activeChatConversationId) open('chat');
   }, [activeChatConversationId, open]);
 
-  const takeMergedChat = useCallback(async () => {
+  const takeMergedChat = useCallback(() => {
     const merge = novelId ? readPendingChatMerge() : null;
     if (!merge || merge.novelId !== novelId) return;
     clearPendingChatMerge();
     open('chat');
     setActiveChatConversationId(merge.conversationId);
-    const { conversationId } = merge;
-    // After a failure, the panel chooses the branch as soon as it has loaded the chat.
-    const conversation = await bridge.chat.getConversation({ conversationId }).catch(() => null);
-    setActiveChatBranchId(conversation?.data?.activeBranchId ?? null);
-  }, [novelId, open, setActiveChatConversationId, setActiveChatBranchId]);
+  }, [novelId, open, setActiveChatConversationId]);
 
-  useEffect(() => {
-    takeMergedChat();
-  }, [takeMergedChat]);
+  useEffect(takeMergedChat, [takeMergedChat]);
   usePageEvent('chat:pending-merge', takeMergedChat);
   return null;
 }

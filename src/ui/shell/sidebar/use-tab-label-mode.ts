@@ -17,18 +17,15 @@ export function useTabLabelMode(stripRef: RefObject<HTMLElement | null>): LabelM
   latest.current = mode;
 
   useLayoutEffect(() => {
-    const element = stripRef.current;
-    if (!element) return;
+    const element = stripRef.current!;
     const labelsOf = (tried: LabelMode) =>
       tabs.map(({ labels }) => {
         const label = labels[tried];
         return label ? translate(label) : null;
       });
     const adapt = () => {
-      const available = element.clientWidth;
-      if (available <= 0) return;
-      const measure = measureLike(element.querySelector('[role="tab"]') ?? element);
-      const next = chooseSidebarTabLabelMode(available, labelsOf, measure);
+      const measure = measureLike(element.querySelector('[role="tab"]')!);
+      const next = chooseSidebarTabLabelMode(element.clientWidth, labelsOf, measure);
       // React would render again for the same mode, and the page would appear later.
       if (next !== latest.current) setMode(next);
     };
@@ -41,8 +38,7 @@ export function useTabLabelMode(stripRef: RefObject<HTMLElement | null>): LabelM
   // The labels may be wider than measured. The mode is then reduced until nothing is cut off.
   // biome-ignore lint/correctness/useExhaustiveDependencies: every change of the mode is checked again
   useLayoutEffect(() => {
-    const scroller = stripRef.current?.querySelector('.MuiTabs-scroller');
-    if (!scroller) return;
+    const scroller = stripRef.current!.querySelector('.MuiTabs-scroller')!;
     if (scroller.scrollWidth - scroller.clientWidth > strip.tolerance) setMode(nextSidebarTabLabelMode);
   }, [stripRef, mode]);
 
