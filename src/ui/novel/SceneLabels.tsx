@@ -59,11 +59,8 @@ interface SceneLabelMenuProps {
   novelId: string;
 }
 
-/** The time for which the labels count as current, in milliseconds. Scenes that appear together share one read. */
-const staleTime = 5000;
-
 function useFreeLabels(assigned: readonly Label[] = []) {
-  const { data: labels, isLoading } = useWholeList('labels', {}, { staleTime });
+  const { data: labels, isLoading } = useWholeList('labels');
   const free = labels?.filter(({ id }) => !assigned.some((label) => label.id === id)) ?? [];
   return { free, isLoading };
 }
