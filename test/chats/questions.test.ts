@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { chat } from '#shared/channels/chat';
+import type { ChatConversation } from '#shared/records/chat';
 import { delayRequest } from '../support/delayed-requests';
 import { inspectPage, untilCalm } from '../support/inspect-page';
 import { deferred, eventually, holdsText } from '../support/waiting';
@@ -259,6 +260,31 @@ test('Enter confirms the text of an input method first, and then the name of a c
   await browser.send('Input.insertText', { text: '河' });
   await page.keyboard.press('Enter');
   await eventually(async () => expect((await chats())[0]!.title).toBe('河'));
+});
+
+test('Escape discards the text of an input method, and does not end the edit of a message', async () => {
+  await beginChat('Nothing.');
+  await click('Edit this reply');
+  await page.waitForSelector(`${editedReply}:focus`);
+  await page.$eval(editedReply, (field) =>
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', isComposing: true, bubbles: true })),
+  );
+  await page.keyboard.type(' At all.');
+  await holdsText(page, editedReply, 'Nothing. At all.');
+  await clickText('Cancel');
+  await clickText('Discard changes');
+});
+
+test('a title that a chat gets while its field is open stays, unless the writer has typed another', async () => {
+  await beginChat('Nothing.');
+  const [{ id: conversationId }] = (await chats()) as [ChatConversation];
+  await click('Rename chat');
+  await page.waitForSelector('input[aria-label="Rename chat"]:focus');
+  const data = { title: 'The bell at night' };
+  await program.call('chat.updateConversation', { conversationId, data });
+  await page.locator('aside [role=textbox]').click();
+  await page.waitForSelector('aside [role=combobox]::-p-text(The bell at night)');
+  expect((await chats())[0]!.title).toBe('The bell at night');
 });
 
 test('a double click copies a chat once', async () => {

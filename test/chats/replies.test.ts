@@ -1,11 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { chat } from '#shared/channels/chat';
+import type { ChatConversation } from '#shared/records/chat';
 import { delayRequest } from '../support/delayed-requests';
 import { eventually, holdsText, patience } from '../support/waiting';
 import {
   ANSWER,
   ask,
   beginChat,
+  chats,
   click,
   clickTab,
   clickText,
@@ -169,6 +171,58 @@ test('a failed reply shows an error in the chat, and Retry repeats the question'
     'Who was it?',
     'The keeper.',
   ]);
+});
+
+test('Retry asks the model that was chosen after the failure', async () => {
+  await beginChat('Nothing.');
+  models.setting.play = ({ model }) =>
+    model === 'model-b' ? { text: 'The keeper.' } : { refusal: { status: 404, message: 'No such model.' } };
+  await ask('Who was it?');
+  await page.waitForSelector('aside [role=alert]::-p-text(The last reply failed)');
+  const [{ id: conversationId, providerConnectionId }] = (await chats()) as [ChatConversation];
+  const choice = { providerId: providerConnectionId, modelId: 'model-b', enabled: true };
+  await program.call('llmProviderModelAvailability.upsert', choice);
+  const data = { providerConnectionId, modelId: 'model-b' };
+  await program.call('chat.updateConversation', { conversationId, data });
+  await page.waitForSelector('aside ::-p-text(model-b)');
+  await clickText('Retry');
+  await page.waitForSelector('aside article::-p-text(The keeper.)');
+});
+
+test('a failed reply that is retried twice from the list of jobs is answered once', async () => {
+  await beginChat('Nothing.');
+  models.setting.play = () => ({ refusal: { status: 500, message: 'Out of breath.' } });
+  await ask('Who was it?');
+  await page.waitForSelector('aside [role=alert]::-p-text(The last reply failed)');
+  Object.assign(models.setting, { pace: 100, play: () => ({ text: 'The keeper did it.' }) });
+  await page.locator('[data-testid=app-state-indicator]').click();
+  const retry = () => page.locator('[data-ai-job-status=failed] button::-p-text(Retry)').click();
+  await retry();
+  await page.waitForSelector('[data-ai-job-status=running]');
+  await retry();
+  await page.waitForSelector('[data-ai-job-status=running]', { hidden: true });
+  await page.keyboard.press('Escape');
+  await untilReplied();
+  expect((await storedMessages()).map(({ content }) => content).slice(-2)).toEqual([
+    'Who was it?',
+    'The keeper did it.',
+  ]);
+});
+
+test('an answer that failed halfway is replaced by that of Retry, and can still be read', async () => {
+  await beginChat('Nothing.');
+  Object.assign(models.setting, { fault: 'cut', play: () => ({ text: 'Once upon a time.' }) });
+  await ask('Tell me.');
+  await page.waitForSelector('aside [role=alert]::-p-text(The last reply failed)');
+  await untilMessages(4);
+  models.setting.fault = null;
+  await clickText('Retry');
+  await page.waitForSelector('aside article::-p-text(Once upon a time.)');
+  await untilReplied();
+  await untilMessages(4);
+  await click('Previous branch');
+  await page.waitForFunction(() => !document.body.textContent.includes('Once upon a time.'));
+  expect(await lastMessageText()).toMatch(/^Once/);
 });
 
 test('without a connection the chat explains the problem and links to the providers', async () => {

@@ -151,11 +151,6 @@ test.each(services)('with %s: an answer keeps its text when the connection is lo
   const events = await ask(chats, { ...ids, text: 'Tell me.' });
   expect(events.at(-1)).toEqual(['error', expect.objectContaining({ name: 'LlmUserFacingError' })]);
   expect(chats.shown(ids)[1]).toMatch(/^assistant: Once/);
-
-  models.setting.fault = null;
-  await ask(chats, { ...ids, text: 'Tell me.', isRetry: true });
-  expect(chats.shown(ids).at(-1)).toBe('assistant: Once upon a time.');
-  expect(chats.shown(ids).filter((line) => line.startsWith('user'))).toHaveLength(1);
   chats.sqlite.close();
 });
 

@@ -54,10 +54,8 @@ export async function prepareRun(
 ): Promise<PreparedRun> {
   const { conversation, request, promptId } = askedQuestion;
   const history = readBranchTree(collaborators, conversation.id).history(request.branchId);
-  // An answer may have failed halfway before its question is asked again. That partial answer is left out.
-  const end = history.findLastIndex(({ role }) => role === 'user') + 1;
   const { snapshots, contextPack, knownTexts } = storeAttachments(collaborators, askedQuestion);
-  const conversationMessages = toLlmMessages(history.slice(0, end));
+  const conversationMessages = toLlmMessages(history);
   const messages = await collaborators.prompts.buildMessages(
     promptId,
     conversation.novelId,

@@ -6,11 +6,9 @@ import type { ChatStores } from './stores';
 
 /** Stores the writer's question. If the same question is still waiting for its answer, it is reused instead. */
 export function storeQuestion({ messagesModel }: ChatStores, request: ChatSendRequest): ChatMessage {
-  const { conversationId, branchId, sourceUserMessageId: source, isRetry } = request;
+  const { conversationId, branchId, sourceUserMessageId: source } = request;
   const content = request.text.trim();
-  const messages = messagesModel.list({ branchId }).data.filter(isVisibleMessage);
-  // A partial answer may follow the question of a retry.
-  const latest = isRetry ? messages.findLast(({ role }) => role === 'user') : messages.at(-1);
+  const latest = messagesModel.list({ branchId }).data.filter(isVisibleMessage).at(-1);
   if (latest?.role === 'user' && latest.content === content) return latest;
 
   const isEdit = source && !request.sourceAssistantMessageId;

@@ -179,26 +179,9 @@ test('a retry answers the stored question', async () => {
   service.runs[0]!.onError(new Error('No model there.'));
   expect(service.shown(ids)).toEqual(['user: Who did it?']);
 
-  await service.send(request).sent;
-  service.runs[1]!.onData({ text: 'The' });
-  service.runs[1]!.onError(new Error('The line is dead.'));
-  expect(service.shown(ids)).toEqual(['user: Who did it?', 'assistant: The']);
-
-  await exchange('Who did it?', 'Nobody.', { isRetry: true });
-  expect(service.runs[2]!.messages).toEqual([{ role: 'user', content: 'Who did it?' }]);
-  expect(service.shown(ids)).toEqual(['user: Who did it?', 'assistant: The', 'assistant: Nobody.']);
-});
-
-test('a retry of a question that was asked again unchanged leaves out its partial answer', async () => {
-  await exchange('Who did it?', 'The cook.');
-  const { id: sourceUserMessageId } = service.stores.messagesModel.list().data[0]!;
-  const { branch } = service.chat.editMessage({ messageId: sourceUserMessageId });
-  const request = { ...ids, branchId: branch.id, text: 'Who did it?', sourceUserMessageId };
-  await service.send(request).sent;
-  service.runs.at(-1)!.onData({ text: 'The fer' });
-  service.runs.at(-1)!.onError(new Error('The line is dead.'));
-  await service.send({ ...request, isRetry: true }).sent;
-  expect(service.runs.at(-1)!.messages).toEqual([{ role: 'user', content: 'Who did it?' }]);
+  await exchange('Who did it?', 'Nobody.');
+  expect(service.runs[1]!.messages).toEqual([{ role: 'user', content: 'Who did it?' }]);
+  expect(service.shown(ids)).toEqual(['user: Who did it?', 'assistant: Nobody.']);
 });
 
 test('a regeneration that cannot be prepared shows the previous answer again in all windows', async () => {

@@ -40,8 +40,6 @@ export interface ChatSendRequest extends OfBranch {
   sourceAssistantMessageId?: string | null;
   /** The question that is answered again, or replaced by this one. */
   sourceUserMessageId?: string | null;
-  /** True repeats a request whose question is already stored in the chat. */
-  isRetry?: boolean;
 }
 
 export const chat = area('chat', {

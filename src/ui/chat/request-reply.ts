@@ -118,8 +118,8 @@ async function isSettled({ conversationId, branchId, text }: ChatSendRequest): P
 
 /** The question as the chat shows it until it is stored. Null for a repeated question, which is stored already. */
 function buildQuestion(request: ChatSendRequest): ChatMessage | null {
-  const { conversationId, branchId, text, sourceAssistantMessageId, sourceUserMessageId, isRetry } = request;
-  if (sourceAssistantMessageId || isRetry) return null;
+  const { conversationId, branchId, text, sourceAssistantMessageId, sourceUserMessageId } = request;
+  if (sourceAssistantMessageId) return null;
   const now = new Date().toISOString();
   const metadataJson: ChatMessageMetadata | null = sourceUserMessageId
     ? { edited: { editedAt: now, kind: 'regenerated', sourceMessageId: sourceUserMessageId } }

@@ -130,12 +130,15 @@ export function updateAiJobLabels(id: string, labels: Partial<AiJobLabels>): boo
   return true;
 }
 
-/** Cancels the running reply of a chat, or else the latest waiting one. */
-export function cancelActiveChatReplyJob(conversationId: string): boolean {
-  const [reply] = [...jobs.values()]
+/** Finds the running reply of a chat, or else the latest waiting one. */
+export const findChatReplyJob = (conversationId: string): AiJob | undefined =>
+  [...jobs.values()]
     .filter((job) => !isFinished(job))
     .filter(({ source }) => source.kind === 'chat_reply' && source.conversationId === conversationId)
-    .sort((a, b) => Number(isActive(b)) - Number(isActive(a)) || b.createdAt - a.createdAt);
+    .sort((a, b) => Number(isActive(b)) - Number(isActive(a)) || b.createdAt - a.createdAt)[0];
+
+export function cancelActiveChatReplyJob(conversationId: string): boolean {
+  const reply = findChatReplyJob(conversationId);
   return reply ? cancelAiJob(reply.id) : false;
 }
 

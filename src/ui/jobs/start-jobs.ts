@@ -10,7 +10,7 @@ import type { AnswerPieces, TextPieces } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
 import { bridge } from '../kit/bridge';
 import type { AiJobEnd, AiJobInput, AiJobRunContext, AiJobSource } from './job';
-import { enqueueAiJob } from './queue';
+import { enqueueAiJob, findChatReplyJob } from './queue';
 
 /** Callbacks for a streamed answer. When the request is cancelled, only `onCancel` is called. */
 type AiStreamCallbacks<Pieces> = PageCallbacks<Pieces> & { onCancel?: () => void };
@@ -201,6 +201,8 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
       },
       onEnd: toEndHandler({ ...callbacks, onComplete: () => callbacks.onComplete(result) }),
       async retry() {
+        // The list still offers to retry the failed reply while its retry is waiting or running.
+        if (findChatReplyJob(conversationId)) return null;
         const retryRequest = await buildRetryRequest(payload);
         return retryRequest && start(retryRequest);
       },
@@ -210,27 +212,31 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
 }
 
 /**
- * Builds the request for a retry, or returns null when the question was deleted. A regenerated answer gets a new
- * branch, and the model and prompt that the chat uses now.
+ * Builds the request for a retry, or returns null when the question was deleted. If the question has an answer by now,
+ * even a partial one, the new answer gets a branch of its own, with the model and prompt that the chat uses now.
  */
 async function buildRetryRequest(request: ChatSendRequest): Promise<ChatSendRequest | null> {
-  const { conversationId, branchId, sourceAssistantMessageId } = request;
-  if (!sourceAssistantMessageId) {
+  const { conversationId, branchId } = request;
+  let answerId = request.sourceAssistantMessageId;
+  if (!answerId) {
     const { data: messages } = await bridge.chat.listMessages({ conversationId, branchId });
     const question = messages.findLast(({ role }) => role === 'user');
-    return question?.content === request.text.trim() ? { ...request, isRetry: true } : null;
+    if (question?.content !== request.text.trim()) return null;
+    const last = messages.at(-1)!;
+    if (last === question) return request;
+    answerId = last.id;
   }
   const [{ data: plan }, { data: chat }] = await Promise.all([
-    bridge.chat.prepareAssistantRegeneration({ messageId: sourceAssistantMessageId }),
+    bridge.chat.prepareAssistantRegeneration({ messageId: answerId }),
     bridge.chat.getConversation({ conversationId }),
   ]);
-  const { branch, text, sourceUserMessageId } = plan;
+  const { branch, text, sourceAssistantMessageId, sourceUserMessageId } = plan;
   const { providerConnectionId: connectionId, modelId, promptId } = chat ?? {};
   return {
     ...request,
     branchId: branch.id,
     text,
-    sourceAssistantMessageId: plan.sourceAssistantMessageId,
+    sourceAssistantMessageId,
     sourceUserMessageId,
     ...(connectionId && modelId && { modelConfig: { connectionId, modelId } }),
     ...(promptId && { promptId }),

@@ -31,6 +31,8 @@ export function useRenaming() {
 /** The field for a chat's title. Enter or leaving the field saves the title, Escape discards it. */
 export function ChatTitleField({ title, onRename, onClose }: ChatTitleFieldProps) {
   const translate = useTranslate();
+  // A model may write another title while the field is open. If the writer types nothing, that one stays.
+  const [titleBefore] = useState(title);
   const [text, setText] = useState(title);
   // When the field is removed, it loses the focus once more. That must not save the title again.
   const hasEnded = useRef(false);
@@ -38,7 +40,7 @@ export function ChatTitleField({ title, onRename, onClose }: ChatTitleFieldProps
     if (hasEnded.current) return;
     hasEnded.current = true;
     const name = text.trim();
-    if (isKept && name && name !== title) onRename(name);
+    if (isKept && name && name !== titleBefore) onRename(name);
     onClose(isByKey);
   };
   const onKeyDown = (event: KeyboardEvent) => {

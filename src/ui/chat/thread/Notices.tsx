@@ -1,10 +1,10 @@
 import { Alert, AlertTitle, Box, Button, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useEffect, useRef, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useTranslate } from 'react-admin';
 import type { ChatMessage } from '#shared/records/chat';
 import type { AiJobView } from '../../jobs/job';
-import { retryAiJob, useAiJobs } from '../../jobs/queue';
+import { useAiJobs } from '../../jobs/queue';
 import { ProvidersDialog } from '../../models/providers-dialog';
 import { chatRoleLabel } from '../role-label';
 import { getChatStreamState } from '../streaming-store';
@@ -46,24 +46,26 @@ export function ReplyMissing({ thread }: { thread: Thread }) {
     choices,
     sendMessage,
   } = thread;
-  const lastQuestion = messages.findLast(({ role }) => role === 'user');
-  const latest = useAiJobs()
-    .jobs.filter(({ source }) => source.kind === 'chat_reply' && source.conversationId === conversation?.id)
-    .toSorted((one, other) => other.createdAt - one.createdAt)[0];
-  if (latest?.status === 'failed' && isReplyTo(lastQuestion, latest)) return <ReplyFailed job={latest} />;
+  const { jobs } = useAiJobs();
   const last = messages.at(-1);
+  if (!last || branchContent?.branchId !== branchId) return null;
+  const { conversationId, role, content: text, metadataJson } = last;
+  /** Asks with the model and prompt that are chosen now, because the writer may have changed them after a failure. */
+  const askAgain = () =>
+    role === 'user'
+      ? sendMessage({ conversationId, branchId: branchContent.branchId, text })
+      : thread.messageActions.onRegenerate(last);
+
+  const lastQuestion = messages.findLast((message) => message.role === 'user');
+  const latest = jobs
+    .filter(({ source }) => source.kind === 'chat_reply' && source.conversationId === conversation?.id)
+    .toSorted((one, other) => other.createdAt - one.createdAt)[0];
+  if (latest?.status === 'failed' && isReplyTo(lastQuestion, latest))
+    return <ReplyFailed job={latest} isDisabled={choices.isPromptMissing} onAsk={askAgain} />;
   const isIdle = !isStreaming && !replyId && !editing.editSession && !choices.isPromptMissing;
-  if (!last || branchContent?.branchId !== branchId || !isIdle) return null;
-  const { conversationId, content: text, metadataJson } = last;
-  if (last.role === 'user')
-    return (
-      <AskAgain
-        reason="unanswered"
-        onAsk={() => sendMessage({ conversationId, branchId: branchContent.branchId, text })}
-      />
-    );
-  if (!metadataJson?.isUnfinished) return null;
-  return <AskAgain reason="brokenOff" onAsk={() => thread.messageActions.onRegenerate(last)} />;
+  if (!isIdle) return null;
+  if (role === 'user') return <AskAgain reason="unanswered" onAsk={askAgain} />;
+  return metadataJson?.isUnfinished ? <AskAgain reason="brokenOff" onAsk={askAgain} /> : null;
 }
 
 /** Whether the job belongs to this question, which may have been deleted after its reply failed. */
@@ -87,14 +89,16 @@ function AskAgain({ reason, onAsk }: { reason: 'unanswered' | 'brokenOff'; onAsk
   );
 }
 
+interface ReplyFailedProps {
+  job: AiJobView;
+  isDisabled: boolean;
+  onAsk: () => void;
+}
+
 /** The error of the last reply. It is shown until something else is asked. */
-function ReplyFailed({ job }: { job: AiJobView }) {
+function ReplyFailed({ job, isDisabled, onAsk }: ReplyFailedProps) {
   const translate = useTranslate();
-  const notify = useNotify();
   const [isManaging, setManaging] = useState(false);
-  const retry = async () => {
-    if (!(await retryAiJob(job.id))) notify('ai.jobs.drawer.retryUnavailable', { type: 'warning' });
-  };
   return (
     <Alert
       severity="error"
@@ -105,7 +109,7 @@ function ReplyFailed({ job }: { job: AiJobView }) {
               {translate('prompts.selector.manageProviders')}
             </Button>
           )}
-          <Button color="inherit" size="small" disabled={!job.canRetry} onClick={retry}>
+          <Button color="inherit" size="small" disabled={isDisabled} onClick={onAsk}>
             {translate('chat.thread.retryFailedSend')}
           </Button>
         </>

@@ -72,10 +72,10 @@ function useGuard(cancelEdit: () => Promise<boolean>, isEditing: boolean) {
   const latest = useRef(cancelEdit);
   latest.current = cancelEdit;
   useEffect(() => registerChatNavigationGuard(() => latest.current()), []);
-  const leaveByKey = ({ key, target, defaultPrevented }: KeyboardEvent) => {
+  const leaveByKey = ({ key, target, defaultPrevented, isComposing }: KeyboardEvent) => {
     // Text editors call `preventDefault` for Escape without handling it.
     const isTaken = defaultPrevented && !(target as Element).closest('.ProseMirror');
-    if (key !== 'Escape' || isTaken) return false;
+    if (key !== 'Escape' || isTaken || isComposing) return false;
     cancelEdit();
     return true;
   };
