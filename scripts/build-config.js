@@ -94,8 +94,12 @@ const bundledPackages = [
   '@google/genai',
   '@lmstudio/sdk',
   '@logtape/logtape',
+  '@tiptap/pm',
   'drizzle-orm',
   'openai',
+  'orderedmap',
+  'prosemirror-model',
+  'prosemirror-transform',
   'zod',
 ];
 
@@ -142,6 +146,8 @@ export const program = {
     minify: false,
     sourcemap: true,
     rollupOptions: {
+      // The start then loads only those modules of the host that it needs before the browser.
+      treeshake: { moduleSideEffects: [{ test: /src.host/, sideEffects: false }] },
       input: Object.fromEntries(
         Object.entries(entryPoints).filter(([, file]) => existsSync(inProgram(file))),
       ),

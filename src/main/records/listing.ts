@@ -60,11 +60,10 @@ function ordering(
   return order === 'ASC' ? sql`${asc(value)}, rowid` : sql`${desc(value)}, rowid desc`;
 }
 
-const alphabet = new Intl.Collator();
-
 /** The place of each name in the alphabet. */
 function byAlphabet(connection: Connection, table: ListRules['table'], name: SQLiteColumn): SQL {
   const rows = connection.select({ id: table.id, name }).from(table).all() as { id: string; name: string }[];
+  const alphabet = new Intl.Collator();
   const ids = rows.sort((one, other) => alphabet.compare(one.name, other.name)).map(({ id }) => id);
   return sql`(SELECT key FROM json_each(${JSON.stringify(ids)}) WHERE value = ${table.id})`;
 }

@@ -10,29 +10,27 @@ export type ProviderConnectionStatus = z.infer<typeof ProviderConnectionStatus>;
 
 // The catalogue of provider kinds
 
-export const FeatureBadge = z.object({
-  label: z.string(),
-  color: z.enum(['default', 'primary', 'secondary', 'success', 'warning', 'info']).default('default'),
-});
-export type FeatureBadge = z.infer<typeof FeatureBadge>;
+export interface FeatureBadge {
+  label: string;
+  color: 'default' | 'primary' | 'secondary' | 'success' | 'warning' | 'info';
+}
 
 const settings = z.record(z.string(), z.string());
 
-export const ProviderDefinition = z.object({
-  displayName: z.string(),
-  summary: z.string(),
-  description: z.string().optional(),
-  helpUrl: z.string().optional(),
-  websiteUrl: z.string().optional(),
+export interface ProviderDefinition {
+  displayName: string;
+  summary: string;
+  description: string;
+  helpUrl: string;
+  websiteUrl: string;
   /** The name of a new connection. */
-  defaultName: z.string(),
-  defaultEnabled: z.boolean().default(false),
-  defaultStreaming: z.boolean().default(true),
-  defaultModerated: z.boolean().default(false),
-  defaultSettings: settings.default({}),
-  featureBadges: z.array(FeatureBadge).default([]),
-});
-export type ProviderDefinition = z.infer<typeof ProviderDefinition>;
+  defaultName: string;
+  defaultEnabled: boolean;
+  defaultStreaming: boolean;
+  defaultModerated: boolean;
+  defaultSettings: Record<string, string>;
+  featureBadges: FeatureBadge[];
+}
 
 // Abilities of models
 

@@ -1,7 +1,5 @@
 import { setMaxListeners } from 'node:events';
-import { type IncomingMessage, request as requestHttp } from 'node:http';
-import { request as requestHttps } from 'node:https';
-import { ReadableStream } from 'node:stream/web';
+import type { IncomingMessage } from 'node:http';
 import type { ConnectionSecrets } from '../connecting/secrets';
 import { ANSWER_TOO_LONG, CONNECTION_LOST, NOT_A_MODEL_SERVER, ServiceError } from '../errors/service-error';
 
@@ -26,8 +24,12 @@ export function fetchWithoutTimeout({ credentials }: ConnectionSecrets = {}): ty
     // A connection test sends a request for each model, all with the same signal. Node would warn about its many
     // listeners.
     if (signal) setMaxListeners(0, signal);
+    // Node's modules for requests would slow down the start of the program, so they are loaded here.
+    const [{ request }, { ReadableStream }] = await Promise.all([
+      url.protocol === 'https:' ? import('node:https') : import('node:http'),
+      import('node:stream/web'),
+    ]);
     const answer = await new Promise<IncomingMessage>((resolve, reject) => {
-      const request = url.protocol === 'https:' ? requestHttps : requestHttp;
       const options = {
         method,
         headers: Object.fromEntries(headers),

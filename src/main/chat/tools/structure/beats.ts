@@ -39,7 +39,10 @@ export const createSceneBeats = editingTool({
       type: 'array',
       minItems: 1,
       maxItems: MAX_BEATS,
-      items: offeredParameters(BeatRequest),
+      /** Built on first use, so that it does not slow down the start of the program. */
+      get items() {
+        return offeredParameters(BeatRequest);
+      },
     }),
     insert: z.enum(['append', 'prepend']).default('append'),
     clearExistingBeats: z.boolean().default(false),
