@@ -75,6 +75,20 @@ test('Enter confirms the text of an input method first, and then the tag', async
   );
 });
 
+test('after a tag was deleted by keyboard, the next letters begin a new one', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', tags: ['rower'] });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  const tag = await page.waitForSelector('[role=dialog] .MuiChip-deletable');
+  await tag!.focus();
+  await page.keyboard.press('Delete');
+  await page.waitForSelector('[role=dialog] .MuiChip-deletable', { hidden: true });
+  await page.keyboard.type('family');
+  await eventually(async () =>
+    expect((await call<LoreEntry>('loreEntries.getOne', id)).tags).toEqual(['family']),
+  );
+});
+
 test('a reload right after the last key loses no text', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   const note = await call<Note>('notes.create', { novelId, name: 'Ideas' });

@@ -1,6 +1,7 @@
 import { Box, Chip, InputBase } from '@mui/material';
 import { useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
+import { focusAfterDeletion } from '../keys/focus-after-deletion';
 
 interface TagsInputProps {
   value: readonly string[];
@@ -56,7 +57,10 @@ export function TagsInput({ value, onChange, placeholder, countsAsTyped = false 
           key={tag}
           size="small"
           label={tag}
-          onDelete={() => onChange(value.filter((other) => other !== tag))}
+          onDelete={() => {
+            focusAfterDeletion(document.activeElement);
+            onChange(value.filter((other) => other !== tag));
+          }}
         />
       ))}
       <InputBase

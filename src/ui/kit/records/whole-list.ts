@@ -36,9 +36,9 @@ export const wholeListQuery = <Name extends ListName>(name: Name, choice: Choice
 export function useWholeList<Name extends ListName>(
   name: Name,
   choice: Choice = {},
-  { enabled = true, staleTime }: { enabled?: boolean; staleTime?: number } = {},
+  { enabled = true }: { enabled?: boolean } = {},
 ) {
   const { novelId } = (choice.filter ?? {}) as { novelId?: string };
   const select = useChanges<RowOf<Name>[]>(name, ...(novelId ? [novelId] : []));
-  return useQuery({ ...wholeListQuery(name, choice), select, enabled, staleTime });
+  return useQuery({ ...wholeListQuery(name, choice), select, enabled });
 }
