@@ -230,6 +230,10 @@ test.each([
     await call('promptInputs.create', { promptId: prompt.id, name: 'Tone', type: 'checkbox' });
     await click('Inputs');
     await page.locator('button[aria-expanded=false]::-p-text(Tone)').click();
+    await page.locator(field).click();
+    await page.keyboard.press('End');
+    await page.keyboard.type(' half typed');
+    await savedAs((stored) => JSON.stringify(stored).includes(`${nameOf()} half typed`));
     await page.locator(field).click({ count: 3 });
     await page.keyboard.press('Backspace');
     await page.locator('::-p-text(Name is required)').wait();

@@ -10,7 +10,7 @@ import { PromptModelList } from '../../models/prompt-models/PromptModelList';
 import { PromptGeneralTab } from './PromptGeneralTab';
 import { PromptInputsTab } from './PromptInputsTab';
 import { PromptInstructionsTab } from './PromptInstructionsTab';
-import { usePromptChanges, withRequiredName } from './use-prompt';
+import { usePromptChanges, useRequiredName } from './use-prompt';
 
 export type PromptFields = Pick<Prompt, 'name' | 'description'> & { type: PromptType; nsfw: boolean };
 
@@ -47,7 +47,7 @@ export function PromptSheet({
   const tabs = tabsOf(prompt.type, isReadOnly);
   const [chosen, setTab] = useState<TabName>('general');
   const tab = tabs.includes(chosen) ? chosen : 'instructions';
-  const focusHandlers = withRequiredName(fields);
+  const focusHandlers = useRequiredName(fields);
   const change = (changed: Partial<PromptFields>) => fields.change((all) => ({ ...all, ...changed }));
   const sheets: Record<TabName, () => ReactNode> = {
     general: () => (

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { useMemo } from 'react';
+import { useMemo, useRef } from 'react';
 import { useNotify } from 'react-admin';
 import type { Prompt, PromptPatch } from '#shared/records/prompts';
 import { bridge } from '../../kit/bridge';
@@ -43,23 +43,30 @@ export function useOmittedContext(promptId: string) {
   return data;
 }
 
-interface NamedForm {
-  value: { name: string };
-  discard: () => void;
+interface NamedForm<Value> {
+  value: Value;
+  change: (change: (current: Value) => Value) => void;
   focusHandlers: { onFocus: () => void; onBlur: () => void };
 }
 
 /**
  * The focus handlers for the text fields of a form with a required name. The old name returns if the writer leaves its
- * field empty. Without this, nothing on the page could be saved, and the writer could not leave it.
+ * field empty. Without this, the form could not be saved, and the writer could not leave the page.
  */
-export const withRequiredName = ({ value, discard, focusHandlers: { onFocus, onBlur } }: NamedForm) => ({
-  onFocus,
-  onBlur() {
-    if (!value.name) discard();
-    onBlur();
-  },
-});
+export function useRequiredName<Value extends { name: string }>(form: NamedForm<Value>) {
+  const { value, change, focusHandlers } = form;
+  const before = useRef(value.name);
+  return {
+    onFocus() {
+      before.current = value.name;
+      focusHandlers.onFocus();
+    },
+    onBlur() {
+      if (!value.name) change((current) => ({ ...current, name: before.current }));
+      focusHandlers.onBlur();
+    },
+  };
+}
 
 type PartName = 'messages' | 'inputs' | 'models';
 type PartOf<Name extends PartName> = NonNullable<Prompt[Name]>[number];

@@ -10,7 +10,7 @@ import { isSameValue } from '../../kit/records/same-value';
 import { useAutosave } from '../../kit/saving/autosave';
 import { requestOf } from '../../kit/saving/unsent-requests';
 import { DragHandle } from '../../kit/sorting/DragHandle';
-import { type PartChanges, withRequiredName } from '../editor/use-prompt';
+import { type PartChanges, useRequiredName } from '../editor/use-prompt';
 import { withAllowedDefault } from './default-value';
 import { FoldingSection } from './FoldingSection';
 import { PromptInputFields } from './PromptInputFields';
@@ -32,6 +32,7 @@ export function PromptInputEditor(props: PromptInputEditorProps) {
   const { input, changes, hasDuplicateName, isNew, isReadOnly } = props;
   const text = useTexts('prompts.inputEditor');
   const draft = useInputDraft(input, changes);
+  const focusHandlers = useRequiredName(draft);
   const { name, required, allowMultiple } = draft.value;
   const deleteInput = () => {
     draft.discard();
@@ -55,7 +56,7 @@ export function PromptInputEditor(props: PromptInputEditorProps) {
       <PromptInputFields
         input={draft.value}
         onChange={(some) => draft.change((all) => withAllowedDefault({ ...all, ...some }))}
-        focusHandlers={withRequiredName(draft)}
+        focusHandlers={focusHandlers}
         hasDuplicateName={hasDuplicateName}
         isReadOnly={isReadOnly}
       />
