@@ -82,6 +82,7 @@ export function buildModelOptions({ connections, availabilityMap, overrideMap = 
       ? [...offeredModels, { id: defaultId, name: defaultId }]
       : offeredModels) {
       const option = toOption(connection, model, overrideMap);
+      // A service may list a model twice, or one without an id.
       if (option.modelId && !options.has(option.key)) options.set(option.key, option);
     }
   }

@@ -1,6 +1,5 @@
 import { useTranslate } from 'react-admin';
 import type { Language } from '#shared/records/languages';
-
 import { useWholeList } from '../kit/records/whole-list';
 import { findSpellcheckLocaleOption } from '../textcheck/spellcheck-settings';
 

@@ -46,7 +46,7 @@ export function DeleteNovelSection() {
 function DeleteDialog(props: { novelId: string; title: string; onClose: () => void }) {
   const { novelId, title, onClose } = props;
   const text = useTexts('novels.settings.deleteSection');
-  const { isDeleting, deleteNovel } = useDeletion(novelId);
+  const { isDeleting, deleteNovel } = useNovelDeletion(novelId);
   return (
     <ActionDialog
       title={text('dialogTitle_action_command')}
@@ -62,7 +62,7 @@ function DeleteDialog(props: { novelId: string; title: string; onClose: () => vo
   );
 }
 
-function useDeletion(novelId: string) {
+function useNovelDeletion(novelId: string) {
   const text = useTexts('novels.settings.deleteSection');
   const notify = useNotify();
   const navigate = useNavigate();

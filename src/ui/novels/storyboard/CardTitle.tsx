@@ -23,7 +23,7 @@ function focusFirstPart(title: HTMLElement) {
   const within = chapterId
     ? `.chapter-card[data-chapter-id="${chapterId}"] ${summaryInCard}`
     : `.act-card[data-act-id="${actId}"] .chapter-card .card-title`;
-  if (card.querySelector('.scene-card, .act-card .chapter-card')) focusFieldWhenReady(within);
+  if (card.querySelector('.scene-card, .chapter-card')) focusFieldWhenReady(within);
   else card.querySelector<HTMLElement>('[data-adds-card]')?.focus();
 }
 

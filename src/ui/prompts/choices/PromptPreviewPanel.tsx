@@ -37,6 +37,7 @@ export function PromptPreviewPanel(request: PreviewRequest) {
       return (await bridge.ai.previewPrompt(request)).data;
     },
     enabled: Boolean(sceneId && beatNodeId && promptId),
+    // A component that is missing stays missing, so that failure is shown at once.
     retry: (failures, reason) => failures < 2 && !rawMessageOf(reason).includes(COMPONENT_ERROR_PREFIX),
     // The preview is not cached, because the story may change before the next one.
     gcTime: 0,

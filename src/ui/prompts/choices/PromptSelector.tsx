@@ -60,6 +60,7 @@ export function PromptSelector(props: PromptSelectorProps) {
   const { hidePromptMenu = false, primaryAction = 'generate', isLoading, isDisabled = false } = props;
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const texts = selectorTexts(useTranslate(), props);
+  // A reply may begin in another window while the menu is open here.
   if (isDisabled && anchor) setAnchor(null);
 
   const openMenu = (button: HTMLElement) => {

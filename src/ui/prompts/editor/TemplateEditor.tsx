@@ -130,6 +130,7 @@ export function TemplateEditor(props: TemplateEditorProps) {
         '& .cm-editor': height,
         '& .cm-scroller': { overflow: 'auto' },
         '& .cm-content': { minHeight: `${height.minHeight} !important` },
+        // The editor makes the line numbers as high as the text. Here they reach to the end of the field.
         '& .cm-gutters': { height: 'auto !important', alignSelf: 'stretch' },
       }}
     />

@@ -146,10 +146,9 @@ export function usePromptChanges(promptId: string) {
     }
 
     return {
-      async update(patch: PromptPatch, __undoGroupId: string) {
-        const { __undoGroupId: _, ...fields } = patch;
+      async update(fields: Omit<PromptPatch, '__undoGroupId'>, __undoGroupId: string) {
         await changePrompts(withFields<Prompt>(promptId, fields), () =>
-          bridge.prompts.update(promptId, { ...patch, __undoGroupId }),
+          bridge.prompts.update(promptId, { ...fields, __undoGroupId }),
         );
       },
       messages: changesOf('messages', bridge.promptMessages, (orderedMessageIds) =>

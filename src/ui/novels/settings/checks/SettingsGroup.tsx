@@ -5,7 +5,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 interface SettingsGroupProps {
   title: string;
   help?: string;
-  /** Whether the group is folded at first. Without a value, it cannot be folded. */
+  /** Whether the group is folded at first, and again whenever this changes. Without a value, it cannot be folded. */
   isFolded?: boolean;
   /** True when a link has opened a setting of this group. */
   isSought?: boolean;
