@@ -41,7 +41,7 @@ export interface PromptSelectorProps extends ModelChoices {
   reasoningControl: ReasoningCapability | null;
   reasoningEffort: ReasoningEffort;
   onReasoningEffortChange: (effort: ReasoningEffort) => void;
-  /** Disables all choices, for example while a reply is written. */
+  /** Disables all choices, for example while a chat is loading. */
   isDisabled?: boolean;
   /** The width in pixels. */
   minButtonWidth?: number;
@@ -60,7 +60,7 @@ export function PromptSelector(props: PromptSelectorProps) {
   const { hidePromptMenu = false, primaryAction = 'generate', isLoading, isDisabled = false } = props;
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const texts = selectorTexts(useTranslate(), props);
-  // A reply may begin in another window while the menu is open here.
+  // Another chat may be opened while the menu is open. Its choices are still loading then.
   if (isDisabled && anchor) setAnchor(null);
 
   const openMenu = (button: HTMLElement) => {
