@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { novelViewPositions, sampleNovel, scenes, undoHistory } from '#shared/channels/index';
+import { novels, novelViewPositions, sampleNovel, scenes, undoHistory } from '#shared/channels/index';
 import type { Novel } from '#shared/records/novels';
 import type { Act } from '#shared/records/structure';
 import { delayAnswer, delayRequest } from './support/delayed-requests';
@@ -548,19 +548,25 @@ test('a novel that opens slowly does not replace a page that was opened since', 
   expect(await page.evaluate(() => location.hash)).toBe('#/prompts');
 });
 
-test('the sample novel does not replace a page that was opened during its import', async () => {
-  await go('/novels');
-  const opened = delayAnswer(program, sampleNovel.importOrOpen.channel, () =>
-    page.waitForFunction(() => location.hash.startsWith('#/prompts')),
-  );
-  await click('See Sample Novel');
-  await eventually(() =>
-    expect(opened.mock.calls.map(([name]) => name)).toContain(sampleNovel.importOrOpen.channel),
-  );
-  await go('/prompts');
-  await see('Sample novel imported.');
-  expect(await page.evaluate(() => location.hash)).toBe('#/prompts');
-});
+test.each([
+  ['the sample novel', sampleNovel.importOrOpen, '/novels', 'See Sample Novel', 'Sample novel imported.'],
+  ['a new novel', novels.create, '/novels/create', 'Create Novel', 'Novel created'],
+])(
+  '%s does not replace a page that was opened while it was made',
+  async (_, { channel }, path, button, notice) => {
+    await go(path);
+    await page.$eval('#title', (field) => (field as HTMLInputElement).select()).catch(() => undefined);
+    await page.keyboard.type('The Late Weir');
+    const made = delayAnswer(program, channel, () =>
+      page.waitForFunction(() => location.hash.startsWith('#/prompts')),
+    );
+    await click(button);
+    await eventually(() => expect(made.mock.calls.map(([name]) => name)).toContain(channel));
+    await go('/prompts');
+    await see(notice);
+    expect(await page.evaluate(() => location.hash)).toBe('#/prompts');
+  },
+);
 
 test('a new language can be chosen for a new novel', async () => {
   await go('/novels/create');

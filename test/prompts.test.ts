@@ -272,6 +272,18 @@ test('a copy includes the last typed letters, and can be exported and imported a
   await expect.poll(copies).toBe(2);
 });
 
+test('a copy that is ready late does not replace a prompt that was selected since', async () => {
+  const other = await call<Prompt>('prompts.create', { name: `Beside ${prompt.name}`, type: 'chat' });
+  const otherName = `input[value="${other.name}"]`;
+  delayAnswer(program, prompts.duplicate.channel, () => page.waitForSelector(otherName));
+  await page.locator('button[aria-label="Prompt options"]').click();
+  await click('Duplicate Prompt');
+  await page.locator(`[data-stop="${other.id}"]`).click();
+  await page.locator('::-p-text(Prompt duplicated as)').wait();
+  await untilCalm(page);
+  expect(await page.$(otherName)).not.toBeNull();
+});
+
 test('after its deletion a prompt is no longer shown', async () => {
   await page.locator('button[aria-label="Prompt options"]').click();
   await click('Delete Prompt');

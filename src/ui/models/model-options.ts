@@ -82,7 +82,7 @@ export function buildModelOptions({ connections, availabilityMap, overrideMap = 
       ? [...offeredModels, { id: defaultId, name: defaultId }]
       : offeredModels) {
       const option = toOption(connection, model, overrideMap);
-      // A service may list a model twice, or one without an id.
+      // Listed ids may have blanks around them, so two of them can name one model.
       if (option.modelId && !options.has(option.key)) options.set(option.key, option);
     }
   }

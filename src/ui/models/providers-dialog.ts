@@ -1,4 +1,4 @@
 import { part } from '../kit/frame/lazy-parts';
 
-/** The dialog for connections. It is loaded when it is first opened. */
+/** The dialog for connections. Its code is not loaded with the first screen. */
 export const ProvidersDialog = part(() => import('./LlmProvidersDialog'), 'LlmProvidersDialog');

@@ -1,6 +1,6 @@
 import { part } from '../kit/frame/lazy-parts';
 
-/** The dialog with the collection of prompts. It is loaded when it is first opened. */
+/** The dialog with the collection of prompts. Its code is not loaded with the first screen. */
 export const PromptCollectionDialog = part(
   () => import('./collection/PromptCollectionDialog'),
   'PromptCollectionDialog',

@@ -11,6 +11,7 @@ import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { holdKeys, type Wait } from '../../kit/keys/key-queue';
 import { isWriting } from '../../kit/keys/writing-place';
 import { useLink } from '../../kit/link';
+import { useIsStaying } from '../../kit/saving/UnsavedChangesGuard';
 import { languageOrder } from '../language-choices';
 import { novelOpenPath } from '../open-path';
 import { PageHeading } from '../PageHeading';
@@ -21,9 +22,12 @@ export function NovelCreate() {
   const text = useTexts('novels.list.novelCreate');
   const notify = useNotify();
   const navigate = useNavigate();
+  const isStaying = useIsStaying();
   const heldKeys = useRef<Wait>(null);
   const open = ({ id, viewPosition }: Novel) => {
     notify('novels.list.novelCreate.novelCreatedNotification', { type: 'success' });
+    // The writer may have gone to another page meanwhile.
+    if (!isStaying()) return heldKeys.current?.end();
     navigate(novelOpenPath({ novelId: id, viewPosition }));
     focusFieldWhenReady('.scene-text .ProseMirror');
   };

@@ -32,6 +32,9 @@ export function PromptCollectionScreen({
     setTab(next);
     setSelected((ids) => ({ ...ids, [next]: id }));
   };
+  /** Selects the copy of one of the writer's prompts, unless they have selected another one since. */
+  const selectCopy = (originalId: string, copyId: string) =>
+    setSelected((ids) => (ids.my === originalId ? { ...ids, my: copyId } : ids));
   /** Shows the copy of a library prompt. The library is left without a selection, since the writer has taken it. */
   const showCopy = (promptId: string) => {
     setTab('my');
@@ -48,7 +51,7 @@ export function PromptCollectionScreen({
   const panes = {
     my: () => ({
       list: <PromptCollectionMaster {...list} />,
-      detail: <PromptCollectionDetail promptId={selected.my} show={show} />,
+      detail: <PromptCollectionDetail promptId={selected.my} show={show} selectCopy={selectCopy} />,
     }),
     library: () => ({
       list: <PromptLibraryList {...list} onAdded={showCopy} />,
@@ -127,14 +130,20 @@ function Panes({ tabs, list, detail, shownId, height }: PanesProps) {
 
 type Show = (tab: CollectionTab, id: string) => void;
 
-function PromptCollectionDetail({ promptId, show }: { promptId: string; show: Show }) {
+interface PromptCollectionDetailProps {
+  promptId: string;
+  show: Show;
+  selectCopy: (originalId: string, copyId: string) => void;
+}
+
+function PromptCollectionDetail({ promptId, show, selectCopy }: PromptCollectionDetailProps) {
   if (!promptId) return <NoPromptSelected hint="prompts.detailView.selectPromptDescription" />;
   return (
     <PromptEditor
       key={promptId}
       promptId={promptId}
       onDeleted={() => show('my', '')}
-      onDuplicated={(id) => show('my', id)}
+      onDuplicated={(copyId) => selectCopy(promptId, copyId)}
       onOpenLibraryPrompt={(id) => show('library', id)}
     />
   );
