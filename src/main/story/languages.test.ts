@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel } from '../../../test/support/small-novel';
+import { buildStory } from '../app/story';
 import { getLanguageName, LanguagesModel, setLanguageNames } from './languages';
 
 let handles: ReturnType<typeof createTestDatabase>;
@@ -31,6 +32,15 @@ test('languages are sorted by position and name, and have the number of their no
   expect(languages.update(french.id, { name: 'Français' })).toMatchObject({ name: 'Français', position: 1 });
   expect(languages.remove(french.id).name).toBe('Français');
   expect(() => languages.remove(french.id)).toThrow('Language to delete not found');
+});
+
+test('a novel no longer uses its language as soon as it is deleted', () => {
+  insertSmallNovel(handles.db);
+  languages.create({ id: 'en', name: 'English' });
+  expect(languages.isInUse('en')).toBe(true);
+  buildStory(handles).novels.remove('novel');
+  expect(languages.isInUse('en')).toBe(false);
+  expect(languages.list().data).toMatchObject([{ id: 'en', novelCount: 0 }]);
 });
 
 test('prompts use the current name of a language', () => {

@@ -1,10 +1,13 @@
-import { eq } from 'drizzle-orm';
+import { and, eq, ne } from 'drizzle-orm';
 import { Language, LanguageInput, LanguagePatch } from '#shared/records/languages';
 import { RecordModel } from '../records/record-model';
 import type { Database } from '../storage/database';
 import { languagesTable, novelsTable } from '../storage/schema';
 
 type LanguageRow = typeof languagesTable.$inferSelect;
+
+/** The rows of deleted novels stay until the background work has removed what belongs to them. */
+const isShown = ne(novelsTable.state, 'leaving');
 
 /** The languages in which the writer's novels are written. */
 export class LanguagesModel extends RecordModel<Language, LanguageRow> {
@@ -20,14 +23,18 @@ export class LanguagesModel extends RecordModel<Language, LanguageRow> {
   }
 
   protected override readAll(rows: LanguageRow[]): Language[] {
-    const novels = this.db.select({ language: novelsTable.language }).from(novelsTable).all();
+    const novels = this.db.select({ language: novelsTable.language }).from(novelsTable).where(isShown).all();
     const countOf = (id: string) => novels.filter(({ language }) => language === id).length;
     return super.readAll(rows).map((language) => ({ ...language, novelCount: countOf(language.id) }));
   }
 
   isInUse(id: string): boolean {
     const { language } = novelsTable;
-    return this.db.select({ language }).from(novelsTable).where(eq(language, id)).get() !== undefined;
+    const users = this.db
+      .select({ language })
+      .from(novelsTable)
+      .where(and(eq(language, id), isShown));
+    return users.get() !== undefined;
   }
 
   create(input: LanguageInput): Language {
