@@ -13,10 +13,9 @@ import {
 /** The lowest score at which a summary still counts as matching its scene. */
 const MIN_ALIGNMENT = 0.18;
 
-const collator = new Intl.Collator();
-
 /** The most frequent words with at least three letters. */
 export function extractTopKeywords(text: string, count: number): string[] {
+  const alphabet = new Intl.Collator();
   const counts = new Map<string, number>();
   for (const word of text
     .toLocaleLowerCase()
@@ -24,7 +23,7 @@ export function extractTopKeywords(text: string, count: number): string[] {
     .split(/\s+/))
     if (word.length >= 3) counts.set(word, (counts.get(word) ?? 0) + 1);
   return [...counts]
-    .sort(([one, oneCount], [other, otherCount]) => otherCount - oneCount || collator.compare(one, other))
+    .sort(([one, oneCount], [other, otherCount]) => otherCount - oneCount || alphabet.compare(one, other))
     .slice(0, count)
     .map(([word]) => word);
 }
