@@ -1,8 +1,11 @@
 import type { Frame } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { loreEntries } from '#shared/channels/lore';
+import { novelPreferences } from '#shared/channels/novels';
+import { delayAnswer, delayRequest } from './support/delayed-requests';
 import { startModels } from './support/models';
 import { startProgram } from './support/program';
-import { eventually } from './support/waiting';
+import { deferred, eventually } from './support/waiting';
 
 let running: Awaited<ReturnType<typeof startProgram>>;
 let models: Awaited<ReturnType<typeof startModels>>;
@@ -57,6 +60,12 @@ const pin = (name: string) =>
 const layerTakesMouse = () =>
   running.page.$eval('body > iframe', (layer) => (layer as HTMLElement).style.pointerEvents);
 
+const leaveManuscript = async () => {
+  await go(`/novels/${novelId}/storyboard`);
+  const frame = await overlay();
+  await eventually(async () => expect(await frame.$('[aria-label^=Floater]')).toBeNull());
+};
+
 /** Waits for a bubble. Returns its centre. */
 async function bubble(name: string): Promise<[x: number, y: number]> {
   const element = await (await overlay()).waitForSelector(`[aria-label="Floater ${name}"]`);
@@ -101,8 +110,7 @@ test('a pinned entry can be opened and moved, and keeps its place when the novel
   await page.setViewport({ width: 1400, height: 900 });
   await isBack();
 
-  await go(`/novels/${novelId}/storyboard`);
-  await eventually(async () => expect(await frame.$('[aria-label^=Floater]')).toBeNull());
+  await leaveManuscript();
   await go(`/novels/${novelId}/manuscript/all`);
   await isBack();
 });
@@ -116,6 +124,39 @@ test('a moved floater keeps its place even if the page reloads at once', async (
   await page.mouse.up();
   await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
   await eventually(async () => expect((await bubble('The Mill')).map(Math.round)).toEqual([800, 300]));
+});
+
+test('an entry that is unpinned while the floaters are still loading stays unpinned', async () => {
+  await pin('Tom Reed');
+  await bubble('TR');
+  await leaveManuscript();
+  const [loaded, load] = deferred();
+  delayAnswer(running, loreEntries.getOne.channel, () => loaded);
+  await go(`/novels/${novelId}/manuscript/all`);
+  const pinned = async () =>
+    (await running.call('floaterOverlay.getPinnedSources')) as { sourceIds: string[] };
+  await eventually(async () => expect((await pinned()).sourceIds).toContain(ids['Tom Reed']));
+  await running.call('floaterOverlay.setPinnedSource', { sourceId: ids['Tom Reed'], pinned: false });
+  load();
+  await bubble('MQ');
+  expect((await pinned()).sourceIds).not.toContain(ids['Tom Reed']);
+  expect(await (await overlay()).$('[aria-label="Floater TR"]')).toBeNull();
+});
+
+test('floaters that cannot be read are back the next time', async () => {
+  await leaveManuscript();
+  const reading = delayRequest(running, novelPreferences.get.channel, () => {
+    throw new Error('The disk is busy.');
+  });
+  await go(`/novels/${novelId}/manuscript/all`);
+  await running.page.waitForSelector('.scene-text');
+  await eventually(() =>
+    expect(reading.mock.calls.map(([channel]) => channel)).toContain(novelPreferences.get.channel),
+  );
+  await leaveManuscript();
+  reading.mockRestore();
+  await go(`/novels/${novelId}/manuscript/all`);
+  await bubble('MQ');
 });
 
 test('a click on a floater keeps the caret in the text', async () => {

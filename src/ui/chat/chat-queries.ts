@@ -157,7 +157,7 @@ export function useConversationSummaries(novelId?: string) {
   });
 }
 
-/** Whether a model is writing the title of the chat. `requestReply` and `ChatChangeRefresher` set it. */
+/** Whether a model is writing the title of the chat. `useSendMessage` and `ChatChangeRefresher` set it. */
 export function useIsTitling(conversationId: string | null): boolean {
   const { data } = useQuery({
     queryKey: chatQueries.titling(conversationId),

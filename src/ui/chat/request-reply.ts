@@ -66,6 +66,7 @@ export function useSendMessage() {
 export function requestReply(job: AiJobStartOptions<ChatSendRequest>): Promise<ReplyEnd> {
   const { conversationId } = job.payload;
   const chat = { conversationId };
+  // An edited question can be asked again while another reply is still being written.
   stopReply(conversationId);
   return new Promise((resolve) => {
     let currentRequest = job.payload;

@@ -44,19 +44,13 @@ export function FloaterOverlaySync({ novelId }: { novelId: string }) {
 }
 
 /**
- * The floaters as stored when the novel was opened; undefined while they load. Later changes are saved by the overlay.
+ * The floaters as stored when the novel was opened. Later changes are saved by the overlay. Undefined while they load,
+ * and if that fails: the overlay stays off then, because it would replace the stored floaters.
  */
 function useStoredFloaters(novelId: string): FloaterSettings | null | undefined {
   const { data } = useQuery({
     queryKey: ['floaters', novelId],
-    queryFn: () =>
-      bridge.novelPreferences.get(novelId).then(
-        ({ data }) => data?.floaterSettings ?? null,
-        (error) => {
-          console.warn('Failed to load floater preferences', error);
-          return null;
-        },
-      ),
+    queryFn: async () => (await bridge.novelPreferences.get(novelId)).data?.floaterSettings ?? null,
     staleTime: 'static',
     gcTime: 0,
   });

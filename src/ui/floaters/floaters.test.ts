@@ -70,7 +70,7 @@ test('a floater is filled from its entry and stored once for each entry', () => 
 test('the type and the placeholder name of an entry are translated', async () => {
   const typeLabels = () => [
     ...['character', 'magic_system', null].map(loreEntryTypeLabel),
-    hydrateFloater(entry({ name: ' ' }), floater('a'))?.label,
+    hydrateFloater(entry({ name: ' ' }), floater('a')).label,
   ];
   expect(typeLabels()).toEqual(['Character', 'Magic System', 'Lore Entry', 'Unnamed Entry']);
   await texts.changeLocale('uk');

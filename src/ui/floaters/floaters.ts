@@ -31,10 +31,9 @@ export function serializeFloaterSettings(floaters: readonly OverlayFloater[]): F
   return settings.size ? { loreFloaters: [...settings.values()] } : null;
 }
 
-/** Fills in name and initials from the entry. Returns null when there are no initials. */
-export function hydrateFloater(entry: LoreEntry, floater: OverlayFloater): OverlayFloater | null {
+/** Fills in name and initials from the entry. */
+export function hydrateFloater(entry: LoreEntry, floater: OverlayFloater): OverlayFloater {
   const initials = normalizeInitials(entryInitials(entry.name, unnamedEntry()));
-  if (!initials) return null;
   return { ...floater, initials, label: entry.name?.trim() || unnamedEntry(), entry };
 }
 

@@ -278,24 +278,24 @@ export class FloaterOverlay {
     // Entries that were pinned before the novel was known belong to this novel.
     this.update({ novelId, floaters: this.view.novelId ? [] : this.view.floaters });
     const stored = new Map(settings?.loreFloaters.map((floater) => [floater.sourceId, floater]));
-    const read = await Promise.all(
-      [...stored.values()].map(async (setting) => {
-        const entry = await fetchLoreEntry(setting.sourceId);
-        return entry && hydrateFloater(entry, createFloater(setting));
-      }),
-    );
+    const entries = await Promise.all([...stored.keys()].map(fetchLoreEntry));
+    // An entry may have been unpinned while these were loading.
+    const { sourceIds } = await bridge.floaterOverlay.getPinnedSources();
     if (load !== this.loadCount) return;
     this.isLoading = false;
+    const pinned = entries.flatMap((entry) =>
+      entry && sourceIds.includes(entry.id)
+        ? hydrateFloater(entry, createFloater(stored.get(entry.id)!))
+        : [],
+    );
     // An entry may have been pinned while the stored ones were loading.
     const spawned = this.view.floaters.filter(({ sourceId }) => !sourceId || !stored.has(sourceId));
-    this.restorePositions([...read.filter((floater) => floater !== null), ...spawned]);
+    this.restorePositions([...pinned, ...spawned]);
   }
 
   private async spawn(spawn: FloaterSpawn) {
-    const initials = normalizeInitials(spawn.initials);
-    if (!initials) return;
     const { sourceId } = spawn;
-    const named = { initials, label: spawn.label?.trim() || undefined };
+    const named = { initials: normalizeInitials(spawn.initials), label: spawn.label?.trim() || undefined };
     const { floaters } = this.view;
     const isThere = Boolean(sourceId) && floaters.some((floater) => floater.sourceId === sourceId);
     if (isThere)
@@ -312,7 +312,7 @@ export class FloaterOverlay {
 
   private removeUnpinned(sourceIds: readonly string[]) {
     const kept = this.view.floaters.filter(({ sourceId }) => !sourceId || sourceIds.includes(sourceId));
-    if (kept.length < this.view.floaters.length && !this.isLoading) this.setFloaters(kept);
+    if (kept.length < this.view.floaters.length) this.setFloaters(kept);
   }
 
   private async onLoreChange({ entity, action, ids = [] }: LoreChangedEvent) {
@@ -333,7 +333,7 @@ export class FloaterOverlay {
     if (!shownIds.length) return;
     const refreshed = this.view.floaters.flatMap((floater) => {
       const entry = read.get(floater.sourceId ?? '');
-      if (entry) return hydrateFloater(entry, floater) ?? floater;
+      if (entry) return hydrateFloater(entry, floater);
       return entry === null && removesMissing ? [] : floater;
     });
     this.setFloaters(refreshed);

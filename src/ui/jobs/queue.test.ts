@@ -10,7 +10,7 @@ import {
   retryAiJob,
   updateAiJobLabels,
 } from './queue';
-import { runSceneSummaryJob } from './start-jobs';
+import { runSceneSummaryJob, startChatReplyJob } from './start-jobs';
 
 const source: AiJobSource = { kind: 'scene_summary', label: 'The Weir', novelId: 'novel', sceneId: 'scene' };
 
@@ -109,6 +109,23 @@ test('only finished jobs with a `retry` function can be retried', async () => {
   expect(jobOf(job).canRetry).toBe(true);
   expect(await retryAiJob(job.id)).toBe('another');
   expect(await retryAiJob('nobody')).toBeNull();
+});
+
+test('another answer cannot be retried after the first one was deleted', async () => {
+  vi.stubGlobal('chat', {
+    sendMessage: (_: unknown, { onError }: { onError: (error: Error) => void }) => onError(new Error('No')),
+    prepareAssistantRegeneration: () => Promise.reject(new Error('Chat message not found.')),
+    getConversation: async () => ({ data: null }),
+  });
+  const callbacks = { onData: () => {}, onComplete: () => {}, onError: () => {} };
+  const { jobId } = startChatReplyJob({
+    payload: { conversationId: 'talk', branchId: 'branch', text: 'Who?', sourceAssistantMessageId: 'first' },
+    source,
+    callbacks: callbacks as never,
+  });
+  await settled();
+  expect(await retryAiJob(jobId)).toBeNull();
+  vi.unstubAllGlobals();
 });
 
 test('cancelling the reply of a chat stops the running one, not the waiting one', () => {

@@ -203,7 +203,8 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
       async retry() {
         // The list still offers to retry the failed reply while its retry is waiting or running.
         if (findChatReplyJob(conversationId)) return null;
-        const retryRequest = await buildRetryRequest(payload);
+        // A new answer cannot be prepared when the writer has deleted the former one.
+        const retryRequest = await buildRetryRequest(payload).catch(() => null);
         return retryRequest && start(retryRequest);
       },
     });

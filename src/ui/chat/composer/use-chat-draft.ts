@@ -17,6 +17,7 @@ const emptyDraft: ChatDraft = { text: '', attachments: [] };
 /** The draft of a chat. Every change is stored at once. */
 export function useChatDraft(owner: DraftOwner) {
   const key = draftKey(owner);
+  // Adding an attachment can create the chat first. `change` is called after that, and belongs to the new chat.
   const latest = useRef(key);
   latest.current = key;
   const change = (next: Partial<ChatDraft> | ((draft: ChatDraft) => Partial<ChatDraft>)) => {

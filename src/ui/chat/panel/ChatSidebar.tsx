@@ -12,11 +12,7 @@ import { useChatPanel } from './use-chat-panel';
 
 export interface ChatSidebarProps {
   activeConversationId: string | null;
-  /** The branch that was reported last. The panel itself goes by the branch that is stored with the chat. */
-  activeBranchId: string | null;
   onSelectConversation: (id: string | null) => void;
-  /** Called with the branch that the chat shows. */
-  onSelectBranch: (id: string | null) => void;
 }
 
 /** The sidebar for the chats of the open novel. */

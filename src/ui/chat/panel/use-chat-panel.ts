@@ -15,7 +15,7 @@ import type { ChatSidebarProps } from './ChatSidebar';
 
 /** The chat that the sidebar shows, and the actions that switch to another one. */
 export function useChatPanel(props: ChatSidebarProps) {
-  const { activeConversationId, onSelectConversation, onSelectBranch } = props;
+  const { activeConversationId, onSelectConversation } = props;
   const novelId = useOpenNovelId();
   const { data: conversations, isLoading, error } = useConversations(novelId);
   useLoadWarning(error);
@@ -47,7 +47,6 @@ export function useChatPanel(props: ChatSidebarProps) {
   useEffect(() => {
     if (activeConversationId) setNew(false);
   }, [activeConversationId]);
-  useEffect(() => onSelectBranch(branchId), [onSelectBranch, branchId]);
 
   const show = ({ id }: { id: string | null }) => {
     setNew(id === null);
@@ -62,9 +61,7 @@ export function useChatPanel(props: ChatSidebarProps) {
     });
     return creation.current;
   };
-  /**
-   * Returns the shown chat, or creates one for the first message. A chat that cannot be loaded is not created again.
-   */
+  /** Returns the shown chat, or creates one for the first message. Null if that fails, of which the writer is told. */
   const ensure: EnsureConversation = async () => {
     const { id: conversationId, activeBranchId } = conversation ?? (await create())?.conversation ?? {};
     if (!conversationId) return null;

@@ -54,7 +54,6 @@ export class ChatSearch {
     if (this.state.isOpen) this.watch();
     return () => {
       list.removeEventListener('scroll', this.onScroll);
-      if (this.list !== list) return;
       this.stopWatching();
       this.list = null;
       this.update({ matches: [], activeId: null });

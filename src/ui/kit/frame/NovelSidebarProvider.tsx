@@ -9,7 +9,6 @@ const emptySidebar = {
   activeLoreEntryId: null,
   activeNoteId: null,
   activeChatConversationId: null,
-  activeChatBranchId: null,
 };
 type OpenItems = Record<keyof typeof emptySidebar, string | null>;
 
@@ -26,7 +25,6 @@ function createSidebar(request: SidebarRequest | null) {
     setActiveLoreEntryId: opener('activeLoreEntryId'),
     setActiveNoteId: opener('activeNoteId'),
     setActiveChatConversationId: setter('activeChatConversationId'),
-    setActiveChatBranchId: setter('activeChatBranchId'),
   };
   const sidebar = new Store<OpenItems & typeof setters>({ ...emptySidebar, ...request, ...setters });
   return sidebar;

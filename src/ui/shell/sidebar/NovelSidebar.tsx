@@ -176,9 +176,7 @@ function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchF
     chat: (
       <Chat
         activeConversationId={sidebar.activeChatConversationId}
-        activeBranchId={sidebar.activeChatBranchId}
         onSelectConversation={sidebar.setActiveChatConversationId}
-        onSelectBranch={sidebar.setActiveChatBranchId}
       />
     ),
     search: <Search novelId={novelId} focusKey={searchFocusKey} />,
