@@ -635,6 +635,21 @@ test('the list shows the ten newest novels, and a search finds the others', asyn
   await eventually(async () => expect(await titles()).toEqual(['The Oldest']));
 });
 
+test('the menu of novels finds a title with either apostrophe', async () => {
+  await call<Novel>('novels.create', { title: 'Кам’яний міст' });
+  await go('/prompts');
+  await page.locator('header button[aria-haspopup=menu]::-p-text(select a novel)').click();
+  await page.waitForSelector('[role=menu] input:focus');
+  await page.keyboard.type("КАМ'ЯНИЙ ");
+  const found = () =>
+    page.$$eval('[role=menu] [role=menuitem] .MuiListItemText-primary', (all) =>
+      all.map((item) => item.textContent),
+    );
+  await eventually(async () => expect(await found()).toEqual(['Кам’яний міст']));
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=menu]', { hidden: true });
+});
+
 test('a page that is opened right after typing into the search stays open', async () => {
   await call('novels.create', { title: 'The Weir' });
   await go('/novels/create');

@@ -10,6 +10,7 @@ import { noDrag } from '../../kit/bars/WindowTitleBar';
 import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { MenuSearch } from '../../kit/lists/MenuSearch';
 import { useMenu } from '../../kit/lists/menu';
+import { isSearchMatch } from '../../kit/lists/search-match';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
 import { prepareNovel } from '../../novels/open-path';
@@ -136,8 +137,6 @@ function useUpdatedText() {
   };
 }
 
-const plain = (text: string) => text.trim().toLowerCase();
-
 interface NovelChoicesProps {
   novels: Novel[];
   currentNovelId: string | null;
@@ -150,7 +149,7 @@ function NovelChoices({ novels, currentNovelId, onClose }: NovelChoicesProps) {
   const navigate = useLateNavigate();
   const updated = useUpdatedText();
   const [search, setSearch] = useState('');
-  const found = novels.filter(({ title }) => plain(title ?? '').includes(plain(search)));
+  const found = novels.filter(({ title }) => isSearchMatch(search, title));
 
   const open = ({ id, viewPosition }: Novel) => {
     onClose();
