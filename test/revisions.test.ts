@@ -1,13 +1,13 @@
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { sceneRevisions } from '#shared/channels/index';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { novelRevisions, novelViewPositions, sceneRevisions } from '#shared/channels/index';
 import type { Novel } from '#shared/records/novels';
 import type { RevisionEntry, SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
 import { delayRequest } from './support/delayed-requests';
 import { startProgram } from './support/program';
 import { paragraph } from './support/small-novel';
-import { eventually } from './support/waiting';
+import { deferred, eventually } from './support/waiting';
 
 let program: Awaited<ReturnType<typeof startProgram>>;
 let page: Page;
@@ -156,6 +156,29 @@ test('a slow restore does not replace a page that was opened since', async () =>
   await go(`/novels/${novelId}/manuscript/all`);
   await page.locator('::-p-text(Revision restored)').wait();
   expect(await page.evaluate(() => location.hash)).toContain('/manuscript/all');
+});
+
+test('a novel that was chosen while the revisions were loading opens, although their page adds one to its address', async () => {
+  await call<Novel>('novels.create', { title: 'The Far Ferry' });
+  const [[historyIsDue, sendHistory], [placeIsDue, sendPlace]] = [deferred(), deferred()];
+  const delays = new Map([
+    [novelRevisions.getHistory.channel, historyIsDue],
+    [novelViewPositions.get.channel, placeIsDue],
+  ]);
+  const { router } = program.program;
+  const ask = router.handleRequest.bind(router);
+  const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (...question) => {
+    await delays.get(question[0]);
+    return ask(...question);
+  });
+  onTestFinished(() => line.mockRestore());
+  await go(`/novels/${novelId}/diff`);
+  await page.locator('aside button::-p-text(The Weir)').click();
+  await page.locator('[role=menuitem]::-p-text(The Far Ferry)').click();
+  sendHistory();
+  await page.waitForFunction(() => location.hash.includes('revisionId='));
+  sendPlace();
+  await page.waitForFunction(() => location.hash.includes('/manuscript'), { timeout: 10_000 });
 });
 
 test('a restored revision stays selected, and its button keeps the focus', async () => {

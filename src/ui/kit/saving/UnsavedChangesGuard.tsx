@@ -99,7 +99,8 @@ export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isSaved: 
   const typed = useRef(Promise.resolve());
   const blocker = useBlocker(({ currentLocation, nextLocation, historyAction }) => {
     lastTarget = createPath(nextLocation);
-    navigations += 1;
+    // Pages replace their own address, for example to add what they have selected. The writer has gone nowhere then.
+    if (historyAction !== 'REPLACE') navigations += 1;
     const leavesScreen = screenOf(currentLocation.pathname) !== screenOf(nextLocation.pathname);
     if (leavesScreen && historyAction === 'POP' && isManuscript(nextLocation.pathname))
       returnToWriting('pointer');
