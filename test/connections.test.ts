@@ -163,3 +163,16 @@ test('a test whose connection is deleted meanwhile shows no notice', async () =>
   expect(await page.$('::-p-text(not found)')).toBeNull();
   await closeDialog();
 });
+
+test('a double click on "Delete" deletes one connection, not the next one too', async () => {
+  for (const name of ['Attic', 'Barn']) await call('llmProviders.create', { providerKey: 'ollama', name });
+  await openDialog();
+  await inDialog('[role=button]::-p-text(Attic)').click();
+  await inDialog('#connection-name[value=Attic]').wait();
+  await inDialog('button::-p-text(Delete)').click({ count: 2, delay: 60 });
+  await see('Barn');
+  await page.waitForSelector('[role=dialog] ::-p-text(Attic)', { hidden: true });
+  await untilCalm(page);
+  expect((await connections()).map(({ name }) => name)).toEqual([expect.any(String), 'Barn']);
+  await closeDialog();
+});

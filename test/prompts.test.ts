@@ -210,6 +210,17 @@ test('after deleting a message or an input by keyboard, the focus moves to the n
   await page.waitForSelector('[aria-label="Move input: Second"]:focus');
 });
 
+test('a double click on "Delete" deletes one message, not the next one too', async () => {
+  for (const content of ['First', 'Second', 'Third'])
+    await call('promptMessages.create', { promptId: prompt.id, role: 'user', content });
+  await click('Instructions');
+  await page.locator('.cm-content::-p-text(Third)').wait();
+  await page.locator('button::-p-text(Delete)').click({ count: 2, delay: 60 });
+  await savedAs(({ messages }) => !messages!.some(({ content }) => content === 'First'));
+  await untilCalm(page);
+  expect((await stored()).messages!.map(({ content }) => content)).toContain('Second');
+});
+
 test('an empty name is refused with a message, and the old one is kept', async () => {
   const name = 'input[aria-label="Prompt name"]';
   await replaceText(name, '');

@@ -17,7 +17,7 @@ export function rememberPress({ button: mouseButton, target, clientX: x, clientY
   press = button ? { button, label: labelOf(button), x, y } : undefined;
 }
 
-/** Ignores the second half of a double click on a button that has added something. */
+/** Ignores the second half of a double click on a button that has added or deleted something. */
 export function ignoreSecondClick() {
   // No button has this label, so the next click is a stray one.
   if (press) press.label = undefined;

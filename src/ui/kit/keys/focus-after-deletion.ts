@@ -1,3 +1,5 @@
+import { ignoreSecondClick } from './clicks';
+
 /** The elements that can take the focus. A select has a hidden input for its value, which is left out. */
 const stops =
   'a[href], button:not(:disabled), input:not(:disabled, [aria-hidden="true"]), textarea:not(:disabled)';
@@ -7,6 +9,8 @@ const stops =
  * the nearest control after the deleted element, or before it, unless the writer has moved on.
  */
 export function focusAfterDeletion(deleting: Element | null | undefined) {
+  // The next row moves under the pointer. A double click would delete that one too.
+  ignoreSecondClick();
   if (!deleting || deleting === document.body) return;
   const around: Element[] = [];
   for (let box = deleting.parentElement; box; box = box.parentElement) around.push(box);

@@ -6,6 +6,7 @@ import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderConnection } from '#shared/records/models';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
+import { ignoreSecondClick } from '../../kit/keys/clicks';
 import { useWebLink } from '../../kit/link';
 import { isSameValue } from '../../kit/records/same-value';
 import { useAutosave } from '../../kit/saving/autosave';
@@ -81,6 +82,8 @@ export function ConnectionEditor({
     return test(enabled);
   };
   const remove = async () => {
+    // The next connection is shown at once, with its own button under the pointer.
+    ignoreSecondClick();
     // The focused button is deleted with the connection. The dialog gets the focus, so that its keys go on working.
     const dialog = document.activeElement?.closest<HTMLElement>('.MuiDialog-container');
     form.discard();
