@@ -103,6 +103,16 @@ test('an error tells the page whether the record was deleted or the program has 
   expect(codes).toEqual(['gone', null]);
 });
 
+test('a sample novel that was just deleted can be opened again', async () => {
+  const neonVale = { bundleId: 'neon-vale', locale: 'en' };
+  const open = () => running.call('sampleNovel.importOrOpen', neonVale);
+  const { data } = (await open()) as { data: { novelId: string } };
+  const deletion = running.call('novels.delete', data.novelId);
+  expect(await open()).toEqual({ data: { novelId: data.novelId, created: true } });
+  await deletion;
+  await running.call('novels.delete', data.novelId);
+});
+
 test('the sample novel opens, and can be exported in each format', async () => {
   const neonVale = { bundleId: 'neon-vale', locale: 'en' };
   const { data } = (await running.call('sampleNovel.importOrOpen', neonVale)) as {

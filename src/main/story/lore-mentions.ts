@@ -163,7 +163,10 @@ export class LoreMentionService {
     this.scannedStates.set(novelId, state);
     // Names may have changed during the scan. Their causes stay, since the texts must be searched for them again.
     const searched = causes.map((row) => row.cause);
-    this.db.delete(unfinishedSearchesTable).where(inArray(cause, searched)).run();
+    this.db
+      .delete(unfinishedSearchesTable)
+      .where(and(eq(novel, novelId), inArray(cause, searched)))
+      .run();
     log.info(`Finished rescanning novel ${novelId}.`);
   }
 

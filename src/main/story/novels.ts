@@ -60,6 +60,8 @@ interface Collaborators {
 }
 
 export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSelect, NovelFilter> {
+  private lastRemoval = Promise.resolve();
+
   constructor(
     db: Database,
     private readonly services: Collaborators,
@@ -164,7 +166,13 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
    * Deletes the records of removed novels, including those that the last run of the program did not finish. A
    * failure, such as a full disk, is only logged, since the next deletion or start tries again.
    */
-  readonly finishRemovals = async (): Promise<void> => {
+  readonly finishRemovals = (): Promise<void> => {
+    // The sample novel always has the same ids. If two removals ran at once, the slower one would delete a new copy.
+    this.lastRemoval = this.lastRemoval.then(() => this.removeLeaving());
+    return this.lastRemoval;
+  };
+
+  private async removeLeaving(): Promise<void> {
     const { id, state } = novelsTable;
     try {
       for (const novel of this.db.select({ id }).from(novelsTable).where(eq(state, 'leaving')).all())
@@ -172,7 +180,7 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
     } catch (error) {
       log.warn('What belongs to a deleted novel still takes its room.', error);
     }
-  };
+  }
 
   /** Deletes the rows in slices, since a long history would block other requests. */
   private async removeRows(id: string): Promise<void> {

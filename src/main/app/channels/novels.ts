@@ -8,7 +8,11 @@ export function registerNovels(router: Router, services: Services): void {
 
   answerRecords(router, channels.novels, novels, { afterwards: novels.finishRemovals });
   answerRecords(router, channels.series, series);
-  answerData(router, channels.sampleNovel.importOrOpen, (request) => sampleNovel.importOrOpen(request));
+  answerData(router, channels.sampleNovel.importOrOpen, async (request) => {
+    // A sample novel that was just deleted may still have rows with the ids of the new copy.
+    await novels.finishRemovals();
+    return sampleNovel.importOrOpen(request);
+  });
 
   answerData(router, channels.novelViewPositions.save, (position) => novelViewPositions.upsert(position));
   answerData(router, channels.novelViewPositions.get, (novelId) => novelViewPositions.getForNovel(novelId));

@@ -108,6 +108,19 @@ test('an existing sample novel is opened, and a deleted one is imported again', 
   expect(rowsOf(loreMatchesTable)).toBe(mentions);
 });
 
+test('a sample novel that is imported again stays whole, also while other novels are deleted', async () => {
+  const importer = importerOf(sampleFolder);
+  importer.importOrOpen(neonVale);
+  const notes = rowsOf(notesTable);
+  story.novels.remove(novelId);
+  const [removal, otherRemoval] = [story.novels.finishRemovals(), story.novels.finishRemovals()];
+  await removal;
+  importer.importOrOpen(neonVale);
+  await otherRemoval;
+  expect(story.novels.getOne(novelId)).not.toBeNull();
+  expect(rowsOf(notesTable)).toBe(notes);
+});
+
 /** A copy of the sample novel with one changed file. */
 function importWith(file: string, text: string) {
   const folder = mkdtempSync(join(tmpdir(), 'sample-'));

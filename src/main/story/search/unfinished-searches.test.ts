@@ -6,6 +6,7 @@ import { createTestDatabase } from '../../../../test/support/database';
 import { insertSmallNovel } from '../../../../test/support/small-novel';
 import { buildStory } from '../../app/story';
 import { type DatabaseHandles, openDatabase } from '../../storage/database';
+import { SeriesModel } from '../series';
 import { resumeSearches } from './unfinished-searches';
 
 /** A copy of the database as a crash would leave it now. */
@@ -56,4 +57,24 @@ test('a search that a crash has interrupted is completed after the next start', 
   expect(found(deleted).mentions).toEqual(whole.mentions);
   await resumeSearches(deleted.db, buildStory(deleted));
   expect(found(deleted)).toEqual({ ...whole, mentions: [] });
+});
+
+test('a search for a name of a series is completed in each of its novels', async () => {
+  const handles = createTestDatabase();
+  insertSmallNovel(handles.db, { dawn: 'Ann rows.' });
+  const story = buildStory(handles);
+  const saga = new SeriesModel(handles.db).create({ title: 'Saga' });
+  story.novels.update('novel', { seriesId: saga.id });
+  const sequel = story.novels.create({ title: 'Sequel', seriesId: saga.id });
+  const [act] = story.acts.outline(sequel.id);
+  const [scene] = act!.chapters![0]!.scenes!;
+  story.scenes.update(scene!.id, { summary: 'Ann waits.' });
+  await story.mentions.whenMentionsUpdated();
+
+  story.loreEntries.create({ seriesId: saga.id, name: 'Ann' });
+  await story.mentions.rescanNovel('novel');
+  const halfDone = afterPowerCut(handles);
+  expect(found(halfDone).mentions).toEqual(['dawn']);
+  await resumeSearches(halfDone.db, buildStory(halfDone));
+  expect(found(halfDone)).toMatchObject({ mentions: ['dawn', scene!.id].sort(), left: 0 });
 });
