@@ -35,7 +35,7 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
   ) {}
 
   /** Returns the link with the id `sceneId:otherId`, which `remove` expects. */
-  create(input: Link, { skipUndo, source }: MutationOptions = {}): Stored<Link> {
+  create(input: Link, options: MutationOptions = {}): Stored<Link> {
     const link = this.kind.read(input);
     const otherId = link[this.kind.field as keyof Link] as string;
     const id = `${link.sceneId}:${otherId}`;
@@ -46,39 +46,31 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
       this.write(tx, link, otherId, { isHidden });
       const row = this.find(tx, link.sceneId, otherId);
       if (!row) throw new Error(this.kind.failures.create);
-      recordChange(
-        this.undoLog,
-        { skipUndo, source },
-        {
-          entityType: 'scene',
-          entityId: link.sceneId,
-          novelId: novelIdOf(tx, sceneLevel, link.sceneId),
-          actionType: this.kind.actions.assign,
-          after: this.kind.describe(tx, otherId),
-        },
-      );
+      recordChange(this.undoLog, options, {
+        entityType: 'scene',
+        entityId: link.sceneId,
+        novelId: novelIdOf(tx, sceneLevel, link.sceneId),
+        actionType: this.kind.actions.assign,
+        after: this.kind.describe(tx, otherId),
+      });
       return { ...this.kind.read(row), id };
     });
   }
 
-  remove(id: string, { skipUndo, source }: MutationOptions = {}): Stored<Link> | null {
+  remove(id: string, options: MutationOptions = {}): Stored<Link> | null {
     const [sceneId, otherId] = id.split(':');
     if (!sceneId || !otherId) throw new Error(this.kind.failures.remove);
     return this.db.transaction((tx) => {
       const stored = this.find(tx, sceneId, otherId);
       if (!stored) return null;
       tx.delete(this.kind.table).where(this.pair(sceneId, otherId)).run();
-      recordChange(
-        this.undoLog,
-        { skipUndo, source },
-        {
-          entityType: 'scene',
-          entityId: sceneId,
-          novelId: novelIdOf(tx, sceneLevel, sceneId),
-          actionType: this.kind.actions.remove,
-          before: this.kind.describe(tx, otherId),
-        },
-      );
+      recordChange(this.undoLog, options, {
+        entityType: 'scene',
+        entityId: sceneId,
+        novelId: novelIdOf(tx, sceneLevel, sceneId),
+        actionType: this.kind.actions.remove,
+        before: this.kind.describe(tx, otherId),
+      });
       return { ...this.kind.read(stored), id };
     });
   }

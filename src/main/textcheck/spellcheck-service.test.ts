@@ -206,6 +206,26 @@ it('does not check a saved draft again, and keeps ignored findings of unsaved te
   expect(goneOn.grammarFindings).toEqual([]);
 });
 
+it('keeps a finding that is ignored in unsaved text while the saved text is checked', async () => {
+  let finish = () => {};
+  const engine = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  answers = (input) => engine.then(() => findThreeLetters(input));
+  write('All is well.');
+  const check = service.recheckScene('one');
+  await eventually(() => expect(run).toHaveBeenCalled());
+  answers = undefined;
+  const draft = { novelId: 'novel', targetRef: { type: 'scene', targetId: 'one' } } as const;
+  const typed = await service.checkDraftText({ text: 'All is well. xx', ...draft });
+  const { ruleId, text: matchedText, prefix, suffix } = typed.grammarFindings[0]!;
+  const place = { novelId: 'novel', sceneId: 'one', surface: 'default' } as const;
+  ignored.create({ ...place, ruleId, matchedText, prefix, suffix });
+  finish();
+  await check;
+  expect(ignored.listForScene('one', 'default')).toHaveLength(1);
+});
+
 it('returns an empty result for a scene in a deleted chapter', async () => {
   db.update(chaptersTable).set({ state: 'deleted' }).run();
   expect(await service.recheckScene('one')).toMatchObject({

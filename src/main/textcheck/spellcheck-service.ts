@@ -289,8 +289,9 @@ export class SpellcheckService {
     const checkedAt = now();
     if (!check) return emptyResult(sceneId, checkedAt);
     const { novelId, settings, locale, contentHash, configHash } = check;
-    const draft = this.lastDraft?.sceneId === sceneId ? this.lastDraft : undefined;
-    const isKnown = draft?.contentHash === contentHash && draft.configHash === configHash;
+    const draft = this.lastDraft;
+    const isKnown =
+      draft?.sceneId === sceneId && draft.contentHash === contentHash && draft.configHash === configHash;
     const run = async () =>
       locale === null ? undefined : this.collaborators.runTextCheck(toRunInput({ ...check, locale }));
     const output = isKnown ? draft.output : await run();
@@ -301,8 +302,8 @@ export class SpellcheckService {
     if (!readVisibleScenes(this.db, [sceneId]).length) return emptyResult(sceneId, checkedAt);
     if (output?.skipped) this.cache.invalidateScene(sceneId);
     else {
-      // If there is a newer draft, ignored findings in it may not be part of the saved text yet. So none are deleted.
-      const isNewest = !draft || isKnown;
+      // The writer may have typed on during the check and ignored findings that the saved text does not contain yet.
+      const isNewest = this.lastDraft?.sceneId !== sceneId || this.lastDraft.contentHash === contentHash;
       if (settings.grammarCheckEnabled && output && isNewest) {
         this.ignored?.pruneStaleForSceneSurface(sceneId, 'default', grammarFindings);
       }
