@@ -13,9 +13,9 @@ import { createRandom } from '../support/seeded-random';
 import { eventually } from '../support/waiting';
 
 /**
- * Random days: models write prose, dialogue and rewrites, the writer types in and beside them, and then accepts or
- * discards the text, leaves the page, or loses the page or the whole program. `DAYS=1,2,3 ROUNDS=50` runs these days
- * with 50 requests each.
+ * Random days: models write prose, dialogue and rewrites, the writer types in and beside them, and a chat tool changes
+ * the same scene. Then the writer accepts or discards the text, leaves the page, or loses the page or the whole program.
+ * `DAYS=1,2,3 ROUNDS=50` runs these days with 50 requests each.
  */
 const days = (process.env.DAYS ?? '1').split(',').map(Number);
 const rounds = Number(process.env.ROUNDS ?? 6);
@@ -155,6 +155,20 @@ test.each(days)(
       if (isBold) await pressWithControl('b');
       return added;
     };
+    /** Adds a line to the scene as a chat tool does, and returns it. */
+    const addElsewhere = async () => {
+      const line = sentence('w');
+      steps.push('somebody else adds a line');
+      await program.page.waitForSelector('[data-saving-status=saved]');
+      const { content } = await call<{ content: DocumentNode }>('scenes.getOne', sceneId);
+      const changed = { ...content, content: [...content.content!, paragraph(line)] };
+      await call('scenes.update', sceneId, { content: changed });
+      await program.page.evaluate(() =>
+        window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')),
+      );
+      await eventually(async () => expect(await shown(), steps.slice(-8).join()).toContain(line));
+      return line;
+    };
     const click = async (selector: string) => {
       const button = await program.page.waitForSelector(selector);
       await button!.evaluate((element) => element.scrollIntoView({ block: 'center' }));
@@ -228,6 +242,8 @@ test.each(days)(
       const beside = isAtEdge ? [await typeBehind((await written()).at(-1)!, 'at the end of its line')] : [];
       if (ownWords.length && below(2)) beside.push(await typeBehind(pick(ownWords)));
       const inside = hasWords && below(2) ? [await typeBehind((await written())[0]!)] : [];
+      // A rewriting that the writer has edited counts as accepted when the scene changes elsewhere.
+      if (textKind !== 'a rewriting' && below(3) === 0) before.push(await addElsewhere());
       const atLast = await shown();
 
       /** Expects the old text, with the words that the writer has typed beside that of the model. */
