@@ -173,6 +173,19 @@ test('a failed reply shows an error in the chat, and Retry repeats the question'
   ]);
 });
 
+test('a new answer that fails is not announced as a reply', async () => {
+  await beginChat('Nothing.');
+  const announced = () =>
+    page.$$eval('aside [role=status]', (all) => all.map(({ textContent }) => textContent));
+  await eventually(async () => expect(await announced()).toContain('Assistant has replied.'));
+  models.setting.play = () => ({ refusal: { status: 500, message: 'Out of breath.' } });
+  await click('Regenerate response');
+  await page.waitForSelector('aside [role=alert]::-p-text(The last reply failed)');
+  await untilReplied();
+  await untilMessages(2);
+  expect(await announced()).not.toContain('Assistant has replied.');
+});
+
 test('Retry asks the model that was chosen after the failure', async () => {
   await beginChat('Nothing.');
   models.setting.play = ({ model }) =>

@@ -148,13 +148,15 @@ export function ReplyAnnouncement({
       setAnnouncement('');
       return;
     }
-    // The reply may be loaded a moment after its stream has ended.
-    const hasReply =
-      getChatStreamState(conversationId).streamingContent.trim() ||
-      (stored?.role === 'assistant' && stored.content.trim());
-    if (!isReplyExpected.current || !hasReply) return;
-    isReplyExpected.current = false;
-    setAnnouncement(translate('chat.message.arrived', { name }));
+    if (!isReplyExpected.current) return;
+    const { pendingRefresh: isStreamedHere, streamingContent } = getChatStreamState(conversationId);
+    // The last message may be an earlier answer, if a new one was asked for and has failed.
+    const hasReply = isStreamedHere
+      ? streamingContent.trim()
+      : stored?.role === 'assistant' && stored.content;
+    // The reply of another window may be loaded a moment after it has ended.
+    isReplyExpected.current = !isStreamedHere && !hasReply;
+    if (hasReply) setAnnouncement(translate('chat.message.arrived', { name }));
   });
   return (
     <Box role="status" sx={visuallyHidden}>
