@@ -1,3 +1,4 @@
+import type { KeyInput } from 'puppeteer-core';
 import { expect, test, vi } from 'vitest';
 import { loreEntries, notes } from '#shared/channels/lore';
 import { undoHistory } from '#shared/channels/undo';
@@ -147,6 +148,26 @@ test('a cleared name is stored as it was before, also while the field still has 
   await page.keyboard.press('Escape');
   await page.waitForSelector('#lore-settings-title', { hidden: true });
 });
+
+test.each<KeyInput[][]>([[['Control']], [['Control', 'Shift']]])(
+  'a field in a dialog keeps the focus when F is pressed with %s, which opens a search elsewhere',
+  async (modifiers) => {
+    await call<LoreField>('loreFields.create', { novelId, name: 'Eyes', type: 'text' });
+    await openNovel();
+    await page.locator('[aria-label="Lore settings"]').click();
+    await choose('Custom Details');
+    await page.locator('#lore-detail-name').click();
+    await page.keyboard.press('End');
+    for (const key of modifiers) await page.keyboard.down(key);
+    await page.keyboard.press('f');
+    for (const key of modifiers) await page.keyboard.up(key);
+    await page.keyboard.type(' and hair');
+    const name = await page.$eval('#lore-detail-name', (input) => (input as HTMLInputElement).value);
+    expect(name).toBe('Eyes and hair');
+    await page.keyboard.press('Escape');
+    await page.waitForSelector('#lore-settings-title', { hidden: true });
+  },
+);
 
 test('the page is saved again after the novel of a refused new note was deleted', async () => {
   await openNovel('Note Book');

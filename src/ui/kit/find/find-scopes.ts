@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { letterOf } from '#shared/keyboard';
+import { isInDialog } from '../keys/writing-place';
 import { useWindowListeners } from '../window-events';
 
 /** Decides which search Ctrl+F opens when the page has several: that of the part that the writer used last. */
@@ -50,7 +51,7 @@ export function useFindShortcut(open: () => void) {
   useWindowListeners({
     keydown(event) {
       const isFind = (event.ctrlKey || event.metaKey) && !event.shiftKey && letterOf(event) === 'f';
-      if (!isFind || !isActiveFindShortcutScope(scope)) return false;
+      if (!isFind || isInDialog() || !isActiveFindShortcutScope(scope)) return false;
       open();
       return true;
     },

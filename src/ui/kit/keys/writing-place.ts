@@ -2,6 +2,9 @@ export const isText = (element: Element | null) =>
   Boolean(element?.matches('input, textarea, [contenteditable="true"]'));
 export const isWriting = () => isText(document.activeElement);
 
+/** Whether the writer is in a dialog or menu above the page. Shortcuts of the page would take the focus from there. */
+export const isInDialog = () => Boolean(document.activeElement?.closest('.MuiModal-root'));
+
 export interface WritingPlace {
   field: HTMLElement;
   enter: () => void;

@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import { isInDialog } from '../../kit/keys/writing-place';
 import { useWindowListeners } from '../../kit/window-events';
 
 /** The bars in the order in which F6 visits them. */
@@ -14,8 +15,7 @@ export function useF6Navigation() {
   useWindowListeners({
     keydown(event) {
       const { activeElement } = document;
-      if (event.key !== 'F6' || event.ctrlKey || event.altKey || event.metaKey) return false;
-      if (activeElement?.closest('.MuiModal-root')) return false;
+      if (event.key !== 'F6' || event.ctrlKey || event.altKey || event.metaKey || isInDialog()) return false;
       const shownBars = bars.map((bar) => firstShown(bar)).filter((bar) => bar !== undefined);
       const at = shownBars.findIndex((bar) => bar.contains(activeElement));
       if (at < 0) lastElement.current = activeElement;

@@ -3,6 +3,7 @@ import { letterOf } from '#shared/keyboard';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { useUIState } from '../../kit/frame/UIStateProvider';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
+import { isInDialog } from '../../kit/keys/writing-place';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { clearPendingChatMerge, readPendingChatMerge } from '../../kit/pending-chat-merge';
 import { usePageEvent, useWindowListeners } from '../../kit/window-events';
@@ -35,8 +36,9 @@ export function useSidebarTabs() {
   useWindowListeners({
     keydown(event) {
       const isSearch = (event.ctrlKey || event.metaKey) && event.shiftKey && letterOf(event) === 'f';
-      if (isSearch) open('search');
-      return isSearch;
+      if (!isSearch || isInDialog()) return false;
+      open('search');
+      return true;
     },
   });
   return { panel, open, choose, searchFocusKey };
