@@ -173,6 +173,20 @@ test('the popover of an automatic correction tells why it is not available', asy
   }
 });
 
+test('a double click on "Remove" removes one ignored finding, and the next one gets the focus', async () => {
+  const [act] = await call<Act[]>('acts.getOutline', novelId);
+  const finding = { novelId, sceneId: act!.chapters![0]!.scenes![0]!.id, surface: 'default', ruleId: 'rule' };
+  for (const matchedText of ['one', 'two', 'three'])
+    await call('ignoredGrammarOccurrences.create', { ...finding, matchedText, prefix: '', suffix: '' });
+  const left = () => call<unknown[]>('ignoredGrammarOccurrences.list', { novelId });
+  await program.go(`/novels/${novelId}/settings/writing`);
+  await program.go(`/novels/${novelId}/settings/spellcheck`);
+  await page.locator('button::-p-text(Remove)').click({ count: 2, delay: 100 });
+  await page.waitForFunction(() => document.activeElement?.textContent === 'Remove');
+  await eventually(async () => expect(await left()).toHaveLength(2));
+  expect(await page.$$('button::-p-text(Remove)')).toHaveLength(2);
+});
+
 test('the settings for automatic summaries are stored, and drop a model that becomes unavailable', async () => {
   const settings = async () =>
     (await call<NovelPreferences>('novelPreferences.get', novelId)).autoSummarySettings;

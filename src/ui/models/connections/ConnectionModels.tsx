@@ -17,6 +17,7 @@ import { useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { ProviderConnection } from '#shared/records/models';
 import { useTexts } from '../../i18n/use-texts';
+import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { readableChipSx } from './ConnectionList';
 import { formatTimestamp, reasoningCapabilityChipLabel } from './connection-labels';
 import { ModelTraitsEditor } from './ModelTraitsEditor';
@@ -178,6 +179,7 @@ function ModelRow({ row, onSwitch, onForget, onConfigure }: ModelRowProps) {
     await act();
     setPending(false);
   };
+  const forget = ignoreWhilePending(onForget);
   const configure = translate('ai.providers.dialog.modelTraits.actions.configure');
   const removeLabel = text('removeMissingAction_action_command');
   return (
@@ -202,7 +204,13 @@ function ModelRow({ row, onSwitch, onForget, onConfigure }: ModelRowProps) {
       <ModelChips row={row} />
       {isMissing ? (
         <Tooltip title={removeLabel}>
-          <IconButton size="small" onClick={ignoreWhilePending(onForget)}>
+          <IconButton
+            size="small"
+            onClick={({ currentTarget }) => {
+              focusAfterDeletion(currentTarget);
+              forget();
+            }}
+          >
             <Delete fontSize="small" />
           </IconButton>
         </Tooltip>

@@ -6,6 +6,7 @@ import type { IgnoredGrammarOccurrence } from '#shared/records/ignored-grammar';
 import { useTexts } from '../../../i18n/use-texts';
 import { bridge } from '../../../kit/bridge';
 import { messageOf } from '../../../kit/errors';
+import { focusAfterDeletion } from '../../../kit/keys/focus-after-deletion';
 import { SettingsGroup } from './SettingsGroup';
 
 /** The findings that the writer has ignored. Removing one from the list shows it in the text again. */
@@ -41,13 +42,14 @@ export function IgnoredOccurrences({ novelId }: { novelId: string }) {
             <Button
               size="small"
               disabled={busy === occurrence.id}
-              onClick={() =>
+              onClick={({ currentTarget }) => {
+                focusAfterDeletion(currentTarget);
                 run(
                   occurrence.id,
                   () => bridge.ignoredGrammarOccurrences.delete({ id: occurrence.id }),
                   'deleteError',
-                )
-              }
+                );
+              }}
             >
               {text('remove')}
             </Button>
