@@ -323,3 +323,31 @@ test('a double click on Send does not stop the reply', async () => {
   await untilReplied();
   expect(await lastMessageText()).toBe(answer);
 });
+
+test('a waiting question that was answered in another window meanwhile is not asked again', async () => {
+  await beginChat('Nothing.');
+  const endless = ANSWER.repeat(100);
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: endless }) });
+  await ask('Tell me all.');
+  await page.waitForFunction(() => document.querySelector('article [role=status]'));
+  await click('Create new chat');
+  await page.waitForSelector('article', { hidden: true });
+  await ask('Who rang it?');
+  await untilMessages(2);
+  await click('Open chat in separate window');
+  await eventually(async () => expect(await program.windows()).toHaveLength(2));
+  const window = (await program.windows())[1]!;
+  models.setting.play = () => ({ text: 'The ferryman.' });
+  await window.locator('button::-p-text(Retry)').click();
+  await window.waitForSelector('article::-p-text(The ferryman.)');
+  await untilReplied(window);
+
+  models.setting.play = () => ({ text: 'The ferryman again.' });
+  await page.locator('aside button::-p-text(Stop)').click();
+  await untilReplied();
+  await shortDelay();
+  expect(await window.$$eval('article', ({ length }) => length)).toBe(2);
+  expect(await lastMessageText(window)).toBe('The ferryman.');
+  await click('Merge chat back to the main window', window);
+  await eventually(async () => expect(await program.windows()).toHaveLength(1));
+});

@@ -70,6 +70,7 @@ export function requestReply(job: AiJobStartOptions<ChatSendRequest>): Promise<R
   stopReply(conversationId);
   return new Promise((resolve) => {
     let currentRequest = job.payload;
+    let isStoredWhileWaiting = false;
     const end = (replyEnd: ReplyEnd) => {
       completeChatStream(chat, currentRequest);
       resolve(replyEnd);
@@ -94,12 +95,26 @@ export function requestReply(job: AiJobStartOptions<ChatSendRequest>): Promise<R
         onError: end,
         onCancel: () => end('stopped'),
       },
+      waitForReady: () => (isStoredWhileWaiting ? requireUnanswered(currentRequest) : undefined),
     });
     // The page may close before the job starts, so the program stores the question now. If that fails, the job still
     // sends it.
     if (buildQuestion(currentRequest) && isWaiting(jobId))
-      bridge.chat.storeWaitingQuestion(currentRequest).catch(() => undefined);
+      bridge.chat.storeWaitingQuestion(currentRequest).then(
+        () => {
+          isStoredWhileWaiting = true;
+        },
+        () => undefined,
+      );
   });
+}
+
+/** Cancels the job of a waiting question that was asked again in another window. Otherwise it would be asked twice. */
+async function requireUnanswered({ conversationId, branchId, text }: ChatSendRequest): Promise<void> {
+  const { data } = await bridge.chat.listMessages({ conversationId, branchId });
+  const last = data.at(-1);
+  if (last?.role !== 'user' || last.content !== text.trim())
+    throw new DOMException('The question was asked again in another window.', 'AbortError');
 }
 
 /** Stops the reply of a chat. The text so far is stored before the program handles any later request. */

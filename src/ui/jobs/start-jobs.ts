@@ -179,6 +179,8 @@ interface ChatOptions extends StreamOptions<ChatSendRequest, AnswerPieces> {
     /** Called before each request, the first one and every retry. */
     onRequest?: (request: ChatSendRequest) => void;
   };
+  /** Called when the job starts. A promise is awaited before the request is sent. */
+  waitForReady?: () => Promise<unknown> | undefined;
 }
 
 export function startChatReplyJob(options: ChatOptions): AiJobHandle {
@@ -192,6 +194,9 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
       ...labelsOf(options),
       type: 'chat_reply_generation',
       async run(context) {
+        const ready = options.waitForReady?.();
+        if (ready) await ready;
+        context.signal.throwIfAborted();
         result = await runStream(
           context,
           callbacks,
