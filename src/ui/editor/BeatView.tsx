@@ -23,7 +23,7 @@ export function BeatView({
 }: ReactNodeViewProps & { children?: ReactNode }) {
   const text = useTexts('editor.beatBlock');
   const { beatBlockBackground } = useTheme().palette.custom;
-  const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, getPos, updateAttributes });
+  const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, updateAttributes });
   const folding = isCollapsed ? 'showBeat' : 'hideBeat';
   const deletion = text('deleteBeat_action_command');
   return (

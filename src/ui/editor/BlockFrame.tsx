@@ -1,11 +1,10 @@
 import DragIndicator from '@mui/icons-material/DragIndicator';
 import Box, { type BoxProps } from '@mui/material/Box';
-import type { Editor } from '@tiptap/core';
-import { Selection } from '@tiptap/pm/state';
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react';
 import type { MouseEvent, ReactNode } from 'react';
+import { isSelectionHidden } from './folded-blocks';
 
-type NodeProps = Pick<ReactNodeViewProps, 'editor' | 'node' | 'getPos' | 'updateAttributes'>;
+type NodeProps = Pick<ReactNodeViewProps, 'editor' | 'node' | 'updateAttributes'>;
 
 interface BlockFrameProps {
   /** The id of the block, by which links find it. */
@@ -95,8 +94,8 @@ export const BlockContent = ({ isCollapsed, sx }: { isCollapsed: boolean; sx?: B
   </Box>
 );
 
-/** Folds a block. The focus stays in the text, and a caret that would be hidden moves out of the block. */
-export function useBlockCollapse({ editor, node, getPos, updateAttributes }: NodeProps) {
+/** Folds a block. The focus stays in the text, unless all of it is folded. */
+export function useBlockCollapse({ editor, node, updateAttributes }: NodeProps) {
   const isCollapsed = node.attrs.collapsed === true;
   return {
     isCollapsed,
@@ -105,20 +104,9 @@ export function useBlockCollapse({ editor, node, getPos, updateAttributes }: Nod
         if (editor.isFocused) event.preventDefault();
       },
       onClick: () => {
-        if (!isCollapsed) leaveBlock(editor, getPos());
         updateAttributes({ collapsed: !isCollapsed });
+        if (isSelectionHidden(editor.state)) editor.view.dom.blur();
       },
     },
   };
-}
-
-function leaveBlock({ state, view }: Editor, start = 0) {
-  const { doc, selection, tr } = state;
-  const end = start + (doc.nodeAt(start)?.nodeSize ?? 0);
-  if (selection.to <= start || selection.from >= end) return;
-  const textOnly = true;
-  const nextSelection =
-    Selection.findFrom(doc.resolve(end), 1, textOnly) ?? Selection.findFrom(doc.resolve(start), -1, textOnly);
-  if (nextSelection) view.dispatch(tr.setSelection(nextSelection));
-  else view.dom.blur();
 }

@@ -28,7 +28,7 @@ import { SectionIcon } from './icons';
 export function CollapsibleSectionView({ editor, node, getPos, updateAttributes }: ReactNodeViewProps) {
   const { title, hideFromAi, color } = node.attrs;
   const { border, background, foreground } = useSectionColors(color);
-  const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, getPos, updateAttributes });
+  const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, updateAttributes });
   const text = useTexts('fancyEditor.collapsibleBlock');
   const colors = useNamedColors();
   const aiAction = text(hideFromAi ? 'includeInAi' : 'excludeFromAi');

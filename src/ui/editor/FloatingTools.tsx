@@ -47,6 +47,9 @@ export function BubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
   useWindowListeners({
     mousedown: ({ target }) => setSelecting(editor.view.dom.contains(target as Node)),
     mouseup: () => setSelecting(false),
+    // A press on selected text can begin a drag, after which the browser sends no `mouseup`.
+    drop: () => setSelecting(false),
+    dragend: () => setSelecting(false),
   });
   return hasText && !isSelecting ? <OpenBubbleMenu editor={editor} {...menu} /> : null;
 }

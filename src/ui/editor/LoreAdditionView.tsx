@@ -15,7 +15,7 @@ import { LoreIcon } from './icons';
 export function LoreAdditionView({ editor, node, getPos, updateAttributes }: ReactNodeViewProps) {
   const text = useTexts('fancyEditor.loreAddition');
   const { main, light, lighter } = useTheme().palette.custom.loreBlockBackground;
-  const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, getPos, updateAttributes });
+  const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, updateAttributes });
   return (
     <BlockFrame borderColor={lighter} backgroundColor={main}>
       <BlockHeader

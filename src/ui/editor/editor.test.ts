@@ -893,6 +893,26 @@ describe('the toolbar over a selection', () => {
     expect(await html()).toBe('<p><em>one two</em></p>');
     expect(await withEditor((editor) => editor.view.hasFocus())).toBe(true);
   });
+
+  test('returns after the selected text was dragged to another place', async () => {
+    await open({ value: doc(paragraph('one two'), paragraph('three')) });
+    await withEditor((editor) => editor.commands.setTextSelection({ from: 1, to: 4 }));
+    await page.waitForSelector('[role=toolbar]');
+    const [start, end] = await withEditor(({ view }) =>
+      [2, 15].map((position) => {
+        const { left, top, bottom } = view.coordsAtPos(position);
+        return { x: left, y: (top + bottom) / 2 };
+      }),
+    );
+    await page.mouse.move(start!.x, start!.y);
+    await page.mouse.down();
+    await page.mouse.move(end!.x, end!.y, { steps: 8 });
+    await settle();
+    expect(await page.$('[role=toolbar]')).toBeNull();
+    await page.mouse.up();
+    await page.waitForSelector('[role=toolbar]');
+    expect(await plainText()).toBe(' two|threeone');
+  });
 });
 
 test('copied text has one blank line between its blocks, however deep they lie', async () => {
@@ -1131,6 +1151,43 @@ test('the down arrow adds a paragraph below a beat that ends the scene', async (
   await type('after');
   expect(await html()).toMatch(/<\/div><p>after<\/p>$/);
   expect(problems).toEqual([]);
+});
+
+test.each([
+  ['section', block('collapsible', {}, paragraph('one'), paragraph('two'))],
+  [
+    'list',
+    block('bulletList', {}, ...['one', 'two'].map((words) => block('listItem', {}, paragraph(words)))),
+  ],
+])('the down arrow goes from line to line in a %s that ends the scene', async (_, last) => {
+  await open({ value: doc(last) });
+  await press('ArrowUp', 'End', 'ArrowDown');
+  await type('!');
+  expect((await plainText()).replaceAll(/\|+/g, '|')).toBe('|one|two!');
+});
+
+test.each([
+  ['a section is folded', () => page.click('[aria-expanded=true]'), '|open||hidden|!below'],
+  [
+    'the block above is deleted',
+    async () => {
+      await page.focus('[aria-label="Section options"]');
+      await press('Enter');
+      await page.waitForSelector('[role=menuitem]:focus');
+      await type('del');
+      await press('Enter');
+      await menuToClose();
+    },
+    '|hidden|!below',
+  ],
+])('after %s, the caret is not in the folded one below it', async (_, act, expected) => {
+  const folded = block('collapsible', { collapsed: true }, paragraph('hidden'));
+  await open({ value: doc(block('collapsible', {}, paragraph('open')), folded, paragraph('below')) });
+  await withEditor((editor) => editor.commands.setTextSelection(3));
+  await settle();
+  await act();
+  await type('!');
+  expect(await plainText()).toBe(expected);
 });
 
 test.each([

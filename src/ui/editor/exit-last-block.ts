@@ -1,5 +1,5 @@
 import { Extension } from '@tiptap/core';
-import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state';
+import { type EditorState, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 
 /**
  * Adds a paragraph below a beat, section or list that ends the document when the writer presses the down arrow. So no
@@ -11,11 +11,10 @@ export const ExitLastBlock = Extension.create({
   addKeyboardShortcuts() {
     return {
       ArrowDown: ({ editor: { state, view } }) => {
-        const { selection, doc } = state;
-        const isAtEnd = selection.empty && selection.$to.parentOffset === selection.$to.parent.content.size;
-        const isInLastBlock = doc.resolve(doc.content.size).nodeBefore === selection.$to.node(1);
-        if (!isAtEnd || !isInLastBlock || selection.$to.depth < 2 || !view.endOfTextblock('down'))
-          return false;
+        const { doc, selection } = state;
+        const { $to, empty } = selection;
+        const endOfText = Selection.findFrom(doc.resolve(doc.content.size), -1, true)?.to;
+        if (!empty || $to.pos !== endOfText || $to.depth < 2 || $to.node(1) !== doc.lastChild) return false;
         view.dispatch(paragraphBelow(state));
         return true;
       },

@@ -14,6 +14,7 @@ import { Collapsible } from './collapsible';
 import { DragBetweenEditors } from './drag-between-editors';
 import { EnterKey } from './enter-key';
 import { ExitLastBlock } from './exit-last-block';
+import { FoldedBlocks } from './folded-blocks';
 import { GrammarCheck } from './grammar-marks';
 import { LoreAddition } from './lore-addition';
 import { loreHighlight } from './lore-highlight';
@@ -29,7 +30,6 @@ import { TabKey } from './tab-key';
 import { TransactionTrace } from './transaction-trace';
 import { TypedLetters } from './typed-letters';
 import { UndoSteps } from './undo-steps';
-import { UnfoldOnDelete } from './unfold-on-delete';
 import { ViewportText } from './viewport-text';
 
 interface EditorExtensionOptions {
@@ -132,7 +132,7 @@ export function buildEditorExtensions({
     NamedHighlight,
     StoredAlignment,
     EnterKey,
-    UnfoldOnDelete,
+    FoldedBlocks,
     DragBetweenEditors,
     PastedHtml,
     placeholder(ui?.placeholder ?? defaultPlaceholder),
