@@ -1,13 +1,11 @@
-import { and, eq, ne } from 'drizzle-orm';
+import { and, eq } from 'drizzle-orm';
 import { Language, LanguageInput, LanguagePatch } from '#shared/records/languages';
 import { RecordModel } from '../records/record-model';
 import type { Database } from '../storage/database';
 import { languagesTable, novelsTable } from '../storage/schema';
+import { isShownNovel } from './novels';
 
 type LanguageRow = typeof languagesTable.$inferSelect;
-
-/** The rows of deleted novels stay until the background work has removed what belongs to them. */
-const isShown = ne(novelsTable.state, 'leaving');
 
 /** The languages in which the writer's novels are written. */
 export class LanguagesModel extends RecordModel<Language, LanguageRow> {
@@ -23,7 +21,11 @@ export class LanguagesModel extends RecordModel<Language, LanguageRow> {
   }
 
   protected override readAll(rows: LanguageRow[]): Language[] {
-    const novels = this.db.select({ language: novelsTable.language }).from(novelsTable).where(isShown).all();
+    const novels = this.db
+      .select({ language: novelsTable.language })
+      .from(novelsTable)
+      .where(isShownNovel)
+      .all();
     const countOf = (id: string) => novels.filter(({ language }) => language === id).length;
     return super.readAll(rows).map((language) => ({ ...language, novelCount: countOf(language.id) }));
   }
@@ -33,7 +35,7 @@ export class LanguagesModel extends RecordModel<Language, LanguageRow> {
     const users = this.db
       .select({ language })
       .from(novelsTable)
-      .where(and(eq(language, id), isShown));
+      .where(and(eq(language, id), isShownNovel));
     return users.get() !== undefined;
   }
 

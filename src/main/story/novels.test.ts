@@ -288,11 +288,11 @@ it('deletes a novel even if the disk is full', async () => {
   novels.remove(id);
   await novels.finishRemovals();
   expect(novels.list().total).toBe(0);
+  expect(novels.getOne(id)).toBeNull();
   expect(acts.list().total).toBe(1);
   sqlite.exec('drop trigger full');
   await novels.finishRemovals();
   expect(acts.list().total).toBe(0);
-  expect(novels.getOne(id)).toBeNull();
 });
 
 it('refuses to delete a series that contains a novel', async () => {

@@ -59,6 +59,9 @@ interface Collaborators {
   preferences: NovelPreferencesModel;
 }
 
+/** The rows of deleted novels stay until the background work has removed what belongs to them. */
+export const isShownNovel = ne(novelsTable.state, 'leaving');
+
 export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSelect, NovelFilter> {
   private lastRemoval = Promise.resolve();
 
@@ -82,11 +85,14 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
   }
 
   protected override matching({ q }: NovelFilter) {
-    return and(ne(novelsTable.state, 'leaving'), q ? contains(novelsTable.title, q) : undefined);
+    return and(isShownNovel, q ? contains(novelsTable.title, q) : undefined);
   }
 
   protected override select(where: SQL) {
-    return this.db.query.novelsTable.findMany({ where, with: { series: true, viewPosition: true } });
+    return this.db.query.novelsTable.findMany({
+      where: and(where, isShownNovel),
+      with: { series: true, viewPosition: true },
+    });
   }
 
   /** Creates a novel with one act, one chapter and one empty scene in any structure mode. */

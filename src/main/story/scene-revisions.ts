@@ -186,8 +186,11 @@ export class SceneRevisionsModel extends RecordModel<
   }
 
   keepTyped(): { success: true } {
-    for (const [sceneId, text] of this.typedTexts)
-      this.create({ sceneId, content: text ?? this.getCurrentText(sceneId) });
+    for (const [sceneId, text] of this.typedTexts) {
+      // The scene may have been deleted since, together with its novel.
+      if (!this.readStored(sceneId)) this.typedTexts.delete(sceneId);
+      else this.create({ sceneId, content: text ?? this.getCurrentText(sceneId) });
+    }
     return { success: true };
   }
 

@@ -106,6 +106,14 @@ test('words that were stored with their new scene and undone in the editor can b
   expect(docToPlainText(story.scenes.getOne(id)!.content)).toBe('Ann rows home.');
 });
 
+test('words in a novel that was deleted before they had a revision hinder no later change', async () => {
+  const other = story.novels.create({ title: 'Other' });
+  openEditor()('Ann rows home.');
+  story.novels.remove('novel');
+  await story.novels.finishRemovals();
+  expect(story.acts.create({ novelId: other.id }).novelId).toBe(other.id);
+});
+
 test('an undo in the editor of a scene that was deleted meanwhile is ignored', () => {
   const step = { sceneId: 'gone', content: paragraph('Ann rows.'), direction: 'undo' } as const;
   expect(story.undoHistory.syncSceneRevision(step)).toBeNull();
