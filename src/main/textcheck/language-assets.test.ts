@@ -46,12 +46,13 @@ function start({
   silence = 30_000,
   free = 1024 ** 4,
   freeBytes = async () => free,
+  closeFiles = () => {},
 } = {}) {
   const statuses: LanguageAssetInstallStatus[] = [];
   const service = new LanguageAssetService({
     feed: new LanguageFeed(baseUrl, silence),
     onStatus: (status) => statuses.push(status),
-    onBeforeValidation: async () => {},
+    onBeforeValidation: async () => closeFiles(),
     freeBytes,
   });
   const phases = () => statuses.map(({ phase }) => phase).filter((phase, at, all) => phase !== all[at - 1]);
@@ -214,6 +215,14 @@ it('can be cancelled, and prevents other changes while it runs', async () => {
   await service.removeAssets('uk');
   expect(stored()).toEqual({});
   expect(service.getStatus()).toMatchObject({ phase: 'idle', language: null });
+});
+
+it('makes the checks close the files before and after it removes them', async () => {
+  await start().service.ensureInstalled('uk');
+  const found: boolean[] = [];
+  const { service } = start({ closeFiles: () => found.push(existsSync(join(root, 'uk', 'uk.dic'))) });
+  await service.removeAssets('uk');
+  expect(found).toEqual([true, false]);
 });
 
 it('counts the space of an interrupted download as free', async () => {

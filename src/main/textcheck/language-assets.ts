@@ -24,8 +24,8 @@ interface Collaborators {
   /** Called after each change of the status. */
   onStatus?: (status: LanguageAssetInstallStatus) => void;
   /**
-   * Makes all checks close the files of a language and forget their content, because the files are about to be read
-   * anew or were removed.
+   * Makes all checks close the files of a language and forget their content. Called before new files are read, and
+   * before and after files are removed.
    */
   onBeforeValidation: (language: LanguageAssetLanguage) => Promise<void>;
   /** The free space on the disk of a folder, in bytes. */
@@ -127,6 +127,8 @@ export class LanguageAssetService {
       const folder = join(resolveAssetRoot(), language);
       const files = getLanguageAssetDefinitions(language).map(({ installFileName }) => installFileName);
       const paths = [...files, 'manifest.json'].map((file) => join(folder, file));
+      // Windows deletes no file that a check still has open.
+      await this.collaborators.onBeforeValidation(language);
       for (const path of [...paths, stagingFolder(resolveAssetRoot(), language)])
         await rm(path, { recursive: true, force: true });
       await this.collaborators.onBeforeValidation(language);
