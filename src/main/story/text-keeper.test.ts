@@ -42,6 +42,25 @@ test('typing stores no revisions of the writer’s own text, but one of a text t
   expect(versions()).toEqual(['Ann sinks.', 'Ann rows home, sings.', 'Ann rows.']);
 });
 
+test('a save that has failed is not taken for the text of another author, and hides none', () => {
+  const write = openEditor();
+  write('Ann rows home.');
+  const failToWrite = (words: string) => {
+    handles.sqlite.exec(
+      "create temp trigger full before update on novels begin select raise(abort, 'disk is full'); end",
+    );
+    expect(() => write(words)).toThrow('disk is full');
+    handles.sqlite.exec('drop trigger full');
+  };
+  failToWrite('Ann rows home, sings.');
+  expect(write('Ann rows home, sings.')).toBe(false);
+  expect(versions()).toEqual(['Ann rows.']);
+  openEditor()('Ann sinks.');
+  failToWrite('Ann rows home, sings low.');
+  expect(write('Ann rows home, sings low.')).toBe(true);
+  expect(versions()[0]).toBe('Ann sinks.');
+});
+
 test('a revision keeps the words of another author that the page could not merge with the writer’s', () => {
   const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
   openEditor()('Ann sinks.');

@@ -59,8 +59,10 @@ export class SceneTextKeeper {
     const ownText = { content, hasDisplacedText: false, hasJoinedText: false };
     // Only a text from an editor is certain to be one that an editor can open.
     if (content && !basedOn && !options.skipUndo) requireEditorDocument(content, 'scene');
-    const textDate = this.textDates.get(scene.id);
-    const isNewer = Boolean(basedOn && textDate && basedOn < textDate && textDate <= scene.updatedAt);
+    const lastDate = this.textDates.get(scene.id);
+    // A save that has failed was dated too. The stored text is then no newer than its scene.
+    const textDate = lastDate && lastDate > scene.updatedAt ? scene.updatedAt : lastDate;
+    const isNewer = Boolean(basedOn && textDate && basedOn < textDate);
     const current = isNewer ? this.revisions.getCurrentText(scene.id) : null;
     const replacesOthers = isNewer && !same(content, current);
     const isUnseen = replacesOthers && !same(change.known, current);
