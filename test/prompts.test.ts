@@ -221,6 +221,16 @@ test('a double click on "Delete" deletes one message, not the next one too', asy
   expect((await stored()).messages!.map(({ content }) => content)).toContain('Second');
 });
 
+test('a double click on "Clone model" makes one copy', async () => {
+  const connection = await call<{ id: string }>('llmProviders.create', { providerKey: 'ollama' });
+  await call('promptModels.create', { promptId: prompt.id, name: 'Fast', connectionId: connection.id });
+  await click('Models');
+  await page.locator('button[aria-label^="Clone"]').click({ count: 2, delay: 60 });
+  await savedAs(({ models }) => models!.some(({ name }) => name === 'Fast Copy'));
+  await untilCalm(page);
+  expect((await stored()).models).toHaveLength(2);
+});
+
 test('an empty name is refused with a message, and the old one is kept', async () => {
   const name = 'input[aria-label="Prompt name"]';
   await replaceText(name, '');

@@ -8,6 +8,7 @@ import {
 import { useCallback } from 'react';
 import { isGone } from '#shared/errors';
 import { messageOf } from '../errors';
+import { ignoreSecondClick } from '../keys/clicks';
 import { drawAtOnce } from '../keys/draw-at-once';
 import { focusField } from '../keys/focus-new-field';
 import { EditSaver } from '../saving/autosave';
@@ -147,6 +148,7 @@ export function useCreation<Read>(...[name, of]: Records) {
       addUnstoredRecord(creating);
       // `onFailure` has told the writer about a failure.
       creating.then(onStored, () => undefined);
+      ignoreSecondClick();
       if (field) focusField(field);
     },
     [client, name, of, register],
