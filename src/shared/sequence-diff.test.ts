@@ -44,3 +44,10 @@ test('long sequences are compared in parts, and unrelated ones are replaced comp
   const other = words(9000, (at) => `other ${at}`);
   expect(lcsDiff(left, other)).toHaveLength(18_000);
 });
+
+test('a whole novel can be inserted between two other changes', () => {
+  const words = (count: number, name: string) => Array.from({ length: count }, (_, at) => `${name} ${at}`);
+  const [scene, novel] = [words(60, 'old'), words(140_000, 'new')];
+  const later = ['changed', ...scene.slice(1, 30), ...novel, ...scene.slice(30, 59), 'changed'];
+  expect(lcsDiff(scene, later).filter(({ type }) => type === 'equal')).toHaveLength(58);
+});

@@ -87,15 +87,15 @@ function diffParts(left: readonly string[], right: readonly string[]): DiffStep[
   // A thousand of them are enough to divide the sequences, and quickly compared.
   const sample = shared.filter((_, at) => at % Math.ceil(shared.length / 1000) === 0);
   const inOrder = sample.toSorted((one, other) => inRight.get(one)! - inRight.get(other)!);
-  const steps: DiffStep[] = [];
+  const parts: DiffStep[][] = [];
   let [i, j] = [0, 0];
   for (const { type, value } of lcsDiff(sample, inOrder)) {
     if (type !== 'equal') continue;
     const [toLeft, toRight] = [inLeft.get(value)!, inRight.get(value)!];
-    steps.push(...lcsDiff(left.slice(i, toLeft), right.slice(j, toRight)), { type, value });
+    parts.push(lcsDiff(left.slice(i, toLeft), right.slice(j, toRight)), [{ type, value }]);
     [i, j] = [toLeft + 1, toRight + 1];
   }
-  if (i) return [...steps, ...lcsDiff(left.slice(i), right.slice(j))];
+  if (i) return [...parts.flat(), ...lcsDiff(left.slice(i), right.slice(j))];
   return [
     ...left.map((value): DiffStep => ({ type: 'delete', value })),
     ...right.map((value): DiffStep => ({ type: 'insert', value })),

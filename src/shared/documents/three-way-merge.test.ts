@@ -456,3 +456,13 @@ test('random changes of two authors lose nothing that only one has changed, and 
     expect(together.length, details).toBe(new Set(together).size);
   }
 });
+
+test('a whole novel is pasted between other changes while somebody else writes', () => {
+  const words = (count: number, name: string) =>
+    Array.from({ length: count }, (_, at) => `${name}${at}`).join(' ');
+  const [first, last] = [words(40, 'a'), words(40, 'b')];
+  const novel = Array(1500).fill(words(100, 'new')).join('|');
+  const text = new Transform(documentOf(`Changed ${first}|${novel}|${last} changed`));
+  const isWhole = threeWayMerge(text, documentOf(`${first}|${last}`), documentOf(`${first}|Theirs ${last}`));
+  expect([isWhole, textOf(text.doc)]).toEqual([true, `Changed ${first}|${novel}|Theirs ${last} changed`]);
+});

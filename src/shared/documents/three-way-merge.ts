@@ -174,14 +174,11 @@ class Merge {
     places.push({ before: [], here: [] });
     const put = ({ from, to, written: tokens }: Edit, other: Version) => {
       const written = tokens.map((token) => this.mergeMarks(token, other, from));
-      const { before } = places[from]!;
       for (let at = from; at < to; at += 1) places[at]!.here = at === from ? written : [];
       if (from < to) return;
       // Words that both have added at the end of a block come before the new blocks that both have added.
-      const [blockBefore, newBlock] = [before, written].map((all) => all.findIndex(({ path }) => path));
-      const words = newBlock! < 0 ? written : written.slice(0, newBlock);
-      before.splice(blockBefore! < 0 ? before.length : blockBefore!, 0, ...words);
-      before.push(...written.slice(words.length));
+      const [earlier, added] = [places[from]!.before, written].map(splitAtBlock);
+      places[from]!.before = [...earlier!.words, ...added!.words, ...earlier!.blocks, ...added!.blocks];
     };
     for (const edit of own.edits) put(this.withBlock(edit, acceptedEdits, 'writer'), theirs);
     for (const edit of acceptedEdits) put(edit, own);
@@ -305,6 +302,13 @@ function withoutOwnPart(edit: Edit, own: Edit[]): Edit | Edit[] {
   if (written.slice(0, count).some(({ text }, at) => text !== same.written[at]!.text)) return edit;
   if (count === written.length) return [];
   return to === same.to ? { ...edit, from: to, removed: [], written: written.slice(count) } : edit;
+}
+
+/** The words before the first new block, and the rest. */
+function splitAtBlock(tokens: Token[]) {
+  const firstBlock = tokens.findIndex(({ path }) => path);
+  const end = firstBlock < 0 ? tokens.length : firstBlock;
+  return { words: tokens.slice(0, end), blocks: tokens.slice(end) };
 }
 
 /** Whether both authors have changed the same words. The writer's stay then. */
