@@ -1,7 +1,10 @@
-import { writeFile } from 'node:fs/promises';
+import { utimes, writeFile } from 'node:fs/promises';
 import { build } from 'vite';
 import { bridge, page, program } from './build-config.js';
 import { buildStamp } from './build-state.js';
 
+const startedAt = new Date();
 await Promise.all([page, bridge, program].map((part) => build(part)));
 await writeFile(buildStamp, '');
+// A source that was changed during the build may be in it with its old content. It must count as newer.
+await utimes(buildStamp, startedAt, startedAt);

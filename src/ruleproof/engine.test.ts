@@ -94,6 +94,11 @@ describe('spelling', () => {
     });
   });
 
+  it('accepts words in another alphabet', () => {
+    expect(misspelt('uk-UA', 'Старий Broadway і садд')).toStrictEqual({ садд: 'сад' });
+    expect(misspelt('en-US', 'The old “каша” and teh sea')).toStrictEqual({ teh: 'the' });
+  });
+
   it('knows both Ukrainian standards', () => {
     const standard = (year: string) => ({ ruleOptions: { UK_ORTHOGRAPHY_STANDARD: year } });
     expect(misspelt('uk-UA', 'Старий дім, п’ять, проєкту, проекту', standard('2019'))).toEqual({

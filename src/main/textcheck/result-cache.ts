@@ -6,7 +6,7 @@ import { hashText } from '../storage/hashes';
 import { sceneTextChecksTable as checks } from '../storage/schema';
 
 /** Part of the cache key. Change it whenever the rules change, so that all texts are checked again. */
-const TEXT_CHECK_PIPELINE_VERSION = '2026-12-24-commas';
+const TEXT_CHECK_PIPELINE_VERSION = '2026-12-25-alphabets';
 export const CHECK_LEVEL = 'picky';
 
 export interface TextCheckCacheKeys {

@@ -269,7 +269,13 @@ export const paragraphs: Rule[] = [
     category: 'CASING',
     find: findSmallStarts,
     wrong: ['He left. [she] stayed. → She', '[he] left the house at noon. → He'],
-    right: ['He met Mr. van Dyke.', '“Stop!” he said.', 'Well… maybe.', 'iPhones rang all over the room.'],
+    right: [
+      'He met Mr. van Dyke.',
+      '“Stop!” he said.',
+      'Well… maybe.',
+      'iPhones rang all over the room.',
+      'He left the house \nand never came back.',
+    ],
   },
   {
     id: 'PUNCTUATION_PARAGRAPH_END',

@@ -1,5 +1,5 @@
 import { style } from './english/style';
-import type { Rule } from './rule';
+import { matches, type Rule } from './rule';
 import { dashes, paragraphs, quotes, spacing } from './typography';
 
 /** The Ukrainian messages of the rules for all languages. */
@@ -52,15 +52,14 @@ const own: Rule[] = [
     id: 'UK_MIXED_ALPHABETS',
     message: 'У цьому слові є латинські літери.',
     category: 'TYPOS',
-    find: function* ({ tokens }) {
-      for (const { text, from, to } of tokens) {
-        if (!/\p{Script=Cyrillic}/u.test(text) || !/[A-Za-z]/.test(text)) continue;
-        const corrected = text.replace(/[A-Za-z]/g, (letter) => latinTwins[letter] ?? letter);
-        yield { from, to, replacements: /[A-Za-z]/.test(corrected) ? [] : [corrected] };
-      }
-    },
+    find: (passage) =>
+      matches(passage, /[\p{Script=Cyrillic}A-Za-z]+/gu, ([letters]) => {
+        if (!/\p{Script=Cyrillic}/u.test(letters) || !/[A-Za-z]/.test(letters)) return null;
+        const corrected = letters.replace(/[A-Za-z]/g, (letter) => latinTwins[letter] ?? letter);
+        return /[A-Za-z]/.test(corrected) ? undefined : corrected;
+      }),
     wrong: ['Це [cтарий] дім. → старий'],
-    right: ['Це старий дім на Broadway.'],
+    right: ['Це старий дім на Broadway.', 'SMS-повідомлення від IT-компанії у Facebook’у.'],
   },
   {
     id: 'UK_COMMA_BEFORE_ALE',

@@ -104,7 +104,10 @@ export class Speller {
   }
 
   isCorrect(word: string): boolean {
-    return this.knows(word) || (this.language.startsWith('en') && this.knowsWithoutAccents(word));
+    if (this.knows(word)) return true;
+    // A foreign name in a Ukrainian text, such as "Broadway", cannot be in its dictionary.
+    const alphabet = this.language === 'uk-UA' ? /\p{Script=Cyrillic}/u : /\p{Script=Latin}/u;
+    return !alphabet.test(word) || (this.language.startsWith('en') && this.knowsWithoutAccents(word));
   }
 
   private knows(word: string): boolean {

@@ -52,7 +52,7 @@ export function readPassage(text: string): Passage {
 
 /** Finds the paragraphs, which are separated by empty lines. A single line feed is only a line break. */
 function findParagraphs(text: string): Span[] {
-  return Array.from(text.matchAll(/\S(?:.*\S)?(?:\n[ \t]*\S(?:.*\S)?)*/g), ({ 0: paragraph, index }) => ({
+  return Array.from(text.matchAll(/\S.*(?:\n.*\S.*)*/g), ({ 0: paragraph, index }) => ({
     from: index,
     to: index + paragraph.length,
   }));
