@@ -51,8 +51,12 @@ function findsAptGet() {
 }
 
 if (!findBrowser() && mayInstall()) {
-  run('apt-get', 'update', '-qq');
-  run('apt-get', 'install', '-y', '-qq', '--no-install-recommends', 'chromium');
+  try {
+    run('apt-get', 'update', '-qq');
+    run('apt-get', 'install', '-y', '-qq', '--no-install-recommends', 'chromium');
+  } catch {
+    // The machine may be offline. The message below then tells how to install a browser.
+  }
 }
 if (!findBrowser()) {
   console.error(howToInstallBrowser());
