@@ -6,6 +6,7 @@ import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { deferred, eventually } from '../support/waiting';
 import {
   call,
+  labelsOf,
   open,
   openNovel,
   page,
@@ -13,6 +14,7 @@ import {
   pressWithControl,
   program,
   putCaretAfter,
+  setLabels,
   shown,
   startOnce,
   stored,
@@ -88,21 +90,76 @@ test('an undo right after setting labels removes them one by one before typed wo
   await putCaretAfter(page, scene, 'One.');
   await page.keyboard.type(' Two.');
   delayAnswer(program, undoHistory.list.channel, () => new Promise((resolve) => setTimeout(resolve, 900)));
-  await page.click('[aria-label="Assign labels"]');
-  for (const label of ['Fog', 'Rain']) await page.locator(`[aria-label="Assign label: ${label}"]`).click();
-  // The chosen item leaves the menu, which then takes the focus again.
-  await page.waitForFunction(() => document.activeElement !== document.body);
-  await page.keyboard.press('Escape');
-  await page.waitForSelector(`${textIn(scene)}:focus`);
-  const state = async () => [
-    await shown(page, scene),
-    ...(await page.$$eval('.scene .MuiChip-root', (chips) => chips.map(({ textContent }) => textContent))),
-  ];
+  await setLabels(page, scene, 'Fog', 'Rain');
+  const state = async () => [await shown(page, scene), ...(await labelsOf(page, scene))];
   expect(await state()).toEqual(['One. Two.', 'Fog', 'Rain']);
   for (const left of [['One. Two.', 'Fog'], ['One. Two.'], ['One.']]) {
     await pressWithControl(page, 'z');
     await eventually(async () => expect(await state()).toEqual(left));
   }
+});
+
+test.each([
+  { first: 'Fog', last: ' Two.' },
+  { first: ' Two.', last: 'Fog' },
+])(
+  'undo and redo of words and labels keep their order, even with late answers ($first, $last)',
+  async ({ first, last }) => {
+    const [scene] = (await openNovel(paragraphs('One.'))).sceneIds as [string];
+    await call('labels.create', { label: 'Fog', color: 'blue' });
+    await putCaretAfter(page, scene, 'One.');
+    for (const step of [first, last])
+      await (step === 'Fog' ? setLabels(page, scene, step) : page.keyboard.type(step));
+    delayAnswer(program, undoHistory.list.channel, () => new Promise((resolve) => setTimeout(resolve, 900)));
+    const steps = async () => {
+      const present = [(await shown(page, scene)).replace('One.', ''), ...(await labelsOf(page, scene))];
+      return [first, last].filter((step) => present.includes(step));
+    };
+    for (const [key, left] of [
+      ['z', [first]],
+      ['z', []],
+      ['y', [first]],
+      ['y', [first, last]],
+      ['z', [first]],
+    ] as const) {
+      await pressWithControl(page, key);
+      await eventually(async () => expect(await steps()).toEqual(left));
+    }
+  },
+);
+
+test('a slow undo reverts its own step and keeps what others write and label meanwhile', async () => {
+  const { sceneIds } = await openNovel(paragraphs('One.', 'End.'));
+  const [scene] = sceneIds as [string];
+  const write = async (...texts: string[]) => {
+    const content = paragraphs(...texts);
+    for (const [index, block] of content.content!.entries()) block.attrs = { id: `block ${index}` };
+    await call('scenes.update', scene, { content });
+    await call('sceneRevisions.create', { sceneId: scene, content });
+  };
+  const label = async (name: string) => {
+    const { data } = (await call('labels.create', { label: name, color: 'blue' })) as {
+      data: { id: string };
+    };
+    await call('scenesToLabels.create', { sceneId: scene, labelId: data.id });
+  };
+  for (const words of ['One.', 'One. Two.']) await write(words, 'End.');
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')));
+  await eventually(async () => expect(await shown(page, scene)).toBe('One. Two.End.'));
+  await page.focus(textIn(scene));
+  const undoWhile = async (change: () => Promise<unknown>) => {
+    const [delayed, release] = deferred();
+    const line = delayAnswer(program, undoHistory.list.channel, () => delayed);
+    await pressWithControl(page, 'z');
+    await change();
+    line.mockRestore();
+    release();
+  };
+  await undoWhile(() => write('One. Two.', 'The end.'));
+  await eventually(async () => expect(await shown(page, scene)).toBe('One.The end.'));
+  await label('Mist');
+  await undoWhile(() => label('Snow'));
+  await eventually(async () => expect(await labelsOf(page, scene)).toEqual(['Snow']));
 });
 
 test('text without key events, as from dictation, waits for a running undo too', async () => {

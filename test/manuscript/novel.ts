@@ -106,6 +106,19 @@ export async function putCaretAfter(page: Page, sceneId: string, words: string) 
 export const shown = (page: Page, sceneId: string) =>
   page.$eval(textIn(sceneId), (text) => text.textContent.trim());
 
+export const labelsOf = (page: Page, sceneId: string) =>
+  page.$$eval(`#scene-${sceneId} .MuiChip-root`, (chips) => chips.map(({ textContent }) => textContent));
+
+/** Sets labels with the mouse while the writer is in the text of the scene, and returns there. */
+export async function setLabels(page: Page, sceneId: string, ...labels: string[]) {
+  await page.click(`#scene-${sceneId} [aria-label="Assign labels"]`);
+  for (const label of labels) await page.locator(`[aria-label="Assign label: ${label}"]`).click();
+  // The chosen item leaves the menu, which then takes the focus again.
+  await page.waitForFunction(() => document.activeElement !== document.body);
+  await page.keyboard.press('Escape');
+  await page.waitForSelector(`${textIn(sceneId)}:focus`);
+}
+
 export async function stored({ call }: Program, sceneId: string): Promise<string> {
   const { data } = (await call('scenes.getOne', sceneId)) as { data: Scene };
   return JSON.stringify(data.content);

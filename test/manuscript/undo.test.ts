@@ -5,6 +5,7 @@ import { eventually } from '../support/waiting';
 import {
   call,
   delayTimers,
+  labelsOf,
   longNight,
   open,
   openNovel,
@@ -13,6 +14,7 @@ import {
   pressWithControl,
   program,
   putCaretAfter,
+  setLabels,
   shown,
   startOnce,
   stored,
@@ -237,6 +239,23 @@ test('text that was typed and undone leaves no step in the history', async () =>
   await eventually(async () => expect(await stored(program, first)).toContain('"Low tide."'));
   const { data } = (await call('undoHistory.list', { novelId })) as { data: UndoHistoryEntry[] };
   expect(data.map(({ actionType }) => actionType)).not.toContain('scene.content.revision');
+});
+
+test('an undo in the text reverts the last label on the screen, although another scene was labelled since', async () => {
+  const { sceneIds } = await openNovel(paragraphs(...longNight), paragraphs('Far away.'));
+  const [near, far] = sceneIds as [string, string];
+  const { data: label } = (await call('labels.create', { label: 'Fog', color: 'blue' })) as {
+    data: { id: string };
+  };
+  await putCaretAfter(page, near, 'Line 0');
+  await page.keyboard.type('!');
+  await setLabels(page, near, 'Fog');
+  await call('scenesToLabels.create', { sceneId: far, labelId: label.id });
+  const state = async () => [(await shown(page, near)).slice(0, 7), ...(await labelsOf(page, near))];
+  for (const left of [['Line 0!'], ['Line 0 ']]) {
+    await pressWithControl(page, 'z');
+    await eventually(async () => expect(await state()).toEqual(left));
+  }
 });
 
 test('an undo pressed right after deleting a scene concerns that deletion, not an earlier change', async () => {

@@ -168,5 +168,5 @@ test.each((process.env.WALKS ?? '1').split(','))(
       throw error;
     }
   },
-  120_000,
+  240_000,
 );

@@ -71,8 +71,8 @@ export interface UndoHistoryListParams {
 export interface UndoRedoRequest {
   id?: string | null;
   /**
-   * True for the keyboard: only the latest step. A choice from the history menu also undoes later changes of the same
-   * record.
+   * True for the keyboard: only this step, also if others have changed the same record since. A choice from the history
+   * menu also undoes later changes of the record.
    */
   isOneStep?: boolean;
   novelId?: string | null;

@@ -69,22 +69,55 @@ const texts = {
 
 const walks = Array.from({ length: Number(process.env.WALKS ?? 10) }, (_, index) => index + 1);
 
+/** Creates a story in which a text of the given kind has these paragraphs. */
+function openText(kind: string, start: EditorDocument) {
+  const handles = createTestDatabase();
+  insertSmallNovel(handles.db, { dawn: '', noon: 'Tom waits.' });
+  const story = buildStory(handles);
+  const silent = { skipUndo: true };
+  story.notes.create({ novelId: 'novel', content: start }, silent);
+  const field = story.loreFields.create({ novelId: 'novel', name: 'Past', type: 'text' }, silent);
+  const description = JSON.stringify(start);
+  const fields = { [field.id]: { textarea: { contents: description } } };
+  story.loreEntries.create({ novelId: 'novel', name: 'Pell', description, fields }, silent);
+  story.scenes.update('dawn', { content: start }, silent);
+  const stored = texts[kind as keyof typeof texts](story) as ReturnType<(typeof texts)['scene']>;
+  return { handles, story, stored };
+}
+
+test.each(Object.keys(texts))(
+  'the undo of one step in the %s keeps what others have changed since the writer asked for it',
+  async (kind) => {
+    const start = lines('One.', 'Two.', 'Three.');
+    const { handles, story, stored } = openText(kind, start);
+    story.sceneRevisions.create({ sceneId: 'dawn', content: start });
+    const write = async (...words: string[]) => {
+      const [known, basedOn] = [stored.read(), stored.date?.()];
+      await stored.write({ text: lines(...words), known, basedOn }, undefined);
+      vi.advanceTimersByTime(10_000);
+    };
+    await write('One. Mine.', 'Two.', 'Three.');
+    story.sceneRevisions.keepTyped();
+    const { id } = story.undoHistory.list()[0]!;
+    await write('One. Mine.', 'Two.', 'Three. Theirs.');
+    await write('One. Mine.', 'Two.', 'Three. Theirs.', 'Theirs too.');
+    const text = () => docToPlainText(stored.read()).replaceAll('\n\n', ' ');
+    await story.undoHistory.undo({ id, isOneStep: true });
+    expect(text()).toBe('One. Two. Three. Theirs. Theirs too.');
+    await story.undoHistory.redo({ id, isOneStep: true });
+    expect(text()).toBe('One. Mine. Two. Three. Theirs. Theirs too.');
+    while (await story.undoHistory.undo());
+    expect(text()).toBe('One. Two. Three.');
+    handles.sqlite.close();
+  },
+);
+
 test.each(walks.flatMap((seed) => Object.keys(texts).map((kind) => [kind, seed] as const)))(
   'the undo of a reply keeps everything typed in the %s meanwhile, and redo restores the reply: walk %i',
   async (kind, seed) => {
     const { below, pick } = createRandom(seed);
-    const handles = createTestDatabase();
-    insertSmallNovel(handles.db, { dawn: '', noon: 'Tom waits.' });
-    const story = buildStory(handles);
     const start = lines('Pell woke.', 'It rained on Pell.', 'Pell slept.');
-    const silent = { skipUndo: true };
-    story.notes.create({ novelId: 'novel', content: start }, silent);
-    const field = story.loreFields.create({ novelId: 'novel', name: 'Past', type: 'text' }, silent);
-    const description = JSON.stringify(start);
-    const fields = { [field.id]: { textarea: { contents: description } } };
-    story.loreEntries.create({ novelId: 'novel', name: 'Pell', description, fields }, silent);
-    story.scenes.update('dawn', { content: start }, silent);
-    const stored = texts[kind as keyof typeof texts](story) as ReturnType<(typeof texts)['scene']>;
+    const { handles, story, stored } = openText(kind, start);
     const done: string[] = [];
 
     /** The expected text, with `@` in place of the name that replies change. */

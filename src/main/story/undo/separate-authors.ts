@@ -13,8 +13,8 @@ interface TextStorage {
 }
 
 /**
- * Separates a model's changes of a document from what the writer has typed between them. The writer's entries are moved
- * before the model's group, as if they had been made first. They then stay when the group is undone.
+ * Separates a step, such as a reply of a model, from what other authors have changed in the same documents since. Their
+ * entries are moved before the step, as if they had been made first. They then stay when the step is undone.
  */
 export class AuthorSeparator {
   constructor(
@@ -22,20 +22,25 @@ export class AuthorSeparator {
     private readonly revisions: SceneRevisionsModel,
   ) {}
 
-  separate(groupId: string): void {
-    const range = this.undoLog.listUndoableGroupRange(groupId).toReversed();
-    for (const [id, steps] of groupBy(range, ({ entityId }) => entityId)) {
-      // The group has created this document, so an undo deletes it with everything that was typed in it.
+  /** Separates an entry, or its whole group. */
+  separate(entry: UndoHistoryEntry): void {
+    const { groupId } = entry;
+    const range = groupId
+      ? this.undoLog.listUndoableGroupRange(groupId)
+      : this.undoLog.listUndoableScopeRange(entry);
+    const isOwn = (other: UndoHistoryEntry) => (groupId ? other.groupId === groupId : other.id === entry.id);
+    for (const [id, steps] of groupBy(range.toReversed(), ({ entityId }) => entityId)) {
+      // The step has created this document, so an undo deletes it with everything that was typed in it.
       if (steps.some(({ actionType }) => actionType.endsWith('.create'))) continue;
       const [content, note] = ['scene.content.revision', 'note.content'].map((action) =>
         steps.filter(({ actionType }) => actionType === action),
       );
-      this.separateEntries(groupId, content!, {
+      this.separateEntries(isOwn, content!, {
         kind: 'scene',
         read: (state) => this.revisions.getOne(String(state?.revisionId))?.contentJson as EditorDocument,
         write: (content) => ({ revisionId: this.revisions.keep(id, content).id }),
       });
-      this.separateEntries(groupId, note!, {
+      this.separateEntries(isOwn, note!, {
         kind: 'plain',
         read: (state) => state?.content as EditorDocument | null,
         write: (content) => ({ content }),
@@ -43,12 +48,16 @@ export class AuthorSeparator {
     }
   }
 
-  private separateEntries(groupId: string, entries: UndoHistoryEntry[], storage: TextStorage): void {
+  private separateEntries(
+    isOwn: (entry: UndoHistoryEntry) => boolean,
+    entries: UndoHistoryEntry[],
+    storage: TextStorage,
+  ): void {
     const own: UndoHistoryEntry[] = [];
     let lastMoved: UndoHistoryEntry | undefined;
     for (const entry of entries) {
-      const isTyped = entry.groupId !== groupId && own.length > 0;
-      if (isTyped && this.moveBefore(entry, own, storage)) lastMoved = entry;
+      const isOther = !isOwn(entry) && own.length > 0;
+      if (isOther && this.moveBefore(entry, own, storage)) lastMoved = entry;
       else own.push(entry);
     }
     if (!lastMoved) return;
@@ -57,21 +66,21 @@ export class AuthorSeparator {
   }
 
   /**
-   * Rewrites the typed entry as a change of the text before the group, and the group as a change of the result.
-   * Returns false if the typed words depend on those of the group.
+   * Rewrites the other author's entry as a change of the text before the step, and the step as a change of the result.
+   * Returns false if the other author's words depend on those of the step.
    */
-  private moveBefore(typed: UndoHistoryEntry, group: UndoHistoryEntry[], { kind, read, write }: TextStorage) {
-    const [first, last] = [group[0]!, group.at(-1)!];
-    const changed = [read(last.after), read(typed.after)] as const;
+  private moveBefore(other: UndoHistoryEntry, own: UndoHistoryEntry[], { kind, read, write }: TextStorage) {
+    const [first, last] = [own[0]!, own.at(-1)!];
+    const changed = [read(last.after), read(other.after)] as const;
     const { text } = mergeIntoText(kind, read(first.before), changed);
     if (!text) return false;
-    const [before, end] = [first.before, typed.after];
+    const [before, end] = [first.before, other.after];
     const state = write(text);
-    typed.before = before;
-    typed.after = { ...end, ...state };
+    other.before = before;
+    other.after = { ...end, ...state };
     first.before = { ...before, ...state };
     last.after = { ...last.after, ...end };
-    for (const { id, before, after } of new Set([typed, first, last]))
+    for (const { id, before, after } of new Set([other, first, last]))
       this.undoLog.update(id, { beforeJson: before, afterJson: after });
     return true;
   }

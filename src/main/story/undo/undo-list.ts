@@ -46,6 +46,7 @@ const latestUndoneFirst = [desc(history.undoneAt)];
 
 /** Actions that change a document. A later change of the same document is undone together with the earlier one. */
 const documentActions: UndoActionType[] = ['scene.content.revision', 'note.content'];
+export const isOfDocument = ({ actionType }: UndoScope) => documentActions.includes(actionType);
 
 /** The number of steps in which an earlier state of a text is looked for. */
 const maxDistance = 100;
@@ -138,8 +139,11 @@ export class UndoList {
 
   /** The entry and all newer ones of its scope that are not undone. */
   listUndoableScopeRange(entry: UndoHistoryEntry): UndoHistoryEntry[] {
-    const own = this.db.select({ rowid }).from(history).where(eq(history.id, entry.id));
-    const sinceEntry = sql`(${history.createdAt}, ${rowid}) >= (${entry.createdAt}, ${own})`;
+    const own = this.db
+      .select({ createdAt: history.createdAt, rowid })
+      .from(history)
+      .where(eq(history.id, entry.id));
+    const sinceEntry = sql`(${history.createdAt}, ${rowid}) >= ${own}`;
     return this.find(and(inScope(entry), notUndone, sinceEntry));
   }
 

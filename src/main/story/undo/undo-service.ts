@@ -11,6 +11,7 @@ import { containersOf } from '../structure';
 import type { SceneEditorSync } from './scene-editor-sync';
 import { AuthorSeparator } from './separate-authors';
 import { StepWriter, type StoryServices } from './step-writer';
+import { isOfDocument } from './undo-list';
 import type { UndoHistoryModel } from './undo-log';
 
 interface Collaborators extends StoryServices {
@@ -46,23 +47,32 @@ export class UndoHistoryService {
   }
 
   /**
-   * Undoes the requested entry, or the latest one, with all that belong to it. With `isOneStep`,
-   * only the latest change of its record is undone. Returns the entry, or null if there is none.
+   * Undoes the requested entry, or the latest one, with all that belong to it. With `isOneStep`, later changes stay.
+   * Returns the entry, or null if there is none.
    */
-  async undo(request: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
-    const { id, novelId, isOneStep = !id } = request;
+  async undo({ id, novelId, isOneStep = !id }: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
     const requested = id ? this.undoLog.getById(id) : this.undoLog.getLatestUndoable(novelId);
     if (!requested || requested.undoneAt) return null;
-    // The page may have chosen the entry before it knew of the latest change.
-    const latest = isOneStep ? (this.rangeOf(requested)[0] ?? requested) : requested;
-    this.keepTexts(latest.groupId ? this.rangeOf(latest) : [latest]);
-    if (latest.groupId) this.db.transaction(() => this.authors.separate(latest.groupId!));
-    if (isOneStep && latest.groupId) this.undoLog.addLaterChanges(latest.groupId);
-    // Keeping the texts may have recorded a newer change, which is then the one to undo.
-    const entry = isOneStep && !latest.groupId ? (this.rangeOf(latest)[0] ?? latest) : latest;
-    const range = this.rangeOf(entry);
+    const { groupId } = requested;
+    // Others may have typed in the same text since the writer pressed the key.
+    if (id && isOneStep) this.services.sceneRevisionsModel.keepTyped();
+    if (groupId) this.keepTexts(this.rangeOf(requested));
+    if (isOneStep || groupId) this.db.transaction(() => this.authors.separate(requested));
+    if (isOneStep && groupId) this.undoLog.addLaterChanges(groupId);
+    if (!groupId) this.keepTexts([requested]);
+    const isAlone = isOneStep && !groupId;
+    const entry = isAlone ? this.latestOfText(requested) : requested;
+    const range = isAlone ? [entry] : this.rangeOf(entry);
     const hasVisibleChange = await this.writer.write('undo', isOneStep ? range : this.withDeletions(range));
     return this.answer(entry.id, hasVisibleChange);
+  }
+
+  /**
+   * The latest change of the entry's text, which is undone before the entry. It may have rewritten the same words, or
+   * have had no entry until now. For a change of anything else, this is the entry itself.
+   */
+  private latestOfText(entry: UndoHistoryEntry): UndoHistoryEntry {
+    return (isOfDocument(entry) && this.rangeOf(entry)[0]) || entry;
   }
 
   async redo({ id, novelId, isOneStep = !id }: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {

@@ -33,9 +33,12 @@ export type Change<Read> = (read: Read) => Read;
 /** The newest change of each kind of records. It has an answer when all earlier ones have theirs. */
 const newestChanges = new Map<string, Promise<unknown>>();
 
-/** The time of the last change that this page has sent. What the page has read before may lack the change. */
+/** The time of the last change, undo or redo that this page has sent. What the page has read before may lack it. */
 let changedAt = 0;
 export const timeOfLastChange = () => changedAt;
+export const noteChange = () => {
+  changedAt = Date.now();
+};
 
 const keyOf = ([name, of]: Records) => ['changes', name, ...(of === undefined ? [] : [of])];
 
@@ -59,7 +62,7 @@ export function change<Read, Answer>(
 ): Promise<Answer> {
   // The request is sent before anything renders. The program answers in order, so later reads contain the change.
   const answer = request();
-  changedAt = Date.now();
+  noteChange();
   const [name] = records;
   const earlier = newestChanges.get(name);
   // Without `then`, each promise would keep the answers of all changes before it in memory.

@@ -13,7 +13,7 @@ import { untilComposed } from '../keys/composition';
 import { selectDefaultName } from '../keys/focus-new-field';
 import { afterKeys, isComposing, nextTask } from '../keys/key-queue';
 import { isText } from '../keys/writing-place';
-import { timeOfLastChange } from '../records/pending-changes';
+import { noteChange, timeOfLastChange } from '../records/pending-changes';
 import { readStoryAgain } from '../records/refreshers';
 import { isSameValue } from '../records/same-value';
 import type { SavingRegister } from '../saving/saving-register';
@@ -27,6 +27,14 @@ interface UndoRequest {
   preferLocal?: boolean;
   /** The anchor of the history menu if the writer has to choose a step; by default the button in the bar. */
   anchorEl?: HTMLElement | null;
+}
+
+/** The history at the moment when the writer asked for a step. */
+interface HistoryThen {
+  /** The steps that could be undone or redone, newest first. */
+  entries: UndoHistoryEntry[];
+  /** Resolves like `saveAll` when everything typed until then is saved. */
+  saves: ReturnType<UndoRedo['saveAll']>;
 }
 
 interface UndoRedoState {
@@ -75,6 +83,8 @@ export class UndoRedo {
    */
   private aiApplied: { sceneId: string; depth: number } | null = null;
   private readonly textSteps = new TextSteps();
+  /** The times at which steps of the story were redone, by the ids of their entries. */
+  private readonly redoneAt = new Map<string, number>();
   private stepsUnderWay = 0;
   /** Identifies the menu that is about to open. Null after another action of the writer, who does not want it then. */
   private awaitedMenu: object | null = null;
@@ -144,7 +154,7 @@ export class UndoRedo {
   /** Reads only the newest entry of each list. After a save, the buttons need no more. */
   readonly refreshHistory = async () => {
     const newest = await this.readHistory(1);
-    if (!newest) return;
+    if (newest.isOutdated) return;
     const { undoEntries, redoEntries } = this.state;
     const lists = {
       undoEntries: withNewest(newest.undo, undoEntries),
@@ -153,23 +163,25 @@ export class UndoRedo {
     if (!isSameValue(lists, { undoEntries, redoEntries })) this.set(lists);
   };
 
+  /** Shows both lists. Returns them as they were when the page asked for them. */
   private readonly readWholeHistory = async () => {
     const whole = await this.readHistory(shownEntries);
-    if (whole) this.set({ undoEntries: whole.undo, redoEntries: whole.redo });
-    // A later request was answered first. It may have asked only for the newest entries.
+    if (!whole.isOutdated) this.set({ undoEntries: whole.undo, redoEntries: whole.redo });
+    // The later request may have asked only for the newest entries.
     else await this.readWholeHistory();
+    return whole;
   };
 
-  /** Reads both lists. Returns null if a later request was answered first. */
-  private async readHistory(limit: number): Promise<Record<Direction, UndoHistoryEntry[]> | null> {
+  /** Reads both lists. They are outdated if a later request was answered first. */
+  private async readHistory(limit: number) {
     this.listings.asked += 1;
     const { asked } = this.listings;
     const [undo, redo] = await Promise.all(
       (['undo', 'redo'] as const).map((status) => bridge.undoHistory.list({ status, limit })),
     );
-    if (asked < this.listings.shown) return null;
-    this.listings.shown = asked;
-    return { undo: undo?.data ?? [], redo: redo?.data ?? [] };
+    const isOutdated = asked < this.listings.shown;
+    if (!isOutdated) this.listings.shown = asked;
+    return { undo: undo?.data ?? [], redo: redo?.data ?? [], isOutdated };
   }
 
   readonly hasFocusedEditor = () => Boolean(this.editor && !this.editor.isDestroyed && this.editor.isFocused);
@@ -241,29 +253,38 @@ export class UndoRedo {
     if (aiScene) return this.enqueue(direction, () => this.undoAiApply(aiScene));
     const editor =
       isLocal && this.editorCan(direction) ? this.textSteps.editorOfNextStep(this.editor!, direction) : null;
-    const stepThroughStory = () => this.stepThroughStory(direction, asked, anchorEl);
-    if (!editor) return this.enqueue(direction, stepThroughStory);
+    if (!editor)
+      return this.enqueue(direction, async () =>
+        this.stepThroughStory(direction, asked, await this.readHistoryThen(direction), anchorEl),
+      );
     const isTextNewest =
       timeOfLastChange() < this.textSteps.timeOfNext(editor, direction) &&
-      !this.changeSince(direction, editor);
+      !this.changeAheadOf(direction, editor, this.state[`${direction}Entries`]);
     // The editor's own step runs at once, so that the next letter is typed into the resulting text.
     if (isTextNewest && this.stepInText(direction, editor)) return;
-    // The writer may type and then set a label with the mouse, which keeps the focus in the text. The label goes first.
-    // The lists of the page may lack it, but the program knows the order of all changes.
+    // The lists of the page may lack a change, but the program knows the order of all changes.
     this.enqueue(direction, async () => {
-      await this.readWholeHistory();
-      const newerChange = this.changeSince(direction, editor);
-      if (newerChange && isSeenBesideText(newerChange)) {
-        await this.saveAll();
-        // Another window may have undone the step already.
-        if (await this.restore(direction, { id: newerChange.id, isOneStep: true })) return;
-      } else {
-        // Any other newer change goes before a step in another scene, but not before one in the focused text.
-        const isTextNext = editor === this.editor || !newerChange;
-        if (isTextNext && this.stepInText(direction, editor)) return;
-      }
-      await stepThroughStory();
+      const history = await this.readHistoryThen(direction);
+      const change = this.changeAheadOf(direction, editor, history.entries);
+      if (!change && this.stepInText(direction, editor)) return;
+      if (!change || !isSeenBesideText(change))
+        return this.stepThroughStory(direction, asked, history, anchorEl);
+      await history.saves;
+      await this.restore(direction, { id: change.id, isOneStep: true });
     });
+  }
+
+  /**
+   * Saves everything and reads the history of this moment. It lacks what others change before the answers arrive, since
+   * the writer did not ask to undo that.
+   */
+  private async readHistoryThen(direction: Direction): Promise<HistoryThen> {
+    const saves = this.saveAll();
+    // The last click may have deleted something. It sends the deletion in the next microtask.
+    await undefined;
+    // Another window may have typed text that is not in the history yet.
+    bridge.sceneRevisions.keepTyped().catch(console.error);
+    return { entries: (await this.readWholeHistory())[direction], saves };
   }
 
   /** Undoes or redoes the next step of an editor. Returns false if that changes nothing. */
@@ -274,13 +295,16 @@ export class UndoRedo {
   }
 
   /**
-   * Undoes or redoes the newest step of the story if it belongs to the element in which the writer asked for it.
-   * Otherwise the history menu opens.
+   * Undoes or redoes the newest of these steps if it belongs to the element in which the writer asked for it. Otherwise
+   * the history menu opens.
    */
-  private async stepThroughStory(direction: Direction, asked: Element | null, anchorEl?: HTMLElement | null) {
-    const refuseTexts = await this.saveAll();
-    await this.readWholeHistory();
-    const newest = this.state[`${direction}Entries`][0];
+  private async stepThroughStory(
+    direction: Direction,
+    asked: Element | null,
+    { entries: [newest, ...others], saves }: HistoryThen,
+    anchorEl?: HTMLElement | null,
+  ) {
+    const refuseTexts = await saves;
     if (!newest) return;
     refuseTexts(newest);
     // One step may have changed several texts. It can be undone from each of them.
@@ -292,7 +316,9 @@ export class UndoRedo {
       !(await deletesText(direction, newest))
     ) {
       const entry = await this.restore(direction, { id: newest.id, isOneStep: true });
-      if (entry?.hasChangedNothing) await this.stepThroughStory(direction, asked, anchorEl);
+      if (!entry?.hasChangedNothing) return;
+      const entries = others.filter(({ groupId }) => !groupId || groupId !== newest.groupId);
+      await this.stepThroughStory(direction, asked, { entries, saves }, anchorEl);
     } else if (this.isMenuWanted()) {
       this.openMenu(direction, anchorEl, { isOpenedByKey: true });
       // The menu takes the focus in the next task. Waiting keys must not be replayed before.
@@ -338,16 +364,29 @@ export class UndoRedo {
   }
 
   /**
-   * The newest step of the story that changed no text, if it is newer than the next step of the given editor. A change
-   * by a chat tool does not go before the writer's own words.
+   * The change of the story that is undone or redone before the next step of an editor, if any. The writer may type and
+   * then set a label with the mouse, which keeps the focus in the text: the label goes first. A change that they do not
+   * see goes before a step in another scene, but not before one in the focused text. A change by a chat tool does not go
+   * before the writer's own words.
    */
-  private changeSince(direction: Direction, editor: Editor): UndoHistoryEntry | undefined {
-    const entries = this.state[`${direction}Entries`];
-    const entry = entries.find(({ actionType }) => actionType !== 'scene.content.revision');
-    const at = Date.parse((direction === 'undo' ? entry?.createdAt : entry?.undoneAt) ?? '');
-    return at > this.textSteps.timeOfNext(editor, direction) && !entry?.performedByChatTool
-      ? entry
-      : undefined;
+  private changeAheadOf(
+    direction: Direction,
+    editor: Editor,
+    entries: UndoHistoryEntry[],
+  ): UndoHistoryEntry | undefined {
+    const since = this.textSteps.timeOfNext(editor, direction);
+    return entries.find(
+      (entry) =>
+        entry.actionType !== 'scene.content.revision' &&
+        !entry.performedByChatTool &&
+        this.timeOf(entry) > since &&
+        (editor !== this.editor || isSeenBesideText(entry)),
+    );
+  }
+
+  /** The time at which a step of the story was last made, redone or undone. */
+  private timeOf({ id, createdAt, undoneAt }: UndoHistoryEntry): number {
+    return undoneAt ? Date.parse(undoneAt) : (this.redoneAt.get(id) ?? Date.parse(createdAt));
   }
 
   /**
@@ -356,9 +395,8 @@ export class UndoRedo {
    */
   private async undoAiApply(sceneId: string) {
     this.aiApplied = null;
-    await this.saving.ensureSaved();
-    await this.readWholeHistory();
-    const entry = this.state.undoEntries.find(
+    const [, { undo }] = await Promise.all([this.saving.ensureSaved(), this.readWholeHistory()]);
+    const entry = undo.find(
       ({ entityType, entityId, actionType }) =>
         entityType === 'scene' && entityId === sceneId && actionType === 'scene.content.revision',
     );
@@ -394,7 +432,9 @@ export class UndoRedo {
       // The half-composed text may have been saved. The field is now as it was before.
       await this.saveAll();
     }
+    noteChange();
     const { data: entry } = await bridge.undoHistory[direction](request);
+    if (entry && direction === 'redo') this.redoneAt.set(entry.id, Date.now());
     await untilComposed();
     const editorUpdates: Promise<unknown>[] = [];
     // `refreshHistory` reads only the newest entry, so the undone one is removed here.
