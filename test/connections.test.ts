@@ -176,3 +176,21 @@ test('a double click on "Delete" deletes one connection, not the next one too', 
   expect((await connections()).map(({ name }) => name)).toEqual([expect.any(String), 'Barn']);
   await closeDialog();
 });
+
+test('a key that cannot be stored keeps the dialog open, and notices tell why', async () => {
+  let isLocked = true;
+  delayRequest(program, llmProviders.update.channel, async () => {
+    if (isLocked)
+      throw new Error("The key could not be stored safely. Unlock the system's keyring and try again.");
+  });
+  await openDialog();
+  await fill('name', 'Cellar');
+  const notice = "::-p-text(Unlock the system's keyring)";
+  await page.waitForSelector(notice);
+  await page.waitForSelector(notice, { hidden: true });
+  await page.keyboard.press('Escape');
+  await page.waitForSelector(notice);
+  isLocked = false;
+  await until(async () => expect((await connections())[0]).toMatchObject({ name: 'Cellar' }));
+  await closeDialog();
+});

@@ -1,6 +1,7 @@
 import { Alert, Box, CircularProgress, Dialog } from '@mui/material';
 import { useEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { messageOf } from '../kit/errors';
 import { AddProvider } from './connections/AddProvider';
 import { ConnectionEditor } from './connections/ConnectionEditor';
 import { ConnectionList } from './connections/ConnectionList';
@@ -31,7 +32,8 @@ export function LlmProvidersDialog({ open, onClose }: LlmProvidersDialogProps) {
       void testNewConnections();
     } catch (error) {
       console.error('Failed to save AI connection changes before closing', error);
-      notify('ai.providers.dialog.notifications.saveError', { type: 'error' });
+      const failure = translate('ai.providers.dialog.notifications.saveError');
+      notify(`${failure} ${messageOf(error)}`, { type: 'error' });
     }
     setClosing(false);
   };

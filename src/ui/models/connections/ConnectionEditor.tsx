@@ -58,7 +58,7 @@ export function ConnectionEditor({
     delay: 400,
     save: (edited) => bridge.llmProviders.update(id, formToPatch(connection, edited)),
     asRequest: (edited) => requestOf(llmProviders.update, id, formToPatch(connection, edited)),
-    onFailure: () => notify('ai.providers.dialog.notifications.saveError', { type: 'error' }),
+    onFailure: (message) => notify(`${text('notifications.saveError')} ${message}`, { type: 'error' }),
   });
 
   const { flush } = form;
