@@ -13,6 +13,7 @@ import {
   choose,
   entries,
   field,
+  fieldValue,
   focusedLabel,
   novelId,
   openNovel,
@@ -309,6 +310,35 @@ test('if another author has replaced the same words, those of the writer are kep
   await page.keyboard.press('End');
   await page.keyboard.type(' Boats.');
   await eventually(async () => expect(await stored()).toBe('Ships. Boats.'));
+});
+
+test.each([
+  ['alias', 'aliases', 'Aliases and nicknames'],
+  ['tag', 'tags', 'Add new tag'],
+] as const)('the %s that a model adds is kept while the writer types another one', async (_, list, label) => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', [list]: ['Rower'] });
+  const stored = async () => (await call<LoreEntry>('loreEntries.getOne', id))[list].toSorted();
+  const add = async (name: string) =>
+    call('loreEntries.update', id, {
+      [list]: [...(await call<LoreEntry>('loreEntries.getOne', id))[list], name],
+    });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator(field(label)).click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(list === 'aliases' ? ', Fer' : 'Fer');
+  await add('Widow');
+  await page.keyboard.type('ry');
+  await eventually(async () => expect(await stored()).toEqual(['Ferry', 'Rower', 'Widow']));
+  await page.waitForSelector('[data-saving-status=saved]');
+  await add('Aunt');
+  const shown = () =>
+    list === 'tags'
+      ? page.$eval('[role=dialog]', (card) => card.textContent)
+      : fieldValue('Aliases and nicknames');
+  await eventually(async () => expect(await shown()).toContain('Aunt'));
+  await page.keyboard.type('man');
+  await eventually(async () => expect(await stored()).toEqual(['Aunt', 'Ferryman', 'Rower', 'Widow']));
 });
 
 test('text of another author is kept when the card is closed right after the last key', async () => {

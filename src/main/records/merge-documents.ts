@@ -42,8 +42,8 @@ interface OwnText {
 }
 
 /**
- * Merges the writer's texts with the changes that others have stored since. `own` is a document or an object of
- * documents.
+ * Merges the writer's texts with the changes that others have stored since. `own` is a document, a list of short texts,
+ * or an object of these.
  */
 export function mergeWithStored<Own>(own: Own, options: OwnText, stored: unknown): Own;
 export function mergeWithStored(own: unknown, options: OwnText, stored: unknown): unknown {
@@ -52,6 +52,10 @@ export function mergeWithStored(own: unknown, options: OwnText, stored: unknown)
   if (own === undefined || known === undefined || !stored) return own;
   // Nobody else has changed the text, or both authors have changed it alike.
   if (same(known, stored) || same(own, stored)) return own;
+  if (Array.isArray(own) && Array.isArray(known) && Array.isArray(stored)) {
+    if (isAhead) refuseAhead();
+    return mergeLists(own, known, stored);
+  }
   const form = own ?? stored;
   if (typeof form === 'object' && !isDocument(form)) {
     const [mine, before, now] = [own, known, stored] as [Values | null, Values | null, Values];
@@ -71,6 +75,13 @@ export function mergeWithStored(own: unknown, options: OwnText, stored: unknown)
   if (!isWhole) onDisplaced?.();
   if (!merged) return own;
   return typeof form === 'string' ? JSON.stringify(merged) : merged;
+}
+
+/** The additions of others come first, because the writer may still be typing the last item. */
+function mergeLists(own: unknown[], known: unknown[], stored: unknown[]): unknown[] {
+  const added = stored.filter((item) => !known.includes(item) && !own.includes(item));
+  const isRemoved = (item: unknown) => known.includes(item) && !stored.includes(item);
+  return [...added, ...own.filter((item) => !isRemoved(item))];
 }
 
 /**

@@ -7,6 +7,7 @@ import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditorToolbar } from '../editor/field/SteadyEditorToolbar';
 import { useTexts } from '../i18n/use-texts';
 import { LabeledField } from '../kit/fields/LabeledField';
+import { usePageEvent } from '../kit/window-events';
 import { entryUndoScope, useEntryField, useOpenEntry } from './entry-saving';
 import { LoreCustomDetails } from './LoreCustomDetails';
 import { LoreRichTextField } from './LoreRichTextField';
@@ -106,7 +107,11 @@ function Aliases() {
   const aliases = useEntryField('aliases');
   /** The text as typed, including the comma and spaces before an alias that is not typed yet. */
   const [typed, setTyped] = useState('');
-  const isTyped = namesIn(typed).join() === aliases.value.join();
+  const typedNames = namesIn(typed);
+  const isTyped = typed !== '' && typedNames.every((name) => aliases.value.includes(name));
+  // Names that others add meanwhile are shown before the typed ones, because the writer goes on at the end.
+  const otherNames = aliases.value.filter((name) => !typedNames.includes(name));
+  usePageEvent('tamberlyn:storyRestored', () => setTyped(''));
   return (
     <LabeledField
       source="lore-aliases"
@@ -132,7 +137,7 @@ function Aliases() {
         size="small"
         margin="none"
         fullWidth
-        value={isTyped ? typed : aliases.value.join(', ')}
+        value={isTyped ? [...otherNames, typed].join(', ') : aliases.value.join(', ')}
         onChange={(event) => {
           setTyped(event.target.value);
           aliases.change(namesIn(event.target.value));

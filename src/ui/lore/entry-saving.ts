@@ -16,7 +16,7 @@ import { useOpenNovelId } from '../kit/open-novel-id';
 import { newRow, useChange, withFields, withNew } from '../kit/records/pending-changes';
 import { isSameValue, useSameValue } from '../kit/records/same-value';
 import { createRequiredContext } from '../kit/required-context';
-import { useAutosave } from '../kit/saving/autosave';
+import { type Basis, useAutosave } from '../kit/saving/autosave';
 import { requestOf } from '../kit/saving/unsent-requests';
 
 export type EntryChange = Omit<LoreEntryPatch, 'fields' | keyof TextSave>;
@@ -137,11 +137,16 @@ type Field = keyof LoreEntry & keyof LoreEntryPatch;
 
 function useSavedValue<Value>(name: string, stored: Value, changeTo: (value: Value) => EntryChange) {
   const { entry, save, unsent } = useOpenEntry();
+  // Lists are merged with the changes of others. Of all other values, the writer's counts.
+  const optionsOf = (__undoGroupId: string, { known, isAhead }: Basis<Value>): TextSave =>
+    Array.isArray(known)
+      ? { __undoGroupId, __known: changeTo(known), __isAhead: isAhead }
+      : { __undoGroupId };
   return useAutosave<Value>({
     statusKey: `lore-entry-${entry.id}-${name}`,
     stored,
-    save: (value, __undoGroupId) => save(changeTo(value), { __undoGroupId }),
-    asRequest: (value, __undoGroupId) => unsent(changeTo(value), { __undoGroupId }),
+    save: (value, groupId, _, basis) => save(changeTo(value), optionsOf(groupId, basis)),
+    asRequest: (value, groupId, _, basis) => unsent(changeTo(value), optionsOf(groupId, basis)),
     onFailure: useEntryFailure(),
     isSame: isSameValue,
   });

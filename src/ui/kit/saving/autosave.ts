@@ -11,6 +11,13 @@ import { forgetRequest, keepRequest } from './unsent-requests';
 /** Whether a value comes from an undo or a redo in the field itself. */
 export type HistoryStep = 'undo' | 'redo';
 
+/** The value from which the writer has continued, so that the program can merge changes of others since then. */
+export interface Basis<Value> {
+  known: Value;
+  /** Whether the save of the known value has no answer yet. */
+  isAhead: boolean;
+}
+
 export interface AutosaveOptions<Value> {
   /** The name of the edited thing, unique in all novels, for example `chapter-title-${id}`. */
   statusKey: string;
@@ -19,12 +26,22 @@ export interface AutosaveOptions<Value> {
    * Stores the value. Send `undoGroupId` as `__undoGroupId`, so that all edits between focus and blur are one undo
    * step, and `stepped` as `__stepped` if the field has a history of its own.
    */
-  save: (value: Value, undoGroupId: string, stepped?: HistoryStep) => Promise<unknown>;
+  save: (
+    value: Value,
+    undoGroupId: string,
+    stepped: HistoryStep | undefined,
+    basis: Basis<Value>,
+  ) => Promise<unknown>;
   /**
    * The request that `save` would send, if any. The program keeps a copy and sends it itself if the page is lost before
    * the save. Every field for typed text needs it.
    */
-  asRequest?: (value: Value, undoGroupId: string, stepped?: HistoryStep) => UnsentRequest | undefined;
+  asRequest?: (
+    value: Value,
+    undoGroupId: string,
+    stepped: HistoryStep | undefined,
+    basis: Basis<Value>,
+  ) => UnsentRequest | undefined;
   /** The pause after the last change before a save, in milliseconds; 500 by default. */
   delay?: number;
   isSame?: (one: Value, other: Value) => boolean;
@@ -109,6 +126,8 @@ export class EditSaver<Value> {
   value: Value;
   /** The last value that was read from the program or sent to it. */
   private sent: Value | typeof unknown;
+  /** The last value that the program is known to have stored, unless the writer has not seen it. */
+  private saved: Value;
   private stepped: HistoryStep | undefined;
   private hasFailed = false;
   private edits = 0;
@@ -133,6 +152,7 @@ export class EditSaver<Value> {
   ) {
     this.value = options.stored;
     this.sent = options.stored;
+    this.saved = options.stored;
     this.key = options.statusKey;
   }
 
@@ -184,12 +204,15 @@ export class EditSaver<Value> {
   /** Sends a value, even if the program has it already. */
   readonly send = (value: Value, save = this.options.save): Promise<void> => {
     const { edits, isSaving: isAhead } = this;
-    const saving = save(value, this.undoGroupId ?? crypto.randomUUID(), this.stepped);
+    const saving = save(value, this.undoGroupId ?? crypto.randomUUID(), this.stepped, this.basis);
     this.sent = value;
     this.unanswered += 1;
     this.report('saving');
     const answer = saving.then(
-      () => this.receiveAnswer(edits),
+      () => {
+        this.saved = value;
+        return this.receiveAnswer(edits);
+      },
       (error) => {
         this.sent = unknown;
         // The program refuses some saves only because the one before them failed. The next attempt shows the cause.
@@ -206,6 +229,7 @@ export class EditSaver<Value> {
     this.undoGroupId = undefined;
     this.stepped = undefined;
     this.sent = this.options.stored;
+    this.saved = this.options.stored;
     this.show(this.options.stored);
     this.markSaved();
   };
@@ -229,6 +253,7 @@ export class EditSaver<Value> {
     // The value was changed by an undo or in another window. Further typing is a new undo step.
     if (!this.isSent(stored)) this.undoGroupId = undefined;
     this.sent = stored;
+    this.saved = stored;
     this.show(stored);
   }
 
@@ -247,8 +272,14 @@ export class EditSaver<Value> {
   readonly keepRequest = () => {
     const { asRequest } = this.options;
     if (!asRequest || !this.isUnsaved) return;
-    keepRequest(this.key, asRequest(this.value, this.undoGroupId ?? crypto.randomUUID(), this.stepped));
+    const undoGroupId = this.undoGroupId ?? crypto.randomUUID();
+    keepRequest(this.key, asRequest(this.value, undoGroupId, this.stepped, this.basis));
   };
+
+  private get basis(): Basis<Value> {
+    const { sent, saved, isSaving } = this;
+    return isSaving && sent !== unknown ? { known: sent, isAhead: true } : { known: saved, isAhead: false };
+  }
 
   private isSent(value: Value): boolean {
     const { isSame = Object.is } = this.options;
