@@ -107,6 +107,10 @@ describe('spelling', () => {
     expect(misspelt('uk-UA', 'Проєкт і садд', standard('1992'))).toEqual({ Проєкт: 'Проект', садд: 'сад' });
   });
 
+  it('accepts marks of the stress', () => {
+    expect(misspelt('uk-UA', 'Стари́й дім, п’я́ть, старии')).toStrictEqual({ старии: 'старий' });
+  });
+
   it('accepts every kind of apostrophe', () => {
     const options = { additionalWords: ["Лук'яна"] };
     expect(misspelt('uk-UA', "Обов'язок, обов’язок, обовʼязок")).toStrictEqual({});

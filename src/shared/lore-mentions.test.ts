@@ -46,6 +46,7 @@ test.each<[string, ReturnType<typeof entry>[], string, string[]]>([
   ],
   ['special characters as they are', [entry('d', 'Dr. (Who?)')], 'Dr. (Who?) DrX (Who', ['d:Dr. (Who?)']],
   ['the later entry of one name', [entry('a', 'Fox'), entry('b', 'fox')], 'The Fox', ['b:Fox']],
+  ['a name that ends with a space in its field', [entry('a', 'Ann ', [' '])], 'Ann ran.', ['a:Ann']],
   ['Cyrillic names', [entry('o', 'Олена')], 'олена, Оленакс', ['o:олена']],
   [
     'a name with every apostrophe',

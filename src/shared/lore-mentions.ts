@@ -26,7 +26,9 @@ const MAX_NAME_LENGTH = 200;
 
 /** The name and aliases of an entry, with plain apostrophes. */
 export const namesOf = ({ name = '', aliases }: NamedEntry): string[] =>
-  [name, ...aliases].filter((text) => text && text.length <= MAX_NAME_LENGTH).map(plainApostrophes);
+  [name, ...aliases]
+    .map((text) => plainApostrophes(text.trim()))
+    .filter((text) => text && text.length <= MAX_NAME_LENGTH);
 
 /**
  * Builds a pattern for all names as whole words, in any case. When several names begin at one place, the first in the

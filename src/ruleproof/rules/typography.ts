@@ -174,8 +174,8 @@ export const dashes: Rule[] = [
     message: 'Between words with spaces stands a dash, not a hyphen.',
     category: 'TYPOGRAPHY',
     find: (passage) =>
-      matches(passage, /(?<=[\p{L}\p{N},.!?”"] )(?<at>-)(?= [\p{L}\p{N}“"])/dgu, () => ['—', '–']),
-    wrong: ['He stopped [-] then he ran. → —'],
+      matches(passage, /(?<=[\p{L}\p{N},.!?”"»] )(?<at>-)(?= [\p{L}\p{N}“"«])/dgu, () => ['—', '–']),
+    wrong: ['He stopped [-] then he ran. → —', '«No» [-] he said. → —'],
     right: ['He stopped — then he ran.', 'A well-known man.'],
   },
   {

@@ -105,19 +105,19 @@ export class Speller {
 
   isCorrect(word: string): boolean {
     if (this.knows(word)) return true;
+    const isUkrainian = this.language === 'uk-UA';
     // A foreign name in a Ukrainian text, such as "Broadway", cannot be in its dictionary.
-    const alphabet = this.language === 'uk-UA' ? /\p{Script=Cyrillic}/u : /\p{Script=Latin}/u;
-    return !alphabet.test(word) || (this.language.startsWith('en') && this.knowsWithoutAccents(word));
+    const alphabet = isUkrainian ? /\p{Script=Cyrillic}/u : /\p{Script=Latin}/u;
+    if (!alphabet.test(word)) return true;
+    // English dictionaries have "cafe" and "fiancee", but the accents are correct as well. A Ukrainian text may mark the
+    // stress, as in "за́мок".
+    const accents = isUkrainian ? /\u0301/g : /\p{M}/gu;
+    const unaccented = word.normalize('NFD').replace(accents, '').normalize();
+    return unaccented !== word && this.knows(unaccented);
   }
 
   private knows(word: string): boolean {
     return this.hunspell.spell(word) || this.vocabulary.has(word.toLowerCase());
-  }
-
-  /** English dictionaries have "cafe" and "fiancee", but the accents are correct as well. */
-  private knowsWithoutAccents(word: string): boolean {
-    const unaccented = word.normalize('NFD').replace(/\p{M}/gu, '');
-    return unaccented !== word && this.knows(unaccented);
   }
 
   suggest(word: string): string[] {
