@@ -2,7 +2,13 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { type CheckOptions, createAnnotatedInputFromMarkdown, createTool, type Tool } from '.';
+import {
+  type CheckOptions,
+  createAnnotatedInputFromMarkdown,
+  createTool,
+  type EngineMatch,
+  type Tool,
+} from '.';
 import { probeNgramRuntime, writeNgramDataset } from './ngrams/dataset';
 
 const assets = { rootPath: 'test/fixtures/grammar' };
@@ -94,6 +100,17 @@ describe('spelling', () => {
     });
   });
 
+  it.each(["It's late. He couldnt sleep.", 'It’s late. He couldnt sleep.'])(
+    'suggests the apostrophe of the text: %s',
+    (text) => {
+      const tool = tools.get('en-US')!;
+      const [{ fromPos, toPos, replacements }] = tool.checkDetailed(text).matches as [EngineMatch];
+      const corrected = text.slice(0, fromPos) + replacements[0] + text.slice(toPos);
+      expect(corrected).toMatch(/couldn.t/);
+      expect(tool.checkDetailed(corrected).matches).toEqual([]);
+    },
+  );
+
   it('accepts words in another alphabet', () => {
     expect(misspelt('uk-UA', 'Старий Broadway і садд')).toStrictEqual({ садд: 'сад' });
     expect(misspelt('en-US', 'The old “каша” and teh sea')).toStrictEqual({ teh: 'the' });
@@ -115,7 +132,7 @@ describe('spelling', () => {
     const options = { additionalWords: ["Лук'яна"] };
     expect(misspelt('uk-UA', "Обов'язок, обов’язок, обовʼязок")).toStrictEqual({});
     expect(misspelt('uk-UA', "П'ять, п’ять, пʼять. Лук’яна, Лукʼяна і пʼядь", options)).toEqual({
-      пʼядь: "п'ять",
+      пʼядь: 'п’ять',
     });
   });
 

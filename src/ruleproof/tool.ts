@@ -3,6 +3,7 @@ import { Ngrams } from './ngrams/dataset';
 import { englishRules } from './rules/english';
 import { findPhrases } from './rules/phrases';
 import type { Category, Hit, Rule } from './rules/rule';
+import { usualApostropheOf, withApostrophe } from './rules/typography';
 import { ukrainianRules } from './rules/ukrainian';
 import { Lexicon } from './spelling/lexicon';
 import { findMisspellings } from './spelling/misspellings';
@@ -123,9 +124,13 @@ export class Tool {
       const range = `${fromPos}:${toPos}`;
       return !seenRanges.has(range) && seenRanges.add(range);
     });
-    return {
-      matches: [...misspelt, ...brokenRules].sort((a, b) => a.fromPos - b.fromPos || a.toPos - b.toPos),
-    };
+    const matches = [...misspelt, ...brokenRules].sort((a, b) => a.fromPos - b.fromPos || a.toPos - b.toPos);
+    // The dictionaries have straight apostrophes, and most rules curly ones.
+    const apostrophe = usualApostropheOf(text);
+    if (apostrophe)
+      for (const match of matches)
+        match.replacements = match.replacements.map((words) => withApostrophe(words, apostrophe));
+    return { matches };
   }
 
   private *findBrokenRules(

@@ -76,6 +76,8 @@ describe('installed data', () => {
     releaseFiles.mockRejectedValueOnce(new Error('Still open.'));
     await expect(service.removeAssets('uk')).rejects.toMatchObject({ code: 'remove_failed' });
     expect(service.getStatus()).toMatchObject({ phase: 'error', language: 'uk', error: 'Still open.' });
+    // The files are released before they are deleted and once more afterwards.
+    releaseFiles.mockResolvedValueOnce();
     releaseFiles.mockImplementationOnce(async () => {
       expect(await service.getInfo('uk')).toMatchObject({ state: 'removing', canRemove: false });
     });

@@ -135,6 +135,15 @@ function* findUnpairedQuotes({ text, paragraphs }: Passage): Iterable<Hit> {
 
 const apostrophe = /(?<=\p{L})(?<at>['’])(?=\p{L})/dgu;
 
+/** The more frequent apostrophe of a text; undefined if it has none. */
+export function usualApostropheOf(text: string): string | undefined {
+  const marks = Array.from(text.matchAll(apostrophe), ([mark]) => mark);
+  if (!marks.length) return undefined;
+  return marks.filter((mark) => mark === "'").length > marks.length / 2 ? "'" : '’';
+}
+
+export const withApostrophe = (text: string, mark: string) => text.replace(apostrophe, mark);
+
 export const apostrophes: Rule[] = [
   {
     id: 'TYPOGRAPHICAL_APOSTROPHE',
@@ -159,8 +168,7 @@ export const apostrophes: Rule[] = [
     message: 'Most apostrophes of this text look different.',
     category: 'TYPOGRAPHY',
     find: (passage) => {
-      const marks = Array.from(passage.text.matchAll(apostrophe), ([mark]) => mark);
-      const usualApostrophe = marks.filter((mark) => mark === "'").length > marks.length / 2 ? "'" : '’';
+      const usualApostrophe = usualApostropheOf(passage.text);
       return matches(passage, apostrophe, ([mark]) => (mark === usualApostrophe ? null : usualApostrophe));
     },
     wrong: ["It’s late and he’s gone. She[']s here. → ’"],
