@@ -115,7 +115,8 @@ export class Program {
     const { db, sqlite } = await databaseOpening;
     writeFileSync(filledMarkerPath(this.dataFolder), '');
     if (this.isQuitting) return;
-    this.cleanupTasks.push(serveUnsentRequests(this.router));
+    const unsentSaves = serveUnsentRequests(this.router);
+    this.cleanupTasks.push(unsentSaves.saveAll);
     serveFloaterOverlay(this.router, new FloaterOverlay(this.windows), this.windows);
     const updates = this.buildUpdates();
     serveUpdates(this.router, updates);
@@ -128,6 +129,7 @@ export class Program {
       broadcast: this.windows.broadcast,
       dataFolder: this.dataFolder,
       startedAt: this.startedAt,
+      unsentSaves,
       isScripted: this.isScripted,
       isQuitting: () => this.isQuitting,
       onWillQuit: this.willQuit.subscribe,

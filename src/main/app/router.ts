@@ -53,7 +53,7 @@ export class Router implements PageHandler {
   }
 
   private async waitForHandler(channel: string) {
-    if (this.requestHandlers.has(channel) || this.isComplete) return;
+    if (this.isComplete) return;
     const registered = this.earlyRequests.get(channel) ?? new Signal();
     this.earlyRequests.set(channel, registered);
     await new Promise<void>((resolve) => registered.subscribe(resolve));
@@ -67,7 +67,8 @@ export class Router implements PageHandler {
   }
 
   async handleRequest(channel: string, payload: unknown, caller: Page) {
-    await this.waitForHandler(channel);
+    // A handler that exists is called at once, so that a write is done when this method returns its promise.
+    if (!this.requestHandlers.has(channel)) await this.waitForHandler(channel);
     const handler = this.requestHandlers.get(channel);
     if (!handler) throw new Error(`No handler serves '${channel}'.`);
     try {

@@ -19,6 +19,7 @@ import { StartupReindex } from './startup-reindex';
 import { buildStory } from './story';
 import { StoryChangeEvents } from './story-change-events';
 import { buildTextChecks } from './text-checks';
+import type { UnsentSaves } from './unsent-requests';
 import type { ProgramWindows } from './windows';
 
 /** The parts of the running program that its services need. */
@@ -32,6 +33,7 @@ export interface ProgramContext {
   dataFolder: string;
   /** The start time of the program, in milliseconds. */
   startedAt: number;
+  unsentSaves: UnsentSaves;
   isScripted: boolean;
   isQuitting: () => boolean;
   onWillQuit: (listener: () => void) => () => void;
@@ -77,6 +79,7 @@ export async function composeServices(context: ProgramContext): Promise<void> {
 
 function buildServices(context: ProgramContext) {
   const story = buildStory(context);
+  for (const model of [story.notes, story.loreEntries]) model.beforeRemoval = context.unsentSaves.saveRecord;
   const models = buildModels(context);
   const textChecks = buildTextChecks(context.db, story.ignoredGrammar, context);
   const tools = buildChatTools(context.db, story);

@@ -18,7 +18,7 @@ test('the program ends only when the last words of a closed page are saved, even
     saved.push(data.name!);
     return {} as never;
   });
-  const saveAll = serveUnsentRequests(router);
+  const { saveAll } = serveUnsentRequests(router);
   const gone = new Signal();
   const page = { onGone: gone.subscribe } as Page;
   const payload = { id: 'note', data: { name: 'Typed last' } };

@@ -11,6 +11,7 @@ import type { Router } from './router';
 const log = logger.child('MAIN');
 
 interface TextUpdate {
+  id?: string;
   data: TextSave & { content: { content: DocumentNode[] } };
 }
 
@@ -19,11 +20,18 @@ type UnsentRequests = Map<string, UnsentRequest>;
 /** Pauses between attempts, in milliseconds. They are short, because the next page may soon write a newer text. */
 const RETRY_DELAYS_MS = [50, 100, 200];
 
+export interface UnsentSaves {
+  /** Saves the changes of all pages before the program ends. */
+  saveAll: () => Promise<unknown>;
+  /** Saves the changes of a record before it is deleted, so that an undo also restores the last words. */
+  saveRecord: (id: string) => void;
+}
+
 /**
  * Saves the last changes of a page that can no longer do so itself, for example after a crash. Each page reports its
- * unsent requests in advance. Returns a function that sends those of all pages before the program ends.
+ * unsent requests in advance.
  */
-export function serveUnsentRequests(router: Router): () => Promise<unknown> {
+export function serveUnsentRequests(router: Router): UnsentSaves {
   const pages = new Map<Page, UnsentRequests>();
   /** All saves so far. The last page may have closed just before the program ends, with a save that is tried again. */
   let saves: Promise<unknown> = Promise.resolve();
@@ -77,10 +85,17 @@ export function serveUnsentRequests(router: Router): () => Promise<unknown> {
     data.content = { ...content, content: replaceBlocks(content.content, change) };
   });
   router.onMessage(unsentRequests.forget, (key, page) => requestsOf(page).delete(key));
-  return () => {
-    for (const page of pages.keys()) send(page);
-    // The database closes soon.
-    hasEnded = true;
-    return saves;
+  return {
+    saveAll() {
+      for (const page of pages.keys()) send(page);
+      // The database closes soon.
+      hasEnded = true;
+      return saves;
+    },
+    saveRecord(id) {
+      for (const [page, requests] of pages)
+        for (const request of requests.values())
+          if ((request.payload as Partial<TextUpdate>).id === id) void save(request, page, []);
+    },
   };
 }

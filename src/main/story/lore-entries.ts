@@ -154,6 +154,7 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
 
   /** The mentions of the entry are deleted in slices by the search that follows a change of names. */
   remove(id: string, options: MutationOptions = {}): LoreEntry {
+    this.beforeRemoval(id);
     return this.db.transaction((tx) => {
       const snapshot = this.buildSnapshot(tx, id);
       if (!snapshot) throw this.goneError('delete');

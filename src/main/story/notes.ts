@@ -105,6 +105,7 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
   }
 
   remove(id: string, options: MutationOptions = {}): Note {
+    this.beforeRemoval(id);
     return this.db.transaction((tx) => {
       const note = this.require(tx, id, 'delete');
       if (note.state !== 'active') return Note.parse(note);
