@@ -80,7 +80,10 @@ describe('spelling', () => {
 
   it('accepts spoken language', () => {
     expect(
-      misspelt('en-US', 'Goin’ home, nooo! B-but he’d’ve… Shhh. It’s o’clock, y’all. FBI, XIV, 3rd.'),
+      misspelt(
+        'en-US',
+        'Goin’ home, nooo! B-but he’d’ve… Shhh. It’s o’clock, y’all, y’know. Wi-Fi. FBI, XIV, 3rd.',
+      ),
     ).toEqual({});
     expect(misspelt('en-US', 'His fiancée’s café: naïve, déjà vu. The dwarves’ treehouse.')).toEqual({});
     expect(misspelt('en-US', 'See https://example.org/qwertz or write to asdf@example.org.')).toEqual({});

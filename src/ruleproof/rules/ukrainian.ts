@@ -1,4 +1,5 @@
 import { style } from './english/style';
+import { likeOriginal } from './phrases';
 import { matches, type Rule } from './rule';
 import { dashes, paragraphs, quotes, spacing } from './typography';
 
@@ -111,13 +112,20 @@ const own: Rule[] = [
     id: 'UK_SUPERLATIVE',
     message: 'Найвищий ступінь має префікс «най».',
     category: 'GRAMMAR',
-    phrases: [
-      ['[самий кращий|більший|гірший|старший|менший]', 'най{2}'],
-      ['[сама краща|більша|гірша|старша|менша]', 'най{2}'],
-      ['[самі кращі|більші|гірші|старші|менші]', 'най{2}'],
+    // "Той самий старший брат" is the same brother, and "вона сама краща за мене" compares her with somebody.
+    find: (passage) =>
+      matches(
+        passage,
+        /(?<!\p{L}|(?:той|цей|та|ця|ті|ці) )сам(?:ий|а|і) (?<comparative>(?:кращ|більш|гірш|старш|менш)(?:ий|а|і))(?!\p{L}| (?:за|від|ніж) )/giu,
+        ([words, comparative]) => likeOriginal(`най${comparative!.toLowerCase()}`, words),
+      ),
+    wrong: ['Це [самий кращий] день. → найкращий', '[Сама більша] хвиля прийшла вночі. → Найбільша'],
+    right: [
+      'Це найкращий день.',
+      'Він сам кращий за мене.',
+      'Вона сама краща за мене.',
+      'Це той самий старший брат.',
     ],
-    wrong: ['Це [самий кращий] день. → найкращий'],
-    right: ['Це найкращий день.', 'Він сам кращий за мене.'],
   },
   {
     id: 'UK_CALQUE',

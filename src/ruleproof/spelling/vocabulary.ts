@@ -43,7 +43,7 @@ shindy shiverings shoeless shudderings sighings slippered sobbings solitarily so
 suppressions surcoat surcoats surpassingly swart tearless tearlessly throbbings throned tremblings twilights
 unappeasable unawed unbegun undercroft undercrofts undiscoverable undutiful unfelt unfeignedly unmoor unmoored
 unspoilt unthought velvets vesture wailings waterless whiskey whiskeys whisperingly wonderments yestermorn zag zig
-cookstove blackfly
+cookstove blackfly y'know s'pose wi-fi
 `;
 
 const newZealand = `
