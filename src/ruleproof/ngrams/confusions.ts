@@ -49,7 +49,8 @@ export function* findUnlikelyWords({ tokens }: Passage, ngrams: Ngrams): Iterabl
     const [best] = others
       .map((word) => ({ word, ...usage(ngrams, around, word) }))
       .sort((a, b) => b.triples - a.triples);
-    // Half a triple is added, because a phrase that was never counted may still exist.
+    // Half a triple is added, because a phrase that was never counted may still exist. The pairs must agree, because the
+    // triples may all come from one set phrase.
     if (best && best.triples >= REQUIRED_FACTOR * (written.triples + 0.5) && best.pairs > written.pairs) {
       yield { from: token.from, to: token.to, replacements: [likeOriginal(best.word, token.text)] };
     }
