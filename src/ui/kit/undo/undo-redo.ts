@@ -395,7 +395,8 @@ export class UndoRedo {
    */
   private async undoAiApply(sceneId: string) {
     this.aiApplied = null;
-    const [, { undo }] = await Promise.all([this.saving.ensureSaved(), this.readWholeHistory()]);
+    await this.saving.ensureSaved();
+    const { undo } = await this.readWholeHistory();
     const entry = undo.find(
       ({ entityType, entityId, actionType }) =>
         entityType === 'scene' && entityId === sceneId && actionType === 'scene.content.revision',
