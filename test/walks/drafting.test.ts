@@ -155,18 +155,23 @@ test.each(days)(
       if (isBold) await pressWithControl('b');
       return added;
     };
-    /** Adds a line to the scene as a chat tool does, and returns it. */
-    const addElsewhere = async () => {
+    /** Adds a line to the scene and replaces a word of the pending text, as a chat tool does. Returns the line. */
+    const changeElsewhere = async (pendingWord = '') => {
       const line = sentence('w');
-      steps.push('somebody else adds a line');
+      const newWord = word('m');
+      steps.push(`somebody else adds a line, and replaces ${pendingWord} by ${newWord}`);
       await program.page.waitForSelector('[data-saving-status=saved]');
       const { content } = await call<{ content: DocumentNode }>('scenes.getOne', sceneId);
-      const changed = { ...content, content: [...content.content!, paragraph(line)] };
+      const present = JSON.stringify(content);
+      const changed = JSON.parse(pendingWord ? present.replace(pendingWord, newWord) : present);
+      changed.content.push(paragraph(line));
       await call('scenes.update', sceneId, { content: changed });
       await program.page.evaluate(() =>
         window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')),
       );
       await eventually(async () => expect(await shown(), steps.slice(-8).join()).toContain(line));
+      if (pendingWord && present.includes(pendingWord))
+        expect((await shown()).join(), steps.slice(-8).join()).toContain(newWord);
       return line;
     };
     const click = async (selector: string) => {
@@ -243,7 +248,8 @@ test.each(days)(
       if (ownWords.length && below(2)) beside.push(await typeBehind(pick(ownWords)));
       const inside = hasWords && below(2) ? [await typeBehind((await written())[0]!)] : [];
       // A rewriting that the writer has edited counts as accepted when the scene changes elsewhere.
-      if (textKind !== 'a rewriting' && below(3) === 0) before.push(await addElsewhere());
+      if (textKind !== 'a rewriting' && below(3) === 0)
+        before.push(await changeElsewhere((await written())[1]));
       const atLast = await shown();
 
       /** Expects the old text, with the words that the writer has typed beside that of the model. */

@@ -108,6 +108,40 @@ test('prose stays pending, and is not repeated, when another author changes the 
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.|Ann rows.');
 });
 
+test('words that another author changes in pending prose are kept, and accepted or discarded with it', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('changed'), paragraph('Morning.', 'b'));
+  const change = async (before: string, after: string) => {
+    const { content } = await call<{ content: EditorDocument }>('scenes.getOne', scene);
+    const changed = JSON.parse(JSON.stringify(content).replace(before, after));
+    await call('scenes.update', scene, { content: changed });
+    await page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')));
+  };
+  const writeAndChange = async () => {
+    await generate();
+    await page.locator('.scene button::-p-text(Apply)').wait();
+    await expect.poll(() => stored(scene), patience).toContain('Nobody slept.');
+    await change('Nobody slept', 'Ann slept');
+    await expect.poll(() => shown(scene), patience).toContain('Ann slept.');
+    // The writer types in the same prose, and this is not saved yet when the next change arrives.
+    await putCaretAfter(scene, 'The river');
+    await page.keyboard.type(' never');
+    await change('slept', 'woke');
+  };
+  const expected = 'It was late.|The river never rose.|Ann woke.|Morning.';
+  await writeAndChange();
+  await expect.poll(() => shown(scene), patience).toBe(expected);
+  await expect.poll(() => stored(scene), patience).toBe(expected);
+  await click('Discard');
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
+
+  await writeAndChange();
+  await expect.poll(() => shown(scene), patience).toBe(expected);
+  await click('Apply');
+  await expect.poll(() => stored(scene), patience).toBe(expected);
+  await undo();
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
+});
+
 test('words typed inside pending prose are accepted or discarded with it', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('within'), paragraph('Morning.', 'b'));
   const writeWithin = async () => {

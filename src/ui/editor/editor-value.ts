@@ -1,5 +1,6 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import { DOMParser, type Node, type Schema } from '@tiptap/pm/model';
+import type { Transform } from '@tiptap/pm/transform';
 import {
   type DocumentNode,
   docToPlainText,
@@ -112,9 +113,10 @@ export function mergeChanges(editor: Editor, known: EditorValue, incoming: Edito
   const { view } = editor;
   readCaret(view);
   let isWhole = false;
-  const tr = externalChange(view.state, (text, read) => {
+  const merge = (text: Transform, read: (stored: Node) => Node) => {
     isWhole = threeWayMerge(text, read(readFor(editor, known)), read(readFor(editor, incoming)));
-  });
+  };
+  const tr = externalChange(view.state, merge, { isMerge: true });
   if (!tr.docChanged) return isWhole;
   view.dispatch(tr);
   // The old undo steps would lead to texts that nobody has written.

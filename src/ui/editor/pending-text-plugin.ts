@@ -375,16 +375,22 @@ export const isStored = (state: EditorState, callId: string): boolean =>
 export const asShownIn = (state: EditorState, stored: Node): Node =>
   withMarksOf(stored, pendingIn(state).texts);
 
+/** Whether the document has new text of a model, which is stored and may be changed by others while it is pending. */
+export const holdsSharedPendingText = (state: EditorState): boolean =>
+  pendingIn(state).texts.some((text) => !isRewriting(text));
+
 /**
  * Changes the text on behalf of the program or another author, outside the undo history. Pending texts are taken out
- * before the change and put back afterwards. `read` takes them out of a stored document as well.
+ * before the change and put back afterwards. `read` takes them out of a stored document as well. `isMerge` leaves new
+ * text in place, so that changes of its words are merged like all others.
  */
 export function externalChange(
   state: EditorState,
   change: (tr: Transform, read: (stored: Node) => Node) => void,
+  { isMerge = false } = {},
 ): Transaction {
   const { tr } = state;
-  const undecided = undecidedTexts(state);
+  const undecided = undecidedTexts(state).filter((text) => !isMerge || isRewriting(text));
   removeStrayMarks(tr, pendingIn(state).texts);
   changeAround(tr, undecided, () => change(tr, (stored) => withoutPending(stored, undecided)));
   keepCaret(tr, state);

@@ -12,7 +12,7 @@ import { isSameValue } from '../kit/records/same-value';
 import { type AutosaveOptions, type EditSaver, type HistoryStep, useAutosaver } from '../kit/saving/autosave';
 import { usePageEvent } from '../kit/window-events';
 import { documentJson, type EditorValue, mergeChanges, replaceDocument } from './editor-value';
-import { writersDocument } from './pending-text-plugin';
+import { holdsSharedPendingText, writersDocument } from './pending-text-plugin';
 import { useHistorySteps } from './transactions';
 
 /** A text as the program has stored it. */
@@ -166,10 +166,13 @@ export function useTextSync({
   const [initial] = useState(autosaver.value);
 
   const show = () => {
-    const isShown = isSameText(sync.stored.text, sync.shown);
+    const { shown } = sync;
     sync.show();
     // The editor may have closed in the meantime.
-    if (!isShown && editor && !editor.isDestroyed) replaceDocument(editor, sync.stored.text ?? '');
+    if (isSameText(sync.stored.text, shown) || !editor || editor.isDestroyed) return;
+    // A model may have written more of its pending text since the last save.
+    if (holdsSharedPendingText(editor.state)) mergeChanges(editor, shown ?? '', sync.stored.text ?? '');
+    else replaceDocument(editor, sync.stored.text ?? '');
   };
   const showStored = () => {
     if (!editor || editor.isDestroyed || editor.view.composing || sync.stored.text === sync.shown) return;
