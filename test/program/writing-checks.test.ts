@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { KeyInput } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import { novelPreferences, textCheck } from '#shared/channels/index';
+import { ignoredGrammarOccurrences, novelPreferences, textCheck } from '#shared/channels/index';
 import type { SceneText } from '#shared/channels/structure';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { NovelPreferences } from '#shared/records/preferences';
@@ -278,6 +278,22 @@ test('a learnt word is not marked again by a check that started before it was st
   await program.page.keyboard.type(' Soon teh rain fell.');
   await untilMarked('teh');
   release();
+});
+
+test('a finding that is ignored late closes only its own card', async () => {
+  const { ids } = await writeNovel(paragraph('He could of gone. She should of stayed.'));
+  await untilMarked('of', 'of');
+  await program.page.click('.grammar-check-finding');
+  const [stored, release] = deferred();
+  delayRequest(program, ignoredGrammarOccurrences.create.channel, () => stored);
+  await program.page.locator(inCard('type-action')).click();
+  await press('F7');
+  release();
+  await untilMarked('of');
+  expect(await shownText()).toBe('of');
+  await program.page.locator(inCard('type-action')).click();
+  await program.page.waitForSelector(inCard('text'), { hidden: true });
+  expect(await written(ids[0]!)).toBe('He could of gone. She should of stayed.');
 });
 
 test('ignored findings and learnt words are not marked again after a restart', async () => {

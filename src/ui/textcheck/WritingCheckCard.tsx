@@ -158,8 +158,8 @@ function useActions({ checker, item }: OpenFinding): WritingCheckPopoverAction[]
     setIgnoring(true);
     try {
       await keepIgnored(checker.context, finding);
+      // The card closes with the mark. The writer may have opened that of another finding in the meantime.
       checker.forget({ finding });
-      openCard.set(null);
     } catch (error) {
       const failure = 'novels.settings.spellcheck.ignoredOccurrences.saveError';
       notify(messageOf(error) || failure, { type: 'warning' });
