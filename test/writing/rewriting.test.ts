@@ -197,6 +197,24 @@ test('a rewrite changes the selected words even if a model has inserted text abo
   await expect.poll(() => stored(scene), patience).toBe('It was late The river rose.|Nobody slept..');
 });
 
+test('Discard keeps what another author has changed in the passage while its rewrite was pending', async () => {
+  const scene = await open(paragraph('It was late and cold.', 'a'), paragraph('Morning.', 'b'));
+  await rewriteScene();
+  await rewriteButton('Apply').wait();
+  const { content } = await call<Scene>('scenes.getOne', scene);
+  const changed = JSON.parse(JSON.stringify(content).replace('late', 'early'));
+  await call('scenes.update', scene, {
+    content: { ...changed, content: [...changed.content, paragraph('Ann rows.', 'c')] },
+  });
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')));
+  await expect.poll(() => shown(scene), patience).toContain('Ann rows.');
+  expect(await shown(scene)).toBe('The river rose.|Nobody slept.|Ann rows.');
+  await rewriteButton('Discard').click();
+  const expected = 'It was early and cold.|Morning.|Ann rows.';
+  await expect.poll(() => shown(scene), patience).toBe(expected);
+  await expect.poll(() => stored(scene), patience).toBe(expected);
+});
+
 test('a rewrite at the bottom of the window is not covered by its buttons', async () => {
   const scene = await openLongScene();
   await page.$eval(`${textIn(scene)} > :nth-child(20)`, (line) => line.scrollIntoView({ block: 'end' }));

@@ -46,6 +46,8 @@ interface PendingState {
 
 const noPendingTexts: PendingState = { waiting: [], texts: [], parts: [] };
 const pendingTexts = new PluginKey<PendingState>('pendingTexts');
+/** The meta value for pending texts around which another author has changed the document. */
+const changedAround = 'pendingTextsChangedAround';
 const pendingIn = (state: EditorState): PendingState => pendingTexts.getState(state) ?? noPendingTexts;
 
 const isOfModel = ({ type }: Mark) => type.name === 'aiInteraction';
@@ -56,8 +58,9 @@ export const PendingTexts = pluginExtension<PendingState>('pendingTexts', () => 
   state: {
     init: () => noPendingTexts,
     apply(tr, pending) {
-      const next: PendingState = { ...pending, ...tr.getMeta(pendingTexts) };
-      if (!tr.docChanged || !next.waiting.length) return tr.getMeta(pendingTexts) ? next : pending;
+      const change: Partial<PendingState> | undefined = tr.getMeta(pendingTexts) ?? tr.getMeta(changedAround);
+      const next = { ...pending, ...change };
+      if (!tr.docChanged || !next.waiting.length) return change ? next : pending;
       return { ...next, waiting: next.waiting.flatMap((each) => mapPlace(each, tr)) };
     },
   },
@@ -392,9 +395,12 @@ export function externalChange(
   const { tr } = state;
   const undecided = undecidedTexts(state).filter((text) => !isMerge || isRewriting(text));
   removeStrayMarks(tr, pendingIn(state).texts);
-  changeAround(tr, undecided, () => change(tr, (stored) => withoutPending(stored, undecided)));
+  const changed = changeAround(tr, undecided, () =>
+    change(tr, (stored) => withoutPending(stored, undecided)),
+  );
+  const texts = pendingIn(state).texts.map((text) => changed[undecided.indexOf(text)] ?? text);
   keepCaret(tr, state);
-  return tr.setMeta('addToHistory', false);
+  return tr.setMeta(changedAround, { texts }).setMeta('addToHistory', false);
 }
 
 /** Accepts text of a model that was still pending when the document was last closed. */

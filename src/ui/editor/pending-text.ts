@@ -132,8 +132,8 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
   return { ...text, written };
 }
 
-/** Removes the text, and restores the content that it replaced. */
-export function restoreOriginal(tr: Transform, text: PendingText): void {
+/** Removes the text, and restores the content that it replaced. Returns where this content begins. */
+export function restoreOriginal(tr: Transform, text: PendingText): number | undefined {
   const pieces = piecesOf(tr.doc, text.callId);
   const [first] = pieces;
   if (!first) return;
@@ -146,6 +146,7 @@ export function restoreOriginal(tr: Transform, text: PendingText): void {
   }
   const { nodeBefore, nodeAfter } = tr.doc.resolve(from);
   if (nodeBefore?.isTextblock && nodeAfter?.attrs.id === text.callId) tr.join(from);
+  return from;
 }
 
 /** The blocks that the model has written, found by the depth of their text. */
@@ -188,18 +189,41 @@ export function withoutPending(doc: Node, texts: readonly PendingText[]): Node {
   return tr.doc;
 }
 
-/** Changes a document while its pending texts are taken out, and puts them back afterwards. */
-export function changeAround(tr: Transform, texts: readonly PendingText[], change: () => void): void {
+/**
+ * Changes a document while its pending texts are taken out, and puts them back afterwards. Returns the texts, whose
+ * original content may have changed.
+ */
+export function changeAround(
+  tr: Transform,
+  texts: readonly PendingText[],
+  change: () => void,
+): PendingText[] {
   const taken = new Transform(tr.doc);
-  for (const text of texts) restoreOriginal(taken, text);
+  const firstStep = tr.steps.length;
+  const places = texts.map((text) => {
+    const from = restoreOriginal(taken, text);
+    return { text, from, nextStep: firstStep + taken.steps.length };
+  });
   const restoringSteps = taken.steps.map((step, index) => step.invert(taken.docs[index]!));
   for (const step of taken.steps) tr.step(step);
   const start = tr.steps.length;
+  const readOriginals = () =>
+    places.map(({ text, from, nextStep }) => {
+      if (from === undefined) return text.original;
+      const mapping = tr.mapping.slice(nextStep);
+      const begin = mapping.map(from, 1);
+      return tr.doc.slice(begin, Math.max(begin, mapping.map(from + text.original.size, -1)));
+    });
+  const before = readOriginals();
   change();
+  const after = readOriginals();
   const mapping = new Mapping(tr.mapping.maps.slice(start - restoringSteps.length));
   for (let index = restoringSteps.length - 1; index >= 0; index--) {
     const step = restoringSteps[index]!.map(mapping.slice(index + 1));
     // The index links this step with the one that it reverts, so that positions within the text are found again.
     if (step && !tr.maybeStep(step).failed) mapping.appendMap(step.getMap(), index);
   }
+  return texts.map((text, index) =>
+    before[index]!.eq(text.original) ? { ...text, original: after[index]! } : text,
+  );
 }
