@@ -1,5 +1,6 @@
 import { eq } from 'drizzle-orm';
 import type { z } from 'zod';
+import { GoneError } from '#shared/errors';
 import type { MutationOptions, TextSave } from '#shared/records/common';
 import type { ActPatch, ChapterPatch } from '#shared/records/structure';
 import { groupBy } from '../records/collections';
@@ -146,6 +147,7 @@ export abstract class StructureModel<Stored extends Row, Part extends { id: stri
     const { fromOrder, toOrder } = place;
     if (from === to) return this.reorder(to, toOrder, options);
     this.db.transaction((tx) => {
+      this.requireVisibleParent(tx, to);
       const novelId = novelIdOf(tx, this.level, id);
       const orders = [
         { parentId: from, order: fromOrder },
@@ -159,6 +161,14 @@ export abstract class StructureModel<Stored extends Row, Part extends { id: stri
       this.record(tx, options, { entityId: id, novelId, actionType, before: placeBefore, after: place });
     });
     return { success: true };
+  }
+
+  /** Another author may delete a chapter while the writer drags a scene into it. The scene would disappear there. */
+  private requireVisibleParent(connection: Connection, parentId: string): void {
+    const { name, above } = this.level;
+    const { id, state } = above!.table;
+    const parent = connection.select({ state }).from(above!.table).where(eq(id, parentId)).get();
+    if (parent?.state !== 'active') throw new GoneError(`New ${above!.name} of the ${name} not found`);
   }
 
   protected record(

@@ -138,6 +138,11 @@ describe('positions', () => {
       before: { ...move, fromOrder: [c, scene.id, b], toOrder: [] },
       after: move,
     });
+
+    chapters.remove(target.id);
+    const lateMove = { ...move, sceneId: b!, fromOrder: [scene.id], toOrder: [b!] };
+    expect(() => scenes.move(lateMove)).toThrow('New chapter of the scene not found');
+    expect(scenes.getOne(b!)?.chapterId).toBe(chapter.id);
   });
 
   it('of acts are separate in each novel', () => {
