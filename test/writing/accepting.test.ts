@@ -360,6 +360,18 @@ test('accepted prose updates the summary; Undo reverts both, but keeps prose tha
   await expect.poll(() => stored(scene), patience).toBe(expected);
 });
 
+test('Undo after an automatic summary keeps the old one if the model has returned it unchanged', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('same'));
+  await call('scenes.update', scene, { summary: answer });
+  await letSummariesFollow();
+  await generate();
+  await click('Apply');
+  await page.keyboard.type(' The boat did not come.');
+  await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();
+  await page.locator('::-p-text(Undo target is no longer available.)').wait();
+  expect((await call<Scene>('scenes.getOne', scene)).summary).toBe(answer);
+});
+
 test('a discarded line of dialogue leaves the paragraph at the caret as it was', async () => {
   const scene = await open(paragraph('She looked up. He was gone.', 'a'));
   const novelId = await openNovelId();

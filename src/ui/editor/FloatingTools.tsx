@@ -44,12 +44,14 @@ export function BubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
     const mayHaveChanged = transaction.selectionSet || transaction.docChanged;
     if (mayHaveChanged) setHasText(hasSelectedText(editor));
   });
+  const endSelecting = () => setSelecting(false);
   useWindowListeners({
     mousedown: ({ target }) => setSelecting(editor.view.dom.contains(target as Node)),
-    mouseup: () => setSelecting(false),
-    // A press on selected text can begin a drag, after which the browser sends no `mouseup`.
-    drop: () => setSelecting(false),
-    dragend: () => setSelecting(false),
+    mouseup: endSelecting,
+    // A press on selected text can begin a drag or open a menu. The browser then sends no `mouseup`.
+    drop: endSelecting,
+    dragend: endSelecting,
+    contextmenu: endSelecting,
   });
   return hasText && !isSelecting ? <OpenBubbleMenu editor={editor} {...menu} /> : null;
 }

@@ -894,6 +894,19 @@ describe('the toolbar over a selection', () => {
     expect(await withEditor((editor) => editor.view.hasFocus())).toBe(true);
   });
 
+  test('stays when a press on it opens the menu of the browser', async () => {
+    await open({ value: doc(paragraph('one two')) });
+    await press('Control+a');
+    await page.waitForSelector('[role=toolbar]');
+    const { left, top } = await withEditor(({ view }) => view.coordsAtPos(3));
+    await page.mouse.move(left, top + 5);
+    await page.mouse.down({ button: 'right' });
+    await settle();
+    const shown = await page.$('[role=toolbar]');
+    await page.mouse.up({ button: 'right' });
+    expect(shown).not.toBeNull();
+  });
+
   test('returns after the selected text was dragged to another place', async () => {
     await open({ value: doc(paragraph('one two'), paragraph('three')) });
     await withEditor((editor) => editor.commands.setTextSelection({ from: 1, to: 4 }));

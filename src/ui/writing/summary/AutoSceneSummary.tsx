@@ -83,11 +83,14 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
     try {
       await ensureSaved();
       const steps = await findSteps(undoGroupId);
-      if (!steps[0]) notify(text('undoUnavailable'), { type: 'warning' });
-      else if (await isEditedSince(sceneId, steps)) {
-        await restoreSummary(sceneId, steps);
+      const isEdited = await isEditedSince(sceneId, steps);
+      // A model may return the present summary unchanged, which gives no step.
+      const step = isEdited ? steps.find(({ actionType }) => actionType === 'scene.summary') : steps[0];
+      if (!step) notify(text('undoUnavailable'), { type: 'warning' });
+      else if (isEdited) {
+        await restoreSummary(sceneId, step);
         announceSummary();
-      } else await undoActions?.undoById(steps[0].id);
+      } else await undoActions?.undoById(step.id);
     } catch (error) {
       notify(messageOf(error) || text('undoError'), { type: 'error' });
     }

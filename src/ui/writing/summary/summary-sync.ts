@@ -109,8 +109,7 @@ export async function isEditedSince(sceneId: string, steps: UndoHistoryEntry[]):
 }
 
 /** Restores the summary alone, as an undo step of its own. */
-export async function restoreSummary(sceneId: string, steps: UndoHistoryEntry[]) {
-  const summaryStep = steps.find(({ actionType }) => actionType === 'scene.summary');
-  const summary = (summaryStep?.before?.summary ?? null) as string | null;
+export async function restoreSummary(sceneId: string, { before }: UndoHistoryEntry) {
+  const summary = (before?.summary ?? null) as string | null;
   await bridge.scenes.update(sceneId, { summary, __undoGroupId: crypto.randomUUID() });
 }
