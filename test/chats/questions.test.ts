@@ -312,6 +312,25 @@ test('a copied chat is listed before the program has answered', async () => {
   await openManuscript();
 });
 
+test('after a chat is deleted by keyboard, the next one in the list has the focus', async () => {
+  for (const title of ['Tide', 'Fog'])
+    await program.call('chat.createConversation', { novelId: 'novel', title });
+  await page.evaluate(() => {
+    location.hash = '#/novels/novel/chats';
+  });
+  await page.locator('#main-content [aria-label="Delete chat Fog"]').wait();
+  await page.focus('#main-content [aria-label="Delete chat Fog"]');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=dialog] button:focus');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('#main-content [aria-label="Delete chat Fog"]', { hidden: true });
+  await eventually(async () =>
+    expect(await page.evaluate(() => document.activeElement!.closest('li')?.textContent)).toMatch(/^Tide/),
+  );
+  await openManuscript();
+});
+
 test('entries that are pinned in quick succession all stay pinned', async () => {
   for (const name of ['Mara', 'Old Tom', 'The Weir'])
     await program.call('loreEntries.create', { novelId: 'novel', name, type: 'other' });

@@ -2,6 +2,7 @@ import { useTranslate } from 'react-admin';
 import type { ChatConversation } from '#shared/records/chat';
 import { cancelActiveChatReplyJob } from '../jobs/queue';
 import { bridge } from '../kit/bridge';
+import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { newRow, useChange, withFields, without } from '../kit/records/pending-changes';
 import { CHATS_QUERY_KEY } from './chat-queries';
 import { adoptDraft, moveDraftToNovel } from './composer/drafts';
@@ -64,6 +65,8 @@ export function useChatActions(show: (chat: Pick<Named, 'id' | 'novelId'>) => un
         isDestructive: true,
       };
       if (!(await ask(question))) return;
+      // The dialog has returned the focus to the button that opened it, which may disappear with its row.
+      focusAfterDeletion(document.activeElement);
       // The chat's window may close with it. The draft is moved first, so that it is not deleted with the chat.
       moveDraftToNovel({ conversationId, novelId });
       closeChat?.();
