@@ -35,7 +35,9 @@ export default defineConfig({
     isolate: false,
     // Tests often wait for a page, so one process more than there are processors keeps those busy.
     maxWorkers: availableParallelism() + 1,
-    // Keeps the transformed modules for the next run. At its start, all processes would wait for them.
+    // Keeps the transformed modules for the next run. At its start, all processes would wait for them. Vitest leaves out
+    // modules with "import.meta.glob(", since the files that these find may change. It does not recognise
+    // "import.meta.glob<Type>(".
     experimental: { fsModuleCache: true },
   },
 });

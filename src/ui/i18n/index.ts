@@ -13,7 +13,10 @@ export const availableLocales: { locale: Language; name: string }[] = [
 ];
 
 /** The texts, in one file per first part of their keys: `chat.composer.send` is in `chat.json`. */
-const families = import.meta.glob<Texts>('./locales/*/*.json', { eager: true, import: 'default' });
+const families = import.meta.glob('./locales/*/*.json', {
+  eager: true,
+  import: 'default',
+}) as Record<string, Texts>;
 
 function textsOf(language: Language): Texts {
   const folder = `./locales/${language}/`;

@@ -2,12 +2,15 @@ import { describe, expect, test } from 'vitest';
 
 type Texts = { [name: string]: string | Texts };
 
-const files = import.meta.glob<Texts>('./locales/*/*.json', { eager: true, import: 'default' });
-const sources = import.meta.glob<string>(['../**/*.{ts,tsx}', '!../**/*.test.{ts,tsx}'], {
+const files = import.meta.glob('./locales/*/*.json', {
+  eager: true,
+  import: 'default',
+}) as Record<string, Texts>;
+const sources = import.meta.glob(['../**/*.{ts,tsx}', '!../**/*.test.{ts,tsx}'], {
   eager: true,
   import: 'default',
   query: '?raw',
-});
+}) as Record<string, string>;
 
 function leaves(texts: Texts, path: string): [key: string, text: string][] {
   return Object.entries(texts).flatMap(([name, value]) =>

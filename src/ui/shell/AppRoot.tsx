@@ -21,11 +21,8 @@ import { UpdateStatusProvider } from './updates/UpdateStatusProvider';
  * once.
  */
 const novelListParams = { pagination: { page: 1, perPage: 10 }, sort: novelListDefaultSort, filter: {} };
-const novelListKey = ['novels', 'getList', novelListParams];
-// The answer counts as new for a second. Otherwise, the list would ask again as soon as it appears.
-queryClient.setQueryDefaults(novelListKey, { staleTime: 1000 });
 queryClient.prefetchQuery({
-  queryKey: novelListKey,
+  queryKey: ['novels', 'getList', novelListParams],
   queryFn: async () => {
     const novels = await bridge.novels.getList(novelListParams);
     fetchCovers(novels.data);
