@@ -9,6 +9,7 @@ import {
   beat,
   call,
   click,
+  discard,
   generate,
   letSummariesFollow,
   models,
@@ -248,9 +249,7 @@ test('two quick undos remove the last typed letter, then the accepted prose', as
   await undo();
   await page.waitForSelector('[role=menu]');
   await generate();
-  // The buttons move down until the prose is complete.
-  await page.locator('.scene button::-p-text(Apply)').wait();
-  await click('Discard');
+  await discard();
   await page.keyboard.type(' No.');
   expect(await shown(scene)).toBe('It was late. No.|Morning.');
 });
@@ -312,7 +311,7 @@ test('leaving the page stops the model and keeps the prose so far', async () => 
   expect(await shown(scene)).toBe('It was late and cold.');
   Object.assign(models.setting, quickly);
   await rewriteScene();
-  await rewriteButton('Discard').click();
+  await discard();
 
   const novelId = await openNovelId();
   const { id } = await call<{ id: string }>('loreEntries.create', {

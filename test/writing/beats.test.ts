@@ -10,6 +10,7 @@ import {
   beat,
   call,
   click,
+  discard,
   generate,
   models,
   open,
@@ -195,7 +196,7 @@ test('the preview of a prompt works again after generating a text from it', asyn
   await page.locator('[role=dialog] button[value=preview]').click();
   await page.locator('[role=dialog] [aria-label="System Message"]').wait();
   await page.locator('[role=dialog] button::-p-text(Generate)').click();
-  await click('Discard');
+  await discard();
   await openTweaker();
   await page.locator('[role=dialog] [aria-label="System Message"]').wait();
   await page.keyboard.press('Escape');

@@ -12,6 +12,7 @@ import {
   beat,
   call,
   click,
+  discard,
   generate,
   letSummariesFollow,
   models,
@@ -135,7 +136,7 @@ test('the selected passage is rewritten even if the writer clicks elsewhere whil
   const scene = await open(paragraph('It was late and cold.', 'a'), paragraph('Morning came.', 'b'));
   await selectCold(scene);
   await rewriteSelection();
-  await click('Discard');
+  await discard();
   await selectCold(scene);
   const [isCalm, calmDown] = deferred();
   delayAnswer(program, novelPreferences.get.channel, () => isCalm);

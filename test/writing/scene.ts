@@ -82,6 +82,11 @@ export async function stored(sceneId: string) {
 
 export const openNovelId = () => page.evaluate(() => location.hash.split('/')[2]);
 export const click = (name: string) => page.locator(`.scene button::-p-text(${name})`).click();
+/** Discards a text when it is complete. Until then the button moves down with each new paragraph. */
+export const discard = async () => {
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await click('Discard');
+};
 export const generate = () => click('General Prose Generation');
 export const undo = () => pressWithControl(page, 'z');
 export const putCaretAfter = (sceneId: string, words: string) => putCaretIn(page, sceneId, words);
