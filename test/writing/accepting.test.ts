@@ -21,7 +21,6 @@ import {
   program,
   putCaretAfter,
   quickly,
-  rewriteButton,
   rewriteScene,
   shown,
   slowly,
