@@ -153,6 +153,35 @@ test('entries can be found by typing a name or an alias, and chosen by keyboard'
   await page.waitForSelector('#chat .MuiChip-label::-p-text(Dov)');
 });
 
+test('a side menu opens beside its entry, or closes for good by Escape where it has to cover it', async () => {
+  const openLoreEntries = async () => {
+    await page.locator('#chat ::-p-text(Add context)').click();
+    await page.locator('[role=menuitem][aria-label="Lore Entries"]').hover();
+    await page.waitForSelector('[role=menu] input:focus');
+  };
+  const isCovered = () =>
+    page.$eval('[role=menuitem][aria-label="Lore Entries"]', (entry) => {
+      const { left, top, width, height } = entry.getBoundingClientRect();
+      return !entry.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+    });
+  await openLoreEntries();
+  expect(await isCovered()).toBe(false);
+  await press('Escape', 'Escape');
+  await menusAreGone();
+
+  await page.locator('[aria-label="Collapse sidebar"]').click();
+  await page.setViewport({ width: 360, height: 1000 });
+  await openLoreEntries();
+  expect(await isCovered()).toBe(true);
+  await press('Escape');
+  await page.waitForSelector('[role=menu] input', { hidden: true });
+  // The browser soon reports that the pointer is over the entry again.
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  await press('Escape');
+  await menusAreGone();
+  await page.setViewport({ width: 1200, height: 1000 });
+});
+
 test('tags are offered in alphabetical order', async () => {
   const novelId = new URL(page.url()).hash.split('/')[2]!;
   await call('loreEntries.create', { novelId, name: 'Weir', tags: ['яр', 'Їжак', 'вир', 'Ґава'] });

@@ -23,17 +23,29 @@ interface SideMenuItemProps {
   children: ReactNode;
 }
 
+/** The largest width of a side menu in pixels. */
+const MAX_WIDTH = 420;
+
+/** The side of an entry that has room for its menu. On the other one, the menu would be moved over the entry. */
+function sideWithRoom(entry: HTMLElement): 'left' | 'right' {
+  const { left, right } = entry.getBoundingClientRect();
+  const roomOnRight = window.innerWidth - right;
+  return roomOnRight < MAX_WIDTH && left > roomOnRight ? 'left' : 'right';
+}
+
 /** An entry that opens a menu beside it. The parent menu keeps which one is open. */
 export function SideMenuItem(props: SideMenuItemProps) {
   const { label, detail, isOpen, setOpen, opensOnHover, disabled = false, autoFocus, tabIndex } = props;
   const entry = useRef<HTMLElement>(null);
   const [isOpenedByKey, setOpenedByKey] = useState(false);
+  const [side, setSide] = useState<'left' | 'right'>('right');
   useEffect(() => {
     if (autoFocus) entry.current?.focus();
   }, [autoFocus]);
 
   const open = ({ byKey }: { byKey: boolean }) => {
     setOpenedByKey(byKey);
+    setSide(sideWithRoom(entry.current!));
     setOpen(true);
   };
   /** React also sends the entry the events of its side menu, though that is elsewhere in the DOM. They are ignored. */
@@ -85,7 +97,9 @@ export function SideMenuItem(props: SideMenuItemProps) {
         onKeyDownCapture: onEntryKey,
         ...(opensOnHover &&
           !disabled && {
-            onMouseEnter: () => {
+            // The browser also sends `mouseenter` when a side menu closes that has covered the entry.
+            onMouseMove(event: MouseEvent) {
+              if (isOpen || !isOnEntry(event)) return;
               entry.current?.focus();
               open({ byKey: false });
             },
@@ -94,13 +108,15 @@ export function SideMenuItem(props: SideMenuItemProps) {
       }}
       MenuProps={{
         open: isOpen,
+        anchorOrigin: { vertical: 'top', horizontal: side },
+        transformOrigin: { vertical: 'top', horizontal: side === 'left' ? 'right' : 'left' },
         onClose: () => setOpen(false),
         disableRestoreFocus: true,
         transitionDuration: 0,
         variant: 'menu',
         slotProps: {
           list: { role: 'none', disablePadding: true },
-          paper: { sx: { minWidth: 260, maxWidth: 420 } },
+          paper: { sx: { minWidth: 260, maxWidth: MAX_WIDTH } },
         },
       }}
     >
