@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { floaterOverlay } from '#shared/channels/index';
 import type { DocumentNode, EditorDocument } from '#shared/documents/index';
+import type { Prompt } from '#shared/records/prompts';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Scene } from '#shared/records/structure';
 import { sendToWindow } from '../../src/main/app/broadcast';
@@ -398,4 +399,19 @@ test('a discarded line of dialogue leaves the paragraph at the caret as it was',
   await expect.poll(() => stored(scene), patience).toBe('She looked up.|The river rose.| He was gone.');
   await undo();
   await expect.poll(() => stored(scene), patience).toBe('She looked up. He was gone.');
+});
+
+test('a line of dialogue stays if no prompt is left to write another one', async () => {
+  const scene = await open(paragraph('She looked up.', 'a'));
+  const entry = { novelId: await openNovelId(), name: 'Ann', type: 'character' };
+  const { id: sourceId } = await call<{ id: string }>('loreEntries.create', entry);
+  await putCaretAfter(scene, 'up.');
+  sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId });
+  await page.locator('.MuiPopper-root button::-p-text(Apply)').wait();
+  const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 });
+  for (const { id } of prompts.filter(({ type }) => type === 'dialogue_line'))
+    await call('prompts.delete', id);
+  await page.locator('.MuiPopper-root button::-p-text(Retry)').click();
+  await page.locator('::-p-text(No dialogue line prompts available.)').wait();
+  expect(await shown(scene)).toBe('She looked up.|The river rose.');
 });

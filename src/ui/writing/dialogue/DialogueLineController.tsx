@@ -1,7 +1,7 @@
 import { Paper, Popper } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import { type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
-import { useTranslate } from 'react-admin';
+import { useNotify, useTranslate } from 'react-admin';
 import { defaultDialogueLineSettings } from '#shared/records/preferences';
 import { isModelAt } from '../../editor/pending-text-plugin';
 import { useToolbarKey } from '../../editor/toolbar-key';
@@ -31,6 +31,7 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
     preferences?.dialogueLineSettings ?? defaultDialogueLineSettings,
     prompts,
   );
+  const notify = useNotify();
   const run = useRun(dialogueKey);
   const [request, setRequest] = useState<Asked | null>(null);
   const [errorSourceId, setErrorSourceId] = useState<string | null>(null);
@@ -83,6 +84,7 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
         onApply={() => runAt(dialogueKey)?.accept()}
         onDiscard={() => runAt(dialogueKey)?.discard()}
         onRetry={() => {
+          if (!prompt) return notify('novels.settings.dialogueLine.noPrompts', { type: 'warning' });
           const from = runAt(dialogueKey)?.discard()?.from ?? request.caret.from;
           ask(request.sourceId, { editor, sceneId, from });
         }}
