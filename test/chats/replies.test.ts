@@ -186,6 +186,24 @@ test('a new answer that fails is not announced as a reply', async () => {
   expect(await announced()).not.toContain('Assistant has replied.');
 });
 
+test('the error of a failed new answer is shown once: below its question if that is the last one, otherwise in a notice', async () => {
+  await beginChat('Nothing.');
+  await ask('Who was it?');
+  await untilMessages(4);
+  await untilReplied();
+  models.setting.play = () => ({ refusal: { status: 500, message: 'Out of breath.' } });
+  await click('Regenerate response');
+  await page.waitForSelector('aside [role=alert]::-p-text(The last reply failed)');
+  await shortDelay();
+  expect(await page.$('.MuiSnackbar-root')).toBeNull();
+  const [, firstAnswer] = await page.$$('article');
+  await firstAnswer!.hover();
+  await click('Regenerate response');
+  await page.waitForSelector('.MuiSnackbar-root ::-p-text(Out of breath.)');
+  expect(await page.$('aside [role=alert]')).toBeNull();
+  await untilMessages(4);
+});
+
 test('Retry asks the model that was chosen after the failure', async () => {
   await beginChat('Nothing.');
   models.setting.play = ({ model }) =>

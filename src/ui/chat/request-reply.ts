@@ -124,12 +124,14 @@ export function stopReply(conversationId: string): void {
 }
 
 /** Whether nothing is left to restore: the question is stored in its chat, or the chat was deleted. */
-async function isSettled({ conversationId, branchId, text }: ChatSendRequest): Promise<boolean> {
-  const [{ data }, chat] = await Promise.all([
-    bridge.chat.listMessages({ conversationId, branchId }),
-    bridge.chat.getConversation({ conversationId }),
-  ]);
-  return !chat.data || data.findLast(({ role }) => role === 'user')?.content === text.trim();
+async function isSettled(request: ChatSendRequest): Promise<boolean> {
+  const { conversationId, text, sourceAssistantMessageId } = request;
+  const { data: chat } = await bridge.chat.getConversation({ conversationId });
+  if (!chat) return true;
+  // A new answer that fails is deleted with its branch. The chat then shows another one.
+  const branchId = (sourceAssistantMessageId && chat.activeBranchId) || request.branchId;
+  const { data } = await bridge.chat.listMessages({ conversationId, branchId });
+  return data.findLast(({ role }) => role === 'user')?.content === text.trim();
 }
 
 /** The question as the chat shows it until it is stored. Null for a repeated question, which is stored already. */
