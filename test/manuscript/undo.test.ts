@@ -177,6 +177,20 @@ test('the text shows an undo that reverts more steps than the history menu lists
   await eventually(async () => expect(await shown(page, sceneId)).toBe('As it was.'));
 });
 
+test('the redo key says that it cannot overwrite what another window has changed since the undo', async () => {
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('High tide.'));
+  const [scene, other] = sceneIds as [string, string];
+  await call('labels.create', { label: 'Fog', color: 'blue' });
+  await page.focus(textIn(scene));
+  await setLabels(page, scene, 'Fog');
+  await pressWithControl(page, 'z');
+  await eventually(async () => expect(await labelsOf(page, scene)).toEqual([]));
+  await call('scenes.update', other, { summary: 'The water rises.' });
+  await pressWithControl(page, 'y');
+  await page.waitForSelector('.MuiSnackbar-root ::-p-text(Unable to redo that change.)');
+  expect(await labelsOf(page, scene)).toEqual([]);
+});
+
 test('undo and redo of a change of structure mode do not scroll the text', async () => {
   const texts = [paragraphs(...longNight), paragraphs(...longNight), paragraphs(...longNight)];
   const { novelId, sceneIds } = await writeNovel(program, ...texts);

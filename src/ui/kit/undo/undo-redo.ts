@@ -234,7 +234,7 @@ export class UndoRedo {
       const telling = setTimeout(() => this.set({ underWay: direction }), tellAfter);
       await work().catch((error) => {
         console.error(`Failed to ${direction}`, error);
-        this.notify(`history.errors.${direction}Failed_undo_redo`, { type: 'warning' });
+        this.tellFailure(direction);
       });
       clearTimeout(telling);
       this.stepsUnderWay -= 1;
@@ -243,6 +243,10 @@ export class UndoRedo {
         if (this.state.underWay && !this.stepsUnderWay) this.set({ underWay: null });
       });
     });
+  }
+
+  private tellFailure(direction: Direction) {
+    this.notify(`history.errors.${direction}Failed_undo_redo`, { type: 'warning' });
   }
 
   /** Handles an undo or redo. `asked` is the element that had the focus when the writer asked for it. */
@@ -435,6 +439,8 @@ export class UndoRedo {
     }
     noteChange();
     const { data: entry } = await bridge.undoHistory[direction](request);
+    // The program refuses a redo that would overwrite a later change, and a step that another window has just taken.
+    if (!entry) this.tellFailure(direction);
     if (entry && direction === 'redo') this.redoneAt.set(entry.id, Date.now());
     await untilComposed();
     const editorUpdates: Promise<unknown>[] = [];
