@@ -341,6 +341,50 @@ test.each([
   await eventually(async () => expect(await stored()).toEqual(['Aunt', 'Ferryman', 'Rower', 'Widow']));
 });
 
+test('the line that the writer is typing wins over that of a model, whose other changes stay', async () => {
+  const line = (contents: string) => ({ textarea: { contents } });
+  const create = (name: string) => call<LoreField>('loreFields.create', { novelId, name, type: 'line' });
+  const [eyes, hair] = [await create('Eyes'), await create('Hair')];
+  const fields = { [eyes.id]: line('Green'), [hair.id]: line('Red') };
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', fields });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator(field('Eyes line input')).click();
+  await page.keyboard.press('End');
+  // A model's tool writes all details at once, here just before the save of the first words.
+  const changed = { [eyes.id]: line('Blue'), [hair.id]: line('Black') };
+  const change = () => call('loreEntries.update', id, { name: 'Nora', fields: changed });
+  delayRequest(program, loreEntries.update.channel, vi.fn().mockImplementationOnce(change));
+  await page.keyboard.type(' and');
+  await eventually(async () => expect(await fieldValue('Hair line input')).toBe('Black'));
+  await page.keyboard.type(' grey');
+  await eventually(async () => {
+    const { name, loreEntriesToLoreFields: details } = await call<LoreEntry>('loreEntries.getOne', id);
+    const stored = Object.fromEntries(details!.map(({ loreFieldId, content }) => [loreFieldId, content]));
+    expect([name, stored]).toEqual(['Nora', { ...changed, [eyes.id]: line('Green and grey') }]);
+  });
+});
+
+test.each<[place: string, aliases: string[], key: KeyInput, typed: string, after: string[]]>([
+  ['at the beginning of an alias', ['Rower'], 'Home', 'Old ', ['Old grey Rower', 'Widow']],
+  ['at the end of an alias', ['Ferrywoman', 'Rower'], 'End', '', ['Ferrywoman', 'Rowergrey', 'Widow']],
+  ['in an empty field', [], 'End', '', ['Widow', 'grey']],
+])('the caret for aliases stays %s when a model adds one', async (_, aliases, key, typed, after) => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', aliases });
+  const stored = async () => (await call<LoreEntry>('loreEntries.getOne', id)).aliases;
+  const label = 'Aliases and nicknames';
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator(field(label)).click();
+  await page.keyboard.press(key);
+  await page.keyboard.type(typed);
+  await page.waitForSelector('[data-saving-status=saved]');
+  await call('loreEntries.update', id, { aliases: [...(await stored()), 'Widow'] });
+  await eventually(async () => expect(await fieldValue(label)).toContain('Widow'));
+  await page.keyboard.type('grey ');
+  await eventually(async () => expect((await stored()).toSorted()).toEqual(after));
+});
+
 test.each([
   ['an entry', 'Lore Book', 'loreEntries'],
   ['a note', 'Note Book', 'notes'],

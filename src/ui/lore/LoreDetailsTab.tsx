@@ -1,7 +1,7 @@
 import AutoAwesome from '@mui/icons-material/AutoAwesomeOutlined';
 import Close from '@mui/icons-material/Close';
 import { Box, IconButton, Stack, TextField, Typography } from '@mui/material';
-import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditorToolbar } from '../editor/field/SteadyEditorToolbar';
@@ -102,16 +102,32 @@ function startNextName(event: KeyboardEvent<HTMLDivElement>) {
   if (/[^,\s]\s*$/.test(value.slice(0, selectionStart!))) document.execCommand('insertText', false, ', ');
 }
 
+/**
+ * Keeps the caret between the same letters when names are added before them. The browser would move it to the end of the
+ * text. The old caret is read while rendering, because effects run only after React has replaced the text.
+ */
+function useSteadyCaret(text: string) {
+  const input = useRef<HTMLInputElement>(null);
+  const { value: before = text, selectionStart, selectionEnd } = input.current ?? {};
+  useLayoutEffect(() => {
+    const added = text.length - before.length;
+    if (before !== text) input.current!.setSelectionRange(selectionStart! + added, selectionEnd! + added);
+  });
+  return input;
+}
+
 function Aliases() {
   const text = useTexts('lore.tabDetails');
   const aliases = useEntryField('aliases');
-  /** The text as typed, including the comma and spaces before an alias that is not typed yet. */
-  const [typed, setTyped] = useState('');
-  const typedNames = namesIn(typed);
-  const isTyped = typed !== '' && typedNames.every((name) => aliases.value.includes(name));
+  /** The text as typed since the field has the focus, including the comma before an alias that is not typed yet. */
+  const [typed, setTyped] = useState<string | null>(null);
+  const typedNames = namesIn(typed ?? '');
+  const isTyped = typed !== null && typedNames.every((name) => aliases.value.includes(name));
   // Names that others add meanwhile are shown before the typed ones, because the writer goes on at the end.
   const otherNames = aliases.value.filter((name) => !typedNames.includes(name));
-  usePageEvent('tamberlyn:storyRestored', () => setTyped(''));
+  const shown = isTyped ? [...otherNames, typed].join(', ') : aliases.value.join(', ');
+  const input = useSteadyCaret(shown);
+  usePageEvent('tamberlyn:storyRestored', () => setTyped(null));
   return (
     <LabeledField
       source="lore-aliases"
@@ -137,13 +153,15 @@ function Aliases() {
         size="small"
         margin="none"
         fullWidth
-        value={isTyped ? [...otherNames, typed].join(', ') : aliases.value.join(', ')}
+        inputRef={input}
+        value={shown}
+        onFocus={() => setTyped(shown)}
         onChange={(event) => {
           setTyped(event.target.value);
           aliases.change(namesIn(event.target.value));
         }}
         onKeyDown={startNextName}
-        onBlur={() => setTyped('')}
+        onBlur={() => setTyped(null)}
         placeholder={text('aliasesPlaceholder')}
         slotProps={{ htmlInput: { ...entryUndoScope, 'aria-label': text('aliasesAriaLabel') } }}
       />
