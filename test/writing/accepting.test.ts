@@ -22,6 +22,7 @@ import {
   program,
   putCaretAfter,
   quickly,
+  redo,
   rewriteScene,
   shown,
   slowly,
@@ -218,6 +219,36 @@ test('deleting a beat keeps its prose, and undo restores the beat', async () => 
   await undo();
   await page.waitForSelector('[data-id=gone]');
   expect(await shown(scene)).toBe(expected);
+});
+
+test('a beat that is dragged into another scene is in one of them after an undo and a redo', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('dragged'));
+  const { chapterId } = await call<Scene>('scenes.getOne', scene);
+  const { id: other } = await call<Scene>('scenes.create', { chapterId });
+  await page.waitForSelector(textIn(other));
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  const handle = await page.waitForSelector('[data-id=dragged] [data-drag-handle]');
+  const target = await page.waitForSelector(`${textIn(other)} > p`);
+  await target!.drop(handle!);
+  const isIn = (sceneId: string) =>
+    expect
+      .poll(async () => {
+        const scenes = await Promise.all([scene, other].map((id) => call<Scene>('scenes.getOne', id)));
+        return [
+          await page.$$eval('[data-id=dragged]', (beats) =>
+            beats.map((each) => each.closest('[data-scene-id]')!.getAttribute('data-scene-id')),
+          ),
+          scenes.filter((each) => JSON.stringify(each.content).includes('"dragged"')).map(({ id }) => id),
+        ];
+      }, patience)
+      .toEqual([[sceneId], [sceneId]]);
+  await isIn(other);
+  await undo();
+  await isIn(scene);
+  await redo();
+  await isIn(other);
+  expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody slept.');
 });
 
 test('after accepting the prose of a beat the caret is below it', async () => {

@@ -89,6 +89,7 @@ export const discard = async () => {
 };
 export const generate = () => click('General Prose Generation');
 export const undo = () => pressWithControl(page, 'z');
+export const redo = () => pressWithControl(page, 'y');
 export const putCaretAfter = (sceneId: string, words: string) => putCaretIn(page, sceneId, words);
 
 export const rewriteScene = async () => {

@@ -3,6 +3,7 @@ import type { Node, Slice } from '@tiptap/pm/model';
 import type { Selection } from '@tiptap/pm/state';
 import { PluginKey } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
+import { withoutMarks } from './pending-text-plugin';
 import { pluginExtension } from './plugin-extension';
 
 /** The editor in which the current drag began. */
@@ -77,7 +78,8 @@ function syncHistory(view: EditorView) {
   if (!lastMove || lastMove.from.view.isDestroyed || lastMove.to.view.isDestroyed) return;
   const { text, from, to } = lastMove;
   const [own, other] = view === to.view ? [to, from] : [from, to];
-  const shows = (side: Side, document: Node) => side.view.state.doc.eq(document);
+  // Marks are left out, because a model's text in the document may have been accepted since.
+  const shows = (side: Side, document: Node) => withoutMarks(side.view.state.doc).eq(withoutMarks(document));
   const { state, dispatch } = other.view;
   if (shows(own, own.before) && shows(other, other.after)) undo(state, dispatch);
   else if (shows(own, own.after) && shows(other, other.before)) redo(state, dispatch);

@@ -173,7 +173,7 @@ function removeStrayMarks(tr: Transform, texts: readonly PendingText[]) {
 const unmarked = new WeakMap<Node, Node>();
 
 /** Removes the marks of models' texts. Results are cached for each block, so that a key only costs the changed one. */
-function withoutMarks(node: Node): Node {
+export function withoutMarks(node: Node): Node {
   if (node.isInline) return node.mark(withoutModelMarks(node.marks));
   if (!holdsModelText(node)) return node;
   const copy = unmarked.get(node) ?? node.copy(Fragment.from(node.content.content.map(withoutMarks)));
