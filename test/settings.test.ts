@@ -115,6 +115,15 @@ test('an outdated list that arrives late does not reset the order of labels', as
   release();
 });
 
+test('the writer can leave while they rename a label that was deleted elsewhere', async () => {
+  const { id } = await call<Label>('labels.create', { label: 'Fog' });
+  await program.go(`/novels/${novelId}/settings/labels`);
+  await page.locator(`[data-label-id="${id}"] input`).click();
+  await call('labels.delete', id);
+  await page.keyboard.type('gy');
+  await program.go('/novels');
+});
+
 test('tense and point of view are saved even if the writer leaves at once', async () => {
   await program.go(`/novels/${novelId}/settings/writing`);
   await click('Present Tense');

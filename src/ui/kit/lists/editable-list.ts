@@ -1,5 +1,7 @@
+import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useNotify } from 'react-admin';
+import { isGone } from '#shared/errors';
 import { messageOf } from '../errors';
 import {
   type Change,
@@ -11,6 +13,7 @@ import {
   withNew,
   without,
 } from '../records/pending-changes';
+import { readAgain } from '../records/refreshers';
 
 interface EditableListOptions<Row, Fields, Read> {
   /** The name of the list for `useWholeList`. */
@@ -46,6 +49,7 @@ export function useEditableList<Row extends { id: string }, Fields extends Parti
   const { within = (change) => change as unknown as Change<Read> } = options;
   const changeList = useChange<Read>(name);
   const createRow = useCreation<Read>(name);
+  const client = useQueryClient();
   const notify = useNotify();
   const { data: rows = none as Row[], isPending, error } = list;
   const [addedId, setAddedId] = useState<string | null>(null);
@@ -59,6 +63,8 @@ export function useEditableList<Row extends { id: string }, Fields extends Parti
       onStored?.();
     } catch (error) {
       notifyFailure(failure, messageOf(error));
+      // The row was deleted elsewhere. As long as it is shown, its unsaved name would keep the writer on the page.
+      if (isGone(error)) await readAgain(client, { queryKey: [name] });
       throw error;
     }
   };
