@@ -133,7 +133,6 @@ export class TextRun {
   /** Stops the model. The text written so far waits for the writer's decision. */
   stop() {
     this.stopAndSave();
-    if (this.state.phase === 'failed') return;
     if (this.text.trim()) this.set({ phase: 'over' });
     else this.discard();
   }
