@@ -39,7 +39,9 @@ export function useBlockUnderPointer(editor: Editor, isHeld: boolean) {
     const { dom } = editor.view;
     const surface = surfaceOf(editor);
     if (isHeld) return;
-    const follow = ({ clientX, clientY, target }: MouseEvent) => {
+    const follow = ({ buttons, clientX, clientY, target }: MouseEvent) => {
+      // A quick drag leaves the handle before it begins. It must still move the block of the handle.
+      if (buttons) return;
       if (target === dom || dom.contains(target as Node)) show(blockAt(dom, clientX, clientY));
     };
     surface.addEventListener('mousemove', follow);

@@ -511,7 +511,8 @@ describe('block ids', () => {
       const target = (await (await page.$(selector))!.boundingBox())!;
       await page.mouse.move(handle.x + 12, handle.y + 12);
       await page.mouse.down();
-      await page.mouse.move(target.x + 60, target.y + target.height - 2, { steps: 5 });
+      // A quick drag: its first move is already far from the handle.
+      await page.mouse.move(target.x + 60, target.y + target.height - 2);
       await page.mouse.up();
       await settle();
     };
