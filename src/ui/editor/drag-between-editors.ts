@@ -1,6 +1,6 @@
 import { closeHistory, isHistoryTransaction, redo, undo } from '@tiptap/pm/history';
 import type { Node, Slice } from '@tiptap/pm/model';
-import type { Selection } from '@tiptap/pm/state';
+import type { Command, Selection } from '@tiptap/pm/state';
 import { PluginKey } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { withoutMarks } from './pending-text-plugin';
@@ -13,11 +13,16 @@ export function startDragFrom(view: EditorView) {
   source = view;
 }
 
-/** One of the two editors of a move, with its document before and after. */
+/**
+ * One of the two editors of a move, with its document before and after, and the commands that lead from one to the
+ * other.
+ */
 interface Side {
   view: EditorView;
   before: Node;
   after: Node;
+  takeBack: Command;
+  repeat: Command;
 }
 
 /** The last text that was dragged from one editor to another. */
@@ -66,10 +71,11 @@ function removeFromSource(from: EditorView, dragged: Selection, to: EditorView, 
   const tr = closeHistory(from.state.tr).setMeta(originKey, dragged.from);
   dragged.replace(tr);
   from.dispatch(tr);
+  const commands = { takeBack: undo, repeat: redo };
   lastMove = {
     text: dragged.content(),
-    from: { view: from, before: sourceBefore, after: from.state.doc },
-    to: { view: to, before: targetBefore, after: to.state.doc },
+    from: { view: from, before: sourceBefore, after: from.state.doc, ...commands },
+    to: { view: to, before: targetBefore, after: to.state.doc, ...commands },
   };
 }
 
@@ -81,12 +87,14 @@ function syncHistory(view: EditorView) {
   // Marks are left out, because a model's text in the document may have been accepted since.
   const shows = (side: Side, document: Node) => withoutMarks(side.view.state.doc).eq(withoutMarks(document));
   const { state, dispatch } = other.view;
-  if (shows(own, own.before) && shows(other, other.after)) undo(state, dispatch);
-  else if (shows(own, own.after) && shows(other, other.before)) redo(state, dispatch);
+  if (shows(own, own.before) && shows(other, other.after)) other.takeBack(state, dispatch);
+  else if (shows(own, own.after) && shows(other, other.before)) other.repeat(state, dispatch);
   else if (own === to && shows(to, to.before) && !shows(from, from.before)) {
-    // The first editor was changed after the move and cannot simply undo it.
-    lastMove = null;
+    // The first editor was changed after the move and cannot simply undo it. The text returns in a new step, whose undo
+    // repeats the move.
     const position = originKey.getState(state)!;
-    dispatch(state.tr.replaceRange(position, position, text));
+    dispatch(closeHistory(state.tr).replaceRange(position, position, text));
+    const returned = { before: from.view.state.doc, after: state.doc, takeBack: redo, repeat: undo };
+    lastMove = { text, from: { view: from.view, ...returned }, to };
   }
 }

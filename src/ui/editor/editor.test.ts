@@ -531,6 +531,10 @@ describe('block ids', () => {
     await withEditor((editor) => editor.commands.insertContentAt(1, 'Then '));
     await press('Control+z');
     expect([await plainText(0), await plainText(1)]).toEqual(['Two|Then Three|One', 'Elsewhere']);
+    await press('Control+Shift+z');
+    expect([await plainText(0), await plainText(1)]).toEqual(['Then Three|One', 'Elsewhere|Two']);
+    await press('Control+z');
+    expect([await plainText(0), await plainText(1)]).toEqual(['Two|Then Three|One', 'Elsewhere']);
   });
 });
 
