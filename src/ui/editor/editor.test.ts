@@ -275,7 +275,7 @@ describe('the text and its host', () => {
 });
 
 describe('a text that a model writes', () => {
-  const place = (from: number, to = from, isInline = from < to) => ({ from, to, isInline });
+  const place = (from: number, to = from) => ({ from, to });
   /** Shows the whole text that the model has written so far. */
   const write = (...paragraphs: string[]) =>
     page.evaluate(

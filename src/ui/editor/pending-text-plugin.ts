@@ -1,10 +1,10 @@
 import type { Editor } from '@tiptap/core';
 import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history';
-import { Fragment, type Mark, type Node, type Schema, Slice } from '@tiptap/pm/model';
+import { Fragment, type Mark, type Node, Slice } from '@tiptap/pm/model';
 import { type EditorState, PluginKey, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
-import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
+import type { DocumentNode } from '#shared/documents/index';
 import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
 import {
   beginText,
@@ -13,9 +13,9 @@ import {
   holdsModelText,
   isChanged,
   isRewriting,
-  type PendingPlace,
   type PendingText,
   piecesOf,
+  readWritten,
   restoreOriginal,
   withoutPending,
 } from './pending-text';
@@ -25,7 +25,7 @@ import { type DocumentRange, markPassiveUiSync, readCaret } from './transactions
 /** A place where a model's text will appear. */
 interface AwaitedText {
   callId: string;
-  place: PendingPlace;
+  place: DocumentRange;
   /** The label shown until the text arrives. Without one, the passage is marked as waiting to be rewritten. */
   label?: string;
 }
@@ -84,9 +84,9 @@ export const PendingTexts = pluginExtension<PendingState>('pendingTexts', () => 
  * it.
  */
 function mapPlace(awaited: AwaitedText, { mapping }: Transaction): AwaitedText | [] {
-  const { from, to, isInline } = awaited.place;
+  const { from, to } = awaited.place;
   const isPassage = from < to;
-  const place = { from: mapping.map(from, isPassage ? 1 : -1), to: mapping.map(to, -1), isInline };
+  const place = { from: mapping.map(from, isPassage ? 1 : -1), to: mapping.map(to, -1) };
   return isPassage && place.from >= place.to ? [] : { ...awaited, place };
 }
 
@@ -212,6 +212,7 @@ export function showText({ view }: Editor, callId: string, blocks: DocumentNode[
   const place = waiting.find((each) => each.callId === callId)?.place;
   if (existing ? !piecesOf(state.doc, callId).length : !place) return false;
   const written = readWritten(state.schema, callId, blocks);
+  if (!written) return true;
   const text = existing ? continueText(tr, existing, written) : beginText(tr, place!, { callId, written });
   const others = withoutCall(pendingIn(state), callId);
   const pending = { ...others, texts: [...others.texts, text] };
@@ -228,11 +229,6 @@ export function endText(editor: Editor, callId: string) {
   const transaction = asModelChange(state.tr, { texts });
   view.dispatch(transaction);
   editor.emit('update', { editor, transaction, appendedTransactions: [] });
-}
-
-function readWritten(schema: Schema, callId: string, blocks: DocumentNode[]): Node {
-  const mark = { type: 'aiInteraction', attrs: { callId, isPending: true } };
-  return schema.nodeFromJSON({ type: 'doc', content: addMarkToNodes(blocks, mark) });
 }
 
 /** Whether a text, or the place that waits for it, still exists. */

@@ -3,17 +3,18 @@ import { Transform } from '@tiptap/pm/transform';
 import { describe, expect, test } from 'vitest';
 import { editorSchemas } from '#shared/documents/editor-schema';
 import type { DocumentNode } from '#shared/documents/index';
-import { addMarkToNodes, markdownTextToDoc } from '#shared/documents/index';
+import { markdownTextToDoc } from '#shared/documents/index';
+import { createRandom } from '../../../test/support/seeded-random';
 import {
   beginText,
   changeAround,
   continueText,
-  type PendingPlace,
   type PendingText,
-  placeOfPassage,
+  readWritten,
   restoreOriginal,
   withoutPending,
 } from './pending-text';
+import type { DocumentRange } from './transactions';
 
 const schema = editorSchemas.scene;
 
@@ -29,14 +30,7 @@ function read(markdown: string): Node {
   return schema.nodeFromJSON({ type: 'doc', content: named(markdownTextToDoc(markdown).content) });
 }
 
-const written = (markdown: string) =>
-  schema.nodeFromJSON({
-    type: 'doc',
-    content: addMarkToNodes(markdownTextToDoc(markdown).content, {
-      type: 'aiInteraction',
-      attrs: { callId: 'call' },
-    }),
-  });
+const written = (markdown: string) => readWritten(schema, 'call', markdownTextToDoc(markdown).content);
 
 const textOf = (doc: Node) => doc.textBetween(0, doc.content.size, ' / ');
 
@@ -51,23 +45,28 @@ function find(doc: Node, words: string) {
   return { from, to: from + words.length };
 }
 
-/** Simulates a model that writes in three pieces. The last one may be read differently from the one before. */
-function write(tr: Transform, place: PendingPlace, answer: string): PendingText {
-  const pieces = [answer.slice(0, 2), answer.slice(0, Math.ceil(answer.length / 2)), answer];
-  const [first, ...others] = pieces.map(written);
-  let text = beginText(tr, place, { callId: 'call', written: first! });
-  for (const next of others) text = continueText(tr, text, next);
-  return text;
+/** Simulates a model that writes in pieces. The last one may be read differently from the one before. */
+function write(tr: Transform, place: DocumentRange, answer: string, meanwhile = () => {}): PendingText {
+  let text: PendingText | undefined;
+  for (const length of [1, 2, Math.ceil(answer.length / 2), answer.length]) {
+    const piece = written(answer.slice(0, length));
+    if (!piece) continue;
+    text = text ? continueText(tr, text, piece) : beginText(tr, place, { callId: 'call', written: piece });
+    meanwhile();
+  }
+  return text!;
 }
 
-const passage = (doc: Node, first: string, last = first) =>
-  placeOfPassage(doc, { from: find(doc, first).from, to: find(doc, last).to });
+const passage = (doc: Node, first: string, last = first) => ({
+  from: find(doc, first).from,
+  to: find(doc, last).to,
+});
 
 const scene = read(
   '# The Weir\n\nThe river rose. Nobody slept.\n\n- a boat\n- a rope\n\n> Come!\n\nThen it fell.',
 );
 
-const places: Record<string, PendingPlace> = {
+const places: Record<string, DocumentRange> = {
   'words of a paragraph': passage(scene, 'Nobody slept'),
   'a whole paragraph': passage(scene, 'The river rose. Nobody slept.'),
   'the rest of one and the beginning of the next': passage(scene, 'Weir', 'The river'),
@@ -77,10 +76,10 @@ const places: Record<string, PendingPlace> = {
   'blocks of all kinds': {
     from: find(scene, 'The river').from - 1,
     to: find(scene, 'Then').from - 1,
-    isInline: false,
   },
-  'nothing, between two blocks': { ...position(find(scene, 'The river').from - 1), isInline: false },
-  'nothing, in the middle of a paragraph': { ...position(find(scene, 'Nobody').from), isInline: false },
+  'nothing, between two blocks': position(find(scene, 'The river').from - 1),
+  'nothing, within a quote': position(find(scene, 'Come').from - 1),
+  'nothing, in the middle of a paragraph': position(find(scene, 'Nobody').from),
 };
 function position(at: number) {
   return { from: at, to: at };
@@ -101,7 +100,7 @@ describe.each(Object.entries(places))('in place of %s', (_, place) => {
     tr.doc.descendants((node) => {
       if (node.marks.some(({ type }) => type.name === 'aiInteraction')) marked.push(node.text!);
     });
-    expect(marked.join('')).toBe(textOf(written(answer)).replaceAll(' / ', ''));
+    expect(marked.join('')).toBe(textOf(written(answer)!).replaceAll(' / ', ''));
     expect(withoutPending(tr.doc, [text]).toJSON()).toEqual(scene.toJSON());
   });
 
@@ -118,6 +117,12 @@ describe.each(Object.entries(places))('in place of %s', (_, place) => {
   });
 });
 
+test('new text stays within the block that holds its place', () => {
+  const tr = new Transform(scene);
+  write(tr, places['nothing, within a quote']!, 'It rose.\n\nNobody spoke.');
+  expect(tr.doc.childCount).toBe(scene.childCount);
+});
+
 test('words that the writer types inside the text stay when it is removed', () => {
   const tr = new Transform(scene);
   const text = write(tr, places['nothing, between two blocks']!, 'It rose.\n\nNobody spoke.');
@@ -131,7 +136,7 @@ test('a model continues after words that the writer has changed', () => {
   let text = write(tr, places['nothing, between two blocks']!, 'It rose "quickly');
   const { from, to } = find(tr.doc, 'rose');
   tr.delete(from, to);
-  text = continueText(tr, text, written('It rose "quickly" and fell.\n\nThen'));
+  text = continueText(tr, text, written('It rose "quickly" and fell.\n\nThen')!);
   expect(textOf(tr.doc)).toContain('It  "quickly" and fell. / Then / The river');
   restoreOriginal(tr, text);
   expect(tr.doc.toJSON()).toEqual(scene.toJSON());
@@ -148,3 +153,71 @@ test.each(Object.entries(places))(
     expect(textOf(withoutPending(tr.doc, [text]))).toBe(textOf(scene).replace('Then', 'And Then'));
   },
 );
+
+/** Blocks within blocks, in which every word occurs only once. */
+function randomScene({ below, pick }: ReturnType<typeof createRandom>): Node {
+  let count = 0;
+  const block = (type: string, content: DocumentNode[]) => {
+    count += 1;
+    return { type, attrs: { id: `block ${count}` }, content };
+  };
+  const line = (type = 'paragraph') => block(type, [{ type: 'text', text: `one${count} two${count}` }]);
+  const blocks = (depth: number): DocumentNode[] =>
+    Array.from({ length: 1 + below(3) }, () => {
+      const type = pick(['paragraph', 'heading', 'bulletList', 'orderedList', 'blockquote', 'collapsible']);
+      if (depth > 3 || type === 'paragraph') return line();
+      if (type === 'heading') return line(type);
+      if (!type.endsWith('List')) return block(type, blocks(depth + 1));
+      const item = () => block('listItem', [line(), ...(below(3) ? [] : blocks(depth + 1))]);
+      return block(type, Array.from({ length: 1 + below(3) }, item));
+    });
+  return schema.nodeFromJSON({ type: 'doc', content: [line(), ...blocks(0), ...blocks(0)] });
+}
+
+function placesForText(doc: Node): number[] {
+  const places: number[] = [];
+  doc.descendants((node, position) => {
+    if (node.isTextblock) for (let at = 0; at <= node.content.size; at++) places.push(position + 1 + at);
+  });
+  return places;
+}
+
+test('any text in place of any passage leaves all other words, and no trace when it is removed', () => {
+  for (let seed = 1; seed <= 100; seed++) {
+    const random = createRandom(seed);
+    const { below, pick } = random;
+    const tr = new Transform(randomScene(random));
+    // The same scene without the model.
+    const own = new Transform(tr.doc);
+    const ends = [pick(placesForText(tr.doc)), pick(placesForText(tr.doc))];
+    const place = { from: Math.min(...ends), to: Math.max(...ends) };
+    if (!tr.doc.textBetween(place.from, place.to).trim()) continue;
+    const passage = () => ({ from: own.mapping.map(place.from), to: own.mapping.map(place.to, -1) });
+    const typeBeside = () => {
+      const { from, to } = passage();
+      const places = placesForText(own.doc).filter((at) => at < from || at > to);
+      if (!places.length) return;
+      const at = pick(places);
+      const behind = at > to ? tr.doc.content.size - own.doc.content.size : 0;
+      const isEnter = below(3) === 0;
+      for (const [text, position] of [[own, at] as const, [tr, at + behind] as const])
+        if (isEnter) text.split(position, 1, [{ type: schema.nodes.paragraph! }]);
+        else text.insert(position, schema.text('typed '));
+    };
+    const answer = pick([
+      'New.',
+      'New.\n\nNewer.',
+      '- new\n- newer',
+      '> new\n\nNewer.',
+      '# New\n\nNewer.',
+      'New:\n\n1. newer\n   - newest',
+      '- new\n\n> newer\n\nNewest.',
+    ]);
+    const text = write(tr, place, answer, typeBeside);
+    tr.doc.check();
+    const { from, to } = passage();
+    const words = [own.doc.cut(0, from), written(answer)!, own.doc.cut(to)].map((part) => part.textContent);
+    expect([seed, tr.doc.textContent]).toEqual([seed, words.join('')]);
+    expect([seed, withoutPending(tr.doc, [text]).toJSON()]).toEqual([seed, own.doc.toJSON()]);
+  }
+});

@@ -1,41 +1,28 @@
-import type { Node, ResolvedPos, Slice } from '@tiptap/pm/model';
-import { Mapping, Transform } from '@tiptap/pm/transform';
+import { Fragment, type Node, type Schema } from '@tiptap/pm/model';
+import { Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
+import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
+import { kindsAround, placeOfText, type ReplacedPassage, replacePassage } from './replaced-passage';
 import type { DocumentRange } from './transactions';
 
 /**
  * A text that a model has written into a document and that the writer has neither accepted nor rejected. Its words
  * carry the mark of its call. `original` is the content that it replaces.
  */
-export interface PendingText {
+export interface PendingText extends ReplacedPassage {
   callId: string;
   /** The text as the model has written it, without the writer's changes, in a document of its own. */
   written: Node;
-  original: Slice;
-  /** True if the text continues the text blocks at both its ends. Otherwise it has blocks of its own. */
-  isInline: boolean;
   /** True when the model has finished. */
   isComplete?: boolean;
 }
 
-export interface PendingPlace extends DocumentRange {
-  isInline: boolean;
+/** Reads the blocks that a model has written, from the first word to the last. Returns null if there is none yet. */
+export function readWritten(schema: Schema, callId: string, blocks: DocumentNode[]): Node | null {
+  const mark = { type: 'aiInteraction', attrs: { callId, isPending: true } };
+  const doc = schema.nodeFromJSON({ type: 'doc', content: addMarkToNodes(blocks, mark) });
+  const words = piecesOf(doc, callId);
+  return words[0] ? doc.cut(words[0].from, words.at(-1)!.to) : null;
 }
-
-/**
- * The place of a passage. If it begins in a list and ends in a paragraph, for example, whole blocks are replaced: no
- * text could continue both.
- */
-export function placeOfPassage(doc: Node, { from, to }: DocumentRange): PendingPlace {
-  const [$from, $to] = [doc.resolve(from), doc.resolve(to)];
-  const typesAround = ($position: ResolvedPos) =>
-    Array.from({ length: $position.depth }, (_, depth) => $position.node(depth).type.name).join();
-  if ($from.parent.isTextblock && typesAround($from) === typesAround($to))
-    return { from, to, isInline: true };
-  const blocks = $from.blockRange($to);
-  return { from: blocks?.start ?? from, to: blocks?.end ?? to, isInline: false };
-}
-
-type Written = Pick<PendingText, 'callId' | 'written'>;
 
 const isOf = (callId: string) => (node: Node) =>
   node.marks.some(({ type, attrs }) => type.name === 'aiInteraction' && attrs.callId === callId);
@@ -79,47 +66,31 @@ export function isChanged(doc: Node, { callId, written }: PendingText): boolean 
   );
 }
 
-/** The last place in a document at which text can go on. */
-function endOfText(doc: Node): number {
-  let end = 0;
-  doc.descendants((node, position) => {
-    if (node.isTextblock) end = position + 1 + node.content.size;
-    return !node.isTextblock;
-  });
-  return end;
-}
+type Written = Pick<PendingText, 'callId' | 'written'>;
+
+/** Inserts the first words of a text. */
+export const beginText = (tr: Transform, passage: DocumentRange, text: Written): PendingText => ({
+  ...text,
+  ...replacePassage(tr, passage, text.written, text.callId),
+});
 
 /**
- * Inserts the first words of a text. If this splits a paragraph, the second half gets the id of the call. By this id
- * the halves are joined again when the text is removed, also in a stored document.
+ * Continues a text. Only the end that has changed since the last piece is replaced. If other blocks stand around its
+ * first or last words now, it is inserted anew.
  */
-export function beginText(
-  tr: Transform,
-  { from, to, isInline }: PendingPlace,
-  { callId, written }: Written,
-): PendingText {
-  const original = tr.doc.slice(from, to);
-  if (isInline) {
-    tr.replace(from, to, written.slice(1, endOfText(written)));
-    return { callId, written, original, isInline };
-  }
-  const $from = tr.doc.resolve(from);
-  if (!$from.parent.isTextblock) {
-    tr.replaceWith(from, to, written.content);
-    return { callId, written, original, isInline };
-  }
-  const { type, attrs } = $from.parent;
-  tr.split(from, 1, [{ type, attrs: { ...attrs, id: callId } }]);
-  tr.insert(from + 1, written.content);
-  return { callId, written, original, isInline };
-}
-
-/** Continues a text. Only the end that has changed since the last piece is replaced. */
 export function continueText(tr: Transform, text: PendingText, written: Node): PendingText {
+  const { callId, original, start } = text;
+  const end = piecesOf(tr.doc, callId).at(-1)?.to;
   const changedAt = text.written.content.findDiffStart(written.content);
-  const end = piecesOf(tr.doc, text.callId).at(-1)?.to;
   if (changedAt === null || end === undefined) return text;
-  const writtenEnd = endOfText(text.written);
+  const kindsIn = (node: Node) => String([kindsAround(node, 'firstChild'), kindsAround(node, 'lastChild')]);
+  if (kindsIn(text.written) !== kindsIn(written) && !isChanged(tr.doc, text)) {
+    const from = restoreOriginal(tr, text)!;
+    const passage = { from: from + start.margin, to: from + original.size - text.end.margin };
+    return { ...text, ...beginText(tr, passage, { callId, written }) };
+  }
+  const endOf = (node: Node) => node.content.size - kindsAround(node, 'lastChild').length;
+  const [writtenEnd, newEnd] = [endOf(text.written), endOf(written)];
   const changedLength = Math.max(writtenEnd - changedAt, 0);
   const wordsBetween = (doc: Node, from: number, to: number) => doc.textBetween(Math.max(from, 0), to, '\n');
   // Words that the writer has changed at the end stay, and the model continues after them.
@@ -127,7 +98,6 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
     wordsBetween(tr.doc, end - changedLength, end) ===
     wordsBetween(text.written, writtenEnd - changedLength, writtenEnd);
   const replacedLength = isAsWritten ? changedLength : 0;
-  const newEnd = endOfText(written);
   tr.replace(end - replacedLength, end, written.slice(Math.min(writtenEnd - replacedLength, newEnd), newEnd));
   return { ...text, written };
 }
@@ -135,50 +105,27 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
 /** Removes the text, and restores the content that it replaced. Returns where this content begins. */
 export function restoreOriginal(tr: Transform, text: PendingText): number | undefined {
   const pieces = piecesOf(tr.doc, text.callId);
-  const [first] = pieces;
-  if (!first) return;
-  const whole = { from: first.from, to: pieces.at(-1)!.to };
-  const { from, to } = text.isInline ? whole : blocksAround(tr.doc, whole, text);
-  if (holdsOnlyText(tr.doc, { from, to }, text.callId)) tr.replace(from, to, text.original);
-  else {
-    for (const piece of pieces.reverse()) removePiece(tr, piece, text);
-    tr.replace(from, from, text.original);
-  }
-  const { nodeBefore, nodeAfter } = tr.doc.resolve(from);
-  if (nodeBefore?.isTextblock && nodeAfter?.attrs.id === text.callId) tr.join(from);
+  if (!pieces.length) return undefined;
+  const words = { from: pieces[0]!.from, to: pieces.at(-1)!.to };
+  const { from, to } = placeOfText(tr.doc, words, text, text.callId);
+  const own = ownContent(tr.doc.slice(from, to).content, text.callId);
+  const nextStep = tr.steps.length;
+  // The writer may have changed the blocks around the text, so that the original fits in another way only.
+  if (tr.maybeStep(new ReplaceStep(from, to, text.original)).failed) tr.replace(from, to, text.original);
+  const $end = tr.doc.resolve(tr.mapping.slice(nextStep).map(to));
+  const isBehindBlock = $end.parent.isTextblock && !own.firstChild?.isInline;
+  if (own.size) tr.insert(isBehindBlock ? $end.after() : $end.pos, own);
   return from;
 }
 
-/** The blocks that the model has written, found by the depth of their text. */
-function blocksAround(doc: Node, { from, to }: DocumentRange, { written }: Written): DocumentRange {
-  const outermost = (position: number, writtenPosition: number) => {
-    const { depth } = written.resolve(writtenPosition);
-    return Math.max(doc.resolve(position).depth - depth + 1, 1);
-  };
-  let start = 1;
-  while (!written.resolve(start).parent.isTextblock) start += 1;
-  return {
-    from: doc.resolve(from).before(outermost(from, start)),
-    to: doc.resolve(to).after(outermost(to, endOfText(written))),
-  };
-}
-
-/** Whether a range holds only the text of a call, and no words or dividing lines of the writer. */
-function holdsOnlyText(doc: Node, { from, to }: DocumentRange, callId: string): boolean {
-  let isPure = true;
-  doc.nodesBetween(from, to, (node) => {
-    if (node.isText ? !isOf(callId)(node) : node.isLeaf && !node.isInline && !node.isTextblock)
-      isPure = false;
-    return isPure;
+/** What the writer has added to a text: words, and dividing lines. */
+function ownContent(content: Fragment, callId: string): Fragment {
+  const own = content.content.flatMap((node) => {
+    if (node.isInline) return isOf(callId)(node) ? [] : node;
+    const inner = ownContent(node.content, callId);
+    return node.isLeaf ? node : inner.size ? node.type.createAndFill(node.attrs, inner)! : [];
   });
-  return isPure;
-}
-
-function removePiece(tr: Transform, { from, to }: DocumentRange, { isInline }: PendingText) {
-  const $from = tr.doc.resolve(from);
-  const isAlone = from === $from.start() && to === $from.end();
-  if (isAlone && !isInline) tr.deleteRange($from.before(), $from.after());
-  else tr.delete(from, to);
+  return own.some((node) => node.isText || !node.isInline) ? Fragment.from(own) : Fragment.empty;
 }
 
 /** Returns the document without pending texts. */

@@ -3,7 +3,7 @@ import type { Node } from '@tiptap/pm/model';
 import { countWhitespaceWords, type DocumentNode, type EditorDocument } from '#shared/documents/index';
 import { toError } from '#shared/errors';
 import { documentJson } from '../editor/editor-value';
-import { type PendingPlace, piecesOf } from '../editor/pending-text';
+import { piecesOf } from '../editor/pending-text';
 import {
   acceptText,
   awaitText,
@@ -53,7 +53,7 @@ interface TextRunOptions {
   key: string;
   editor: Editor;
   /** Finds the place for the text in the present document; null if it no longer exists. */
-  findPlace: (doc: Node) => PendingPlace | null;
+  findPlace: (doc: Node) => DocumentRange | null;
   /** The label shown until the first words arrive. Without one, the passage is marked as waiting to be rewritten. */
   label?: string;
   /** Converts the whole text written so far to blocks. */

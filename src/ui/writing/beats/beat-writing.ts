@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import type { ProseGenerationRequest } from '#shared/records/ai-requests';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
-import type { PendingPlace } from '../../editor/pending-text';
+import type { DocumentRange } from '../../editor/transactions';
 import { texts } from '../../i18n';
 import { cancelAiJob } from '../../jobs/queue';
 import { type AiJobStartOptions, startSceneBeatJob } from '../../jobs/start-jobs';
@@ -39,13 +39,13 @@ export function writeFromBeat({ editor, spellcheckSettings, onFailed, ...job }: 
   });
 }
 
-function placeBelow(doc: Node, beatId: string): PendingPlace | null {
+function placeBelow(doc: Node, beatId: string): DocumentRange | null {
   let below: number | undefined;
   doc.descendants((node, position) => {
     if (node.type.name === 'beat' && node.attrs.id === beatId) below = position + node.nodeSize;
     return below === undefined && !node.isTextblock;
   });
-  return below === undefined ? null : { from: below, to: below, isInline: false };
+  return below === undefined ? null : { from: below, to: below };
 }
 
 /** Announces accepted text of a model, which becomes a step in the undo history of the story. */

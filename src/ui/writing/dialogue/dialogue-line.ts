@@ -3,8 +3,8 @@ import { Selection } from '@tiptap/pm/state';
 import { type DocumentNode, docToPlainText } from '#shared/documents/index';
 import type { DialogueLineRequest } from '#shared/records/ai-requests';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
-import type { PendingPlace } from '../../editor/pending-text';
 import { smartenText } from '../../editor/smart-punctuation';
+import type { DocumentRange } from '../../editor/transactions';
 import { texts } from '../../i18n';
 import { bridge } from '../../kit/bridge';
 import type { TrackedCaret } from '../../manuscript/tracked-caret';
@@ -14,7 +14,7 @@ import { TextRun } from '../text-run';
 export const dialogueKey = 'dialogue-line';
 
 /** The place of a line, which is a paragraph of its own. A caret in the middle of a paragraph splits it. */
-export function placeOfLine(doc: Node, caret: number): PendingPlace {
+export function placeOfLine(doc: Node, caret: number): DocumentRange {
   const $caret = Selection.near(doc.resolve(Math.min(caret, doc.content.size))).$from;
   const { parent, parentOffset, pos } = $caret;
   const [from, to] = !parent.content.size
@@ -24,7 +24,7 @@ export function placeOfLine(doc: Node, caret: number): PendingPlace {
       : parentOffset === parent.content.size
         ? [$caret.after(), $caret.after()]
         : [pos, pos];
-  return { from, to, isInline: false };
+  return { from, to };
 }
 
 /** The text before and after the caret, without the sections that are hidden from models. */

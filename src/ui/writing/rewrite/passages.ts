@@ -43,9 +43,12 @@ export function rewriteSceneSegments(doc: Node): DocumentRange[] {
   return segments.filter(({ from, to }) => doc.textBetween(from, to).trim());
 }
 
-/** The selection without spaces at its ends. A model returns none, so its words would stick to their neighbours. */
+/**
+ * The selection from its first word to its last. A model returns no spaces at the ends, so its words would stick to their
+ * neighbours.
+ */
 export function withoutOuterBlanks(doc: Node, { from, to }: DocumentRange): DocumentRange {
-  const isBlank = (position: number) => /^\s$/.test(doc.textBetween(position, position + 1));
+  const isBlank = (position: number) => /^\s?$/.test(doc.textBetween(position, position + 1));
   let [start, end] = [from, to];
   while (start < end && isBlank(start)) start += 1;
   while (end > start && isBlank(end - 1)) end -= 1;

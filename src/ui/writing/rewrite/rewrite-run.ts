@@ -3,7 +3,6 @@ import { markdownTextToDoc } from '#shared/documents/index';
 import type { TextEnhancementRequest } from '#shared/records/ai-requests';
 import type { Prompt } from '#shared/records/prompts';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
-import { placeOfPassage } from '../../editor/pending-text';
 import type { DocumentRange } from '../../editor/transactions';
 import { cancelAiJob } from '../../jobs/queue';
 import { startSceneRewriteJob } from '../../jobs/start-jobs';
@@ -64,7 +63,7 @@ export function rewrite(options: RewriteOptions): TextRun {
   return new TextRun({
     key: rewriteKey(target),
     editor,
-    findPlace: (doc) => placeOfPassage(doc, passage),
+    findPlace: () => passage,
     read: isScene
       ? proseReader(options.spellcheckSettings, sourceText)
       : (text) => markdownTextToDoc(text).content,

@@ -198,7 +198,8 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     onRetry: () => {
       const discardedRange = run()?.discard();
       if (!pass) return;
-      const retriedPass = discardedRange ? { ...pass, selection: discardedRange } : pass;
+      const selection = discardedRange && withoutOuterBlanks(editor!.state.doc, discardedRange);
+      const retriedPass = selection ? { ...pass, selection } : pass;
       if (canBegin(retriedPass)) begin(retriedPass);
     },
   };
