@@ -213,7 +213,7 @@ describe('undo in a scene', () => {
     expect(await page.evaluate(() => program.undone)).toEqual([]);
   });
 
-  test('removes an accepted text of the AI as a whole, after it is in the history', async () => {
+  test('removes an accepted text of the AI as a whole', async () => {
     await page.evaluate(() => program.applyAiText());
     await pressUndo();
     await page.waitForFunction(() => program.undone.join() === 'ai text');

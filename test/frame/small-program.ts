@@ -25,25 +25,22 @@ export const program = {
   isAsked: false,
   /** True when the title screen is open and listens to the program's events. */
   isTitleOpen: false,
-  /** Resolves when the newest version of the scene is in the history. */
-  textKept: Promise.resolve() as Promise<unknown>,
   askToClose: () => {},
   publishStatus: (_status: SearchIndexStatus) => {},
   answerStatus: (_status: SearchIndexStatus) => {},
 
-  /** Simulates that the writer accepts a text of the AI. It is in the history a moment later. */
+  /** Simulates that the writer accepts a text of the AI. */
   applyAiText() {
     const event = { sceneId: 'opening', undoGroupId: 'g', appliedProse: 'Rain.', source: 'beat_apply' };
     window.dispatchEvent(new CustomEvent('tamberlyn:sceneAiApplied', { detail: event }));
-    program.textKept = new Promise((resolve) => setTimeout(resolve, 300)).then(() =>
-      program.history.unshift({
-        id: 'ai text',
-        entityType: 'scene',
-        entityId: 'opening',
-        actionType: 'scene.content.revision',
-        createdAt: novel.updatedAt,
-      }),
-    );
+    program.history.unshift({
+      id: 'ai text',
+      entityType: 'scene',
+      entityId: 'opening',
+      actionType: 'scene.content.revision',
+      groupId: 'g',
+      createdAt: novel.updatedAt,
+    });
   },
 
   async saveTitle(title: string) {
@@ -124,6 +121,7 @@ const answering = {
   },
   undoHistory: {
     list: async ({ status }: { status: string }) => ({ data: status === 'undo' ? [...program.history] : [] }),
+    listGroup: async () => ({ data: [...program.history] }),
     async undo({ id }: { id: string }) {
       const entry = program.history.find((one) => one.id === id)!;
       program.history = program.history.filter((one) => one !== entry);

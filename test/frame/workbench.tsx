@@ -3,7 +3,6 @@ import StarterKit from '@tiptap/starter-kit';
 import { useEffect } from 'react';
 import { Link } from 'react-router';
 import { useAutosave } from '../../src/ui/kit/saving/autosave';
-import { useSavingRegister } from '../../src/ui/kit/saving/SavingStatusProvider';
 import { useOptionalUndoActions } from '../../src/ui/kit/undo/UndoRedoProvider';
 import { usePageEvent } from '../../src/ui/kit/window-events';
 import { screens, sidebarPanels } from '../../src/ui/shell/areas';
@@ -45,12 +44,9 @@ function TitleScreen() {
 
 function Scene() {
   const undo = useOptionalUndoActions();
-  const { registerSaveHandler } = useSavingRegister();
-  useEffect(() => registerSaveHandler('opening:revision', () => program.textKept), [registerSaveHandler]);
   const editor = useEditor({
     extensions: [StarterKit],
-    onFocus: ({ editor }) => undo?.setActiveEditor(editor),
-    onBlur: () => undo?.setActiveEditor(null),
+    onCreate: ({ editor }) => undo?.follow(editor),
   });
   return (
     <div data-scene-id="opening">

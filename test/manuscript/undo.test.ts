@@ -287,3 +287,36 @@ test('an undo pressed right after deleting a scene concerns that deletion, not a
   await page.locator('[role=menuitem]:focus ::-p-text(Deleted scene)').click();
   await eventually(async () => expect(await page.$$('.scene')).toHaveLength(2));
 });
+
+test('undo takes back the last change first, in whichever scene on the screen it was made', async () => {
+  const beat = { type: 'beat', content: paragraphs('She drowns.').content };
+  const prose = paragraphs('She swam.');
+  const night = { ...prose, content: [beat, ...prose.content!] };
+  const { sceneIds } = await openNovel(night, paragraphs('High tide.'));
+  const [first, last] = sceneIds as [string, string];
+  const texts = async () => [await shown(page, first), await shown(page, last)];
+  const before = await texts();
+  await putCaretAfter(page, last, 'tide.');
+  await page.keyboard.type('!');
+  const typed = await texts();
+  await page.locator(`#scene-${first} button ::-p-text(Clear Beat)`).click();
+  await eventually(async () => expect((await texts())[0]).not.toContain('She swam.'));
+  for (const left of [typed, before]) {
+    await pressWithControl(page, 'z');
+    await eventually(async () => expect(await texts()).toEqual(left));
+  }
+
+  await putCaretAfter(page, first, 'swam.');
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('Home');
+  await page.keyboard.up('Shift');
+  await pressWithControl(page, 'x');
+  const cut = await texts();
+  await putCaretAfter(page, last, 'tide.');
+  await pressWithControl(page, 'v');
+  await eventually(async () => expect((await texts())[1]).toContain('She swam.'));
+  for (const left of [cut, before]) {
+    await pressWithControl(page, 'z');
+    await eventually(async () => expect(await texts()).toEqual(left));
+  }
+});

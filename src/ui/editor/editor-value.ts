@@ -127,10 +127,12 @@ export function mergeChanges(editor: Editor, known: EditorValue, incoming: Edito
 /**
  * Clears the undo history. A plugin that is removed and added again starts with a new state; the others keep theirs.
  */
-export function forgetHistory({ state, view }: Editor) {
+export function forgetHistory(editor: Editor) {
+  const { state, view } = editor;
   const { plugins } = state;
   const withoutHistory = plugins.filter((plugin) => !isHistory(plugin));
   view.updateState(state.reconfigure({ plugins: withoutHistory }).reconfigure({ plugins: [...plugins] }));
+  editor.emit('forget', { editor });
 }
 
 const jsonCache = new WeakMap<Node, DocumentNode>();

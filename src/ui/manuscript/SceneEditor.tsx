@@ -43,13 +43,15 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, cont
           value={saving.initial}
           onChange={saving.change}
           onEditorReady={(ready) => {
-            if (ready) speedUpTyping(ready);
+            if (ready) {
+              speedUpTyping(ready);
+              undoActions?.follow(ready);
+            }
             const pass = () => saving.onEditorReady(ready);
             // Without the transition, React would render the scene again before the opened page appears.
             if (isSceneAwaited(scene.id)) pass();
             else startTransition(pass);
           }}
-          onFocus={undoActions?.setActiveEditor}
           onBlur={saving.leave}
           loreEntries={loreEntries}
           searchHighlights={searchHighlights}

@@ -120,11 +120,13 @@ function LiveSummary({ scene, summary, isEntered, onEnter, ...field }: LiveProps
       targetRef={{ type: 'scene', targetId: scene.id, slot: 'summary' }}
       undoScope="scene"
       searchHighlights={searchHighlights}
-      onEditorReady={setEditor}
+      onEditorReady={(ready) => {
+        setEditor(ready);
+        if (ready) undoActions?.follow(ready);
+      }}
       onChange={summary.change}
       onFocus={() => {
         onEnter();
-        undoActions?.setActiveEditor(editor);
         summary.focusHandlers.onFocus();
       }}
       onBlur={summary.focusHandlers.onBlur}

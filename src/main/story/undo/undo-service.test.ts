@@ -332,6 +332,23 @@ test('the undo of a rename restores a deleted act in every structure mode', asyn
   expect(story.acts.getOne(id)?.title).toBe('Two');
 });
 
+test.each(['undo', 'redo'] as const)(
+  'the %s of a move restores the chapter and the act to which the scene returns',
+  async (direction) => {
+    const { id: actId } = story.acts.create({ novelId: 'novel' });
+    const { id: toChapterId } = story.chapters.create({ actId });
+    const orders = { fromOrder: ['dawn', 'dusk'], toOrder: ['noon'] };
+    story.scenes.move({ sceneId: 'noon', fromChapterId: 'chapter', toChapterId, ...orders });
+    const [move] = story.undoHistory.list();
+    pause();
+    if (direction === 'redo') await story.undoHistory.undo();
+    story.acts.remove(direction === 'undo' ? 'act' : actId);
+    await story.undoHistory[direction]({ id: move!.id });
+    const chapter = story.chapters.getOne(direction === 'undo' ? 'chapter' : toChapterId);
+    expect(chapter?.scenes?.map(({ id }) => id)).toContain('noon');
+  },
+);
+
 test('undo and redo move a scene between its revisions, and so does the undo of the editor', async () => {
   const write = (text: string) => {
     story.scenes.update('dawn', { content: paragraph(text) });

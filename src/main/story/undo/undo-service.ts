@@ -63,7 +63,8 @@ export class UndoHistoryService {
     const isAlone = isOneStep && !groupId;
     const entry = isAlone ? this.latestOfText(requested) : requested;
     const range = isAlone ? [entry] : this.rangeOf(entry);
-    const hasVisibleChange = await this.writer.write('undo', isOneStep ? range : this.withDeletions(range));
+    const steps = isOneStep ? range : this.withDeletions('undo', range);
+    const hasVisibleChange = await this.writer.write('undo', steps);
     return this.answer(entry.id, hasVisibleChange);
   }
 
@@ -90,6 +91,10 @@ export class UndoHistoryService {
     }
     const alone = isOneStep ? [entry] : this.undoLog.listRedoableScopeRange(entry);
     const range = entry.groupId ? this.undoLog.listRedoableGroupRange(entry.groupId) : alone;
+    // What was deleted before the undo is deleted again by a redo of its own.
+    const isLater = ({ undoneAt, createdAt }: UndoHistoryEntry) => !undoneAt && createdAt > entry.undoneAt!;
+    const deletions = this.withDeletions('redo', range).filter(isLater);
+    if (deletions.length) await this.writer.write('undo', deletions);
     return this.answer(entry.id, await this.writer.write('redo', range));
   }
 
@@ -106,13 +111,18 @@ export class UndoHistoryService {
   }
 
   /**
-   * Adds the deletion of the record and of what contains it, since the undo of an older change brings the record back.
-   * The undo of its creation does not, and an order is a change of the parent.
+   * Adds the deletions of the record and of what contains it, now and afterwards, since the undo or redo of an older
+   * change brings the record back. An undone creation and a redone deletion do not, and an order is a change of the
+   * parent.
    */
-  private withDeletions(range: UndoHistoryEntry[]): UndoHistoryEntry[] {
+  private withDeletions(direction: 'undo' | 'redo', range: UndoHistoryEntry[]): UndoHistoryEntry[] {
+    const bringsNothingBack = direction === 'undo' ? /create$|order$/ : /delete$|order$/;
+    const records = range
+      .filter(({ actionType }) => !bringsNothingBack.test(actionType))
+      .flatMap((entry) => [entry, ...placeAfter(direction, entry)]);
     const steps = new Map(range.map((entry) => [entry.id, entry]));
-    for (const entry of range.filter(({ actionType }) => !/create$|order$/.test(actionType)))
-      for (const { entityType, entityId } of [entry, ...containersOf(this.db, entry)]) {
+    for (const record of records)
+      for (const { entityType, entityId } of [record, ...containersOf(this.db, record)]) {
         const action = `${entityType.replaceAll('_', '.')}.delete` as UndoActionType;
         const deletion = this.undoLog.getLatestForEntityAction(entityType, entityId, action);
         if (deletion && !deletion.undoneAt) steps.set(deletion.id, deletion);
@@ -131,4 +141,14 @@ export class UndoHistoryService {
   syncSceneRevision(request: SceneRevisionSyncRequest): UndoHistoryEntry | null {
     return this.services.editorSync.follow(request);
   }
+}
+
+/** The chapter or act to which the undo or redo of a move leads. */
+function placeAfter(direction: 'undo' | 'redo', { actionType, after }: UndoHistoryEntry): ChangedThing[] {
+  const side = direction === 'undo' ? 'from' : 'to';
+  if (actionType === 'scene.move')
+    return [{ entityType: 'chapter', entityId: String(after?.[`${side}ChapterId`]) }];
+  if (actionType === 'chapter.move')
+    return [{ entityType: 'act', entityId: String(after?.[`${side}ActId`]) }];
+  return [];
 }

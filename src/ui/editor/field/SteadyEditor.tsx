@@ -81,11 +81,11 @@ export function SteadyEditor({
         editorUi={{ ...plain, label, placeholder }}
         onEditorReady={(ready) => {
           setEditor(ready);
+          if (ready) undoActions?.follow(ready);
           onEditorReady?.(ready);
         }}
         onFocus={(focused) => {
           setFocused(true);
-          undoActions?.setActiveEditor(focused);
           onFocus?.(focused);
         }}
         onBlur={() => setFocused(false)}

@@ -7,6 +7,7 @@ import {
 } from '@tanstack/react-query';
 import { useCallback } from 'react';
 import { isGone } from '#shared/errors';
+import { Signal } from '#shared/signal';
 import { messageOf } from '../errors';
 import { ignoreSecondClick } from '../keys/clicks';
 import { drawAtOnce } from '../keys/draw-at-once';
@@ -33,12 +34,8 @@ export type Change<Read> = (read: Read) => Read;
 /** The newest change of each kind of records. It has an answer when all earlier ones have theirs. */
 const newestChanges = new Map<string, Promise<unknown>>();
 
-/** The time of the last change, undo or redo that this page has sent. What the page has read before may lack it. */
-let changedAt = 0;
-export const timeOfLastChange = () => changedAt;
-export const noteChange = () => {
-  changedAt = Date.now();
-};
+/** Sent before each change of this page. */
+export const beforeChange = new Signal();
 
 const keyOf = ([name, of]: Records) => ['changes', name, ...(of === undefined ? [] : [of])];
 
@@ -61,8 +58,8 @@ export function change<Read, Answer>(
   request: () => Promise<Answer>,
 ): Promise<Answer> {
   // The request is sent before anything renders. The program answers in order, so later reads contain the change.
+  beforeChange.emit();
   const answer = request();
-  noteChange();
   const [name] = records;
   const earlier = newestChanges.get(name);
   // Without `then`, each promise would keep the answers of all changes before it in memory.

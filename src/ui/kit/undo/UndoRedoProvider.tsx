@@ -4,6 +4,7 @@ import { useNotify } from 'react-admin';
 import { bridge } from '../bridge';
 import { useNovelSidebar } from '../frame/NovelSidebarProvider';
 import { setShortcutHandler } from '../keys/input';
+import { beforeChange } from '../records/pending-changes';
 import { createRequiredContext } from '../required-context';
 import { useSavingRegister } from '../saving/SavingStatusProvider';
 import { usePageEvent, useWindowListeners } from '../window-events';
@@ -22,10 +23,11 @@ export function UndoRedoProvider({ children }: { children: ReactNode }) {
   useEffect(() => {
     undoRedo.activeNoteId = activeNoteId;
   }, [undoRedo, activeNoteId]);
-  useEffect(() => () => undoRedo.setActiveEditor(null), [undoRedo]);
+  useEffect(() => beforeChange.subscribe(undoRedo.beginChange), [undoRedo]);
   useFreshLists(undoRedo);
   useEffect(() => setShortcutHandler(undoRedo.handleInput), [undoRedo]);
-  usePageEvent('tamberlyn:sceneAiApplied', undoRedo.rememberAiApply);
+  usePageEvent('tamberlyn:sceneAiApplied', undoRedo.addGroup);
+  usePageEvent('tamberlyn:scenesChangedTogether', undoRedo.addGroup);
   return <UndoRedoContext.Provider value={undoRedo}>{children}</UndoRedoContext.Provider>;
 }
 

@@ -1,7 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { Editor } from '@tiptap/core';
-import { isHistoryTransaction } from '@tiptap/pm/history';
-import type { Transaction } from '@tiptap/pm/state';
+import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import { flushSync } from 'react-dom';
 import { docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
@@ -13,17 +11,16 @@ import { untilComposed } from '../keys/composition';
 import { selectDefaultName } from '../keys/focus-new-field';
 import { afterKeys, isComposing, nextTask } from '../keys/key-queue';
 import { isText } from '../keys/writing-place';
-import { noteChange, timeOfLastChange } from '../records/pending-changes';
 import { readStoryAgain } from '../records/refreshers';
 import { isSameValue } from '../records/same-value';
 import type { SavingRegister } from '../saving/saving-register';
 import { announce } from '../window-events';
 import { type Direction, directionOf } from './direction';
-import { focusedSceneId, isInFocus, isInPage, isSeenBesideText, undoesItself } from './focus-scope';
-import { stepsIn, TextSteps } from './text-steps';
+import { isInFocus, isInPage, isSeenBesideText, undoesItself } from './focus-scope';
+import { canStep, type StoryStep, WriterSteps } from './writer-steps';
 
 interface UndoRequest {
-  /** Uses the history of the focused editor first. */
+  /** Includes the steps of editors if one of them has the focus. */
   preferLocal?: boolean;
   /** The anchor of the history menu if the writer has to choose a step; by default the button in the bar. */
   anchorEl?: HTMLElement | null;
@@ -48,8 +45,6 @@ interface UndoRedoState {
 }
 
 const shownEntries = 40;
-/** The delay before the buttons show the state of the editor's history, in milliseconds. It keeps typing fast. */
-const checkAfter = 150;
 /** The delay before a step under way is shown, in milliseconds. A sign that appears only for a moment would disturb. */
 const tellAfter = 300;
 /** The longest time to wait for the next frame, in milliseconds. */
@@ -58,9 +53,12 @@ const longestFrame = 300;
 const longestWaitForMenu = 2000;
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
+const isOfText = ({ actionType }: UndoHistoryEntry) => actionType === 'scene.content.revision';
+const opposite = { undo: 'redo', redo: 'undo' } as const;
+
 /**
- * Combines two histories: that of the focused editor, and the program's history of the whole story. The focus decides
- * which one an undo uses. The key queue runs steps and keys one after another.
+ * Combines the histories of the editors with the program's history of the whole story. `steps` knows in which order the
+ * writer has made the steps of both. The key queue runs steps and keys one after another.
  */
 export class UndoRedo {
   state: UndoRedoState = {
@@ -75,16 +73,16 @@ export class UndoRedo {
   private readonly listings = { asked: 0, shown: 0 };
   private readonly changed = new Signal();
   private readonly anchors: Record<Direction, HTMLElement | null> = { undo: null, redo: null };
-  private editor: Editor | null = null;
-  private nextCheck: ReturnType<typeof setTimeout> | undefined;
-  /**
-   * The last scene into which the writer has taken text of the AI, and the number of steps in its editor's history at
-   * that time. The editor's history cannot undo such text, so the program does it.
-   */
-  private aiApplied: { sceneId: string; depth: number } | null = null;
-  private readonly textSteps = new TextSteps();
-  /** The times at which steps of the story were redone, by the ids of their entries. */
-  private readonly redoneAt = new Map<string, number>();
+  private readonly steps = new WriterSteps(() => {
+    const editorCanUndo = this.steps.hasText('undo');
+    const editorCanRedo = this.steps.hasText('redo');
+    if (editorCanUndo !== this.state.editorCanUndo || editorCanRedo !== this.state.editorCanRedo)
+      this.set({ editorCanUndo, editorCanRedo });
+  });
+  /** The newest step that stands for changes of the story. */
+  private changes: StoryStep | undefined;
+  /** Lets undo and redo include the steps of an editor. */
+  readonly follow = this.steps.follow;
   private stepsUnderWay = 0;
   /** Identifies the menu that is about to open. Null after another action of the writer, who does not want it then. */
   private awaitedMenu: object | null = null;
@@ -116,9 +114,10 @@ export class UndoRedo {
     if (isText(input.target as Element)) this.awaitedMenu = null;
     const direction = directionOf(input);
     this.leaveMenuWith(input, direction);
+    if (!direction) return false;
     const asked = placeOf(input);
-    const preferLocal = asked === document.activeElement && this.hasFocusedEditor();
-    if (!direction || (!preferLocal && undoesItself(asked))) return false;
+    const preferLocal = asked === document.activeElement && Boolean(this.focusedEditor());
+    if (!preferLocal && undoesItself(asked)) return false;
     this.request(direction, asked, { preferLocal });
     return true;
   };
@@ -184,48 +183,31 @@ export class UndoRedo {
     return { undo: undo?.data ?? [], redo: redo?.data ?? [], isOutdated };
   }
 
-  readonly hasFocusedEditor = () => Boolean(this.editor && !this.editor.isDestroyed && this.editor.isFocused);
+  /** The focused editor, if undo includes its steps. */
+  private focusedEditor(): Editor | undefined {
+    const { editor } = (document.activeElement ?? {}) as Partial<TiptapEditorHTMLElement>;
+    return editor && this.steps.follows(editor) ? editor : undefined;
+  }
 
-  /** Sets the focused editor, or null when it has lost the focus. */
-  readonly setActiveEditor = (editor: Editor | null) => {
-    if (editor === this.editor) return;
-    this.editor?.off('transaction', this.onTransaction);
-    this.editor = editor;
-    editor?.on('transaction', this.onTransaction);
-    if (editor) this.scheduleCheck();
-    else this.checkEditor();
+  /** Call it before a change of the story is sent. All that the program adds to its history from now on is newer. */
+  readonly beginChange = () => {
+    // One step finds all changes between two steps of texts.
+    if (this.steps.isNewest(this.changes)) return;
+    const before = bridge.undoHistory.list({ status: 'undo', limit: 1 });
+    before.catch(() => undefined);
+    this.changes = async (entries) => {
+      const [last] = (await before).data;
+      return entries.filter(
+        (entry) =>
+          !isOfText(entry) && !entry.performedByChatTool && entry.createdAt > (last?.createdAt ?? ''),
+      );
+    };
+    this.steps.add('undo', this.changes);
   };
 
-  readonly rememberAiApply = ({ sceneId }: { sceneId: string }) => {
-    this.aiApplied = { sceneId, depth: this.depth('undo') };
-  };
-
-  private readonly onTransaction = ({ transaction }: { transaction: Transaction }) => {
-    if (!transaction.docChanged) return;
-    this.scheduleCheck();
-    if (this.editor && !isHistoryTransaction(transaction)) this.textSteps.rememberTime(this.editor, 'undo');
-  };
-
-  private scheduleCheck() {
-    this.nextCheck ??= setTimeout(() => this.checkEditor(), checkAfter);
-  }
-
-  private checkEditor() {
-    clearTimeout(this.nextCheck);
-    this.nextCheck = undefined;
-    const editorCanUndo = this.editorCan('undo');
-    const editorCanRedo = this.editorCan('redo');
-    if (editorCanUndo === this.state.editorCanUndo && editorCanRedo === this.state.editorCanRedo) return;
-    this.set({ editorCanUndo, editorCanRedo });
-  }
-
-  private editorCan(direction: Direction): boolean {
-    return this.depth(direction) > 0;
-  }
-
-  private depth(direction: Direction): number {
-    return this.editor ? stepsIn(this.editor, direction) : 0;
-  }
+  /** Adds a change of texts that no editor can undo, such as an accepted text of the AI. */
+  readonly addGroup = ({ undoGroupId }: { undoGroupId: string }) =>
+    this.steps.add('undo', (entries) => entries.filter(({ groupId }) => groupId === undoGroupId));
 
   /** Runs a step after all earlier keys. Later keys wait for it. */
   private enqueue(direction: Direction, work: () => Promise<void>) {
@@ -252,31 +234,23 @@ export class UndoRedo {
   /** Handles an undo or redo. `asked` is the element that had the focus when the writer asked for it. */
   private request(direction: Direction, asked: Element | null, request: UndoRequest = {}) {
     const { preferLocal = false, anchorEl } = request;
-    const isLocal = preferLocal && this.hasFocusedEditor();
-    const aiScene = isLocal && direction === 'undo' ? this.lastChangeByAi() : null;
-    if (aiScene) return this.enqueue(direction, () => this.undoAiApply(aiScene));
-    const editor =
-      isLocal && this.editorCan(direction) ? this.textSteps.editorOfNextStep(this.editor!, direction) : null;
-    if (!editor)
-      return this.enqueue(direction, async () =>
-        this.stepThroughStory(direction, asked, await this.readHistoryThen(direction), anchorEl),
-      );
-    const isTextNewest =
-      timeOfLastChange() < this.textSteps.timeOfNext(editor, direction) &&
-      !this.changeAheadOf(direction, editor, this.state[`${direction}Entries`]);
+    const focused = preferLocal ? this.focusedEditor() : undefined;
+    const text = focused && this.steps.textToStep(direction, focused);
     // The editor's own step runs at once, so that the next letter is typed into the resulting text.
-    if (isTextNewest && this.stepInText(direction, editor)) return;
-    // The lists of the page may lack a change, but the program knows the order of all changes.
+    if (text && stepInText(direction, text)) return;
     this.enqueue(direction, async () => {
-      const history = await this.readHistoryThen(direction);
-      const change = this.changeAheadOf(direction, editor, history.entries);
-      if (!change && this.stepInText(direction, editor)) return;
-      if (!change || !isSeenBesideText(change))
-        return this.stepThroughStory(direction, asked, history, anchorEl);
-      await history.saves;
-      await this.restore(direction, { id: change.id, isOneStep: true });
+      const { entries, saves } = await this.readHistoryThen(direction);
+      const next = focused && (await this.steps.next(direction, focused, entries, this.isSeen));
+      if (next?.text && stepInText(direction, next.text)) return;
+      const others = entries.filter(({ id }) => id !== next?.entry?.id);
+      const history = { entries: next?.entry ? [next.entry, ...others] : entries, saves };
+      await this.stepThroughStory(direction, asked, history, anchorEl);
     });
   }
+
+  private readonly isSeen = (entry: UndoHistoryEntry) =>
+    isSeenBesideText(entry) ||
+    (isOfText(entry) && isInFocus(entry, document.activeElement, this.activeNoteId));
 
   /**
    * Saves everything and reads the history of this moment. It lacks what others change before the answers arrive, since
@@ -289,13 +263,6 @@ export class UndoRedo {
     // Another window may have typed text that is not in the history yet.
     bridge.sceneRevisions.keepTyped().catch(console.error);
     return { entries: (await this.readWholeHistory())[direction], saves };
-  }
-
-  /** Undoes or redoes the next step of an editor. Returns false if that changes nothing. */
-  private stepInText(direction: Direction, editor: Editor): boolean {
-    const hasChanged = this.textSteps.undoOrRedo(editor, direction);
-    if (hasChanged) this.checkEditor();
-    return hasChanged;
   }
 
   /**
@@ -312,8 +279,7 @@ export class UndoRedo {
     if (!newest) return;
     refuseTexts(newest);
     // One step may have changed several texts. It can be undone from each of them.
-    const isOfText = newest.actionType === 'scene.content.revision';
-    const things = isOfText ? await changedWith(newest) : [newest];
+    const things = isOfText(newest) ? await changedWith(newest) : [newest];
     if (
       (isSeenBesideText(newest) || (await this.isMeant(things, asked))) &&
       !(direction === 'undo' && this.isStillWrittenIn(newest)) &&
@@ -356,56 +322,11 @@ export class UndoRedo {
       (before as Partial<Scene> | null)?.subtitle === null &&
       document.activeElement instanceof HTMLInputElement;
     if (actionType !== 'scene.create' && !isNewSubtitle) return false;
-    const hasUndoneWords = this.hasFocusedEditor() && this.editorCan('redo');
-    return hasUndoneWords || this.state.redoEntries.some((entry) => entry.entityId === entityId);
-  }
-
-  /** The scene whose last change is text of the AI, if any. Words that were typed after that text are undone first. */
-  private lastChangeByAi(): string | null {
-    const sceneId = focusedSceneId(document.activeElement);
-    if (sceneId && sceneId !== this.aiApplied?.sceneId) this.aiApplied = null;
-    return this.aiApplied && this.depth('undo') <= this.aiApplied.depth ? this.aiApplied.sceneId : null;
-  }
-
-  /**
-   * The change of the story that is undone or redone before the next step of an editor, if any. The writer may type and
-   * then set a label with the mouse, which keeps the focus in the text: the label goes first. A change that they do not
-   * see goes before a step in another scene, but not before one in the focused text. A change by a chat tool does not go
-   * before the writer's own words.
-   */
-  private changeAheadOf(
-    direction: Direction,
-    editor: Editor,
-    entries: UndoHistoryEntry[],
-  ): UndoHistoryEntry | undefined {
-    const since = this.textSteps.timeOfNext(editor, direction);
-    return entries.find(
-      (entry) =>
-        entry.actionType !== 'scene.content.revision' &&
-        !entry.performedByChatTool &&
-        this.timeOf(entry) > since &&
-        (editor !== this.editor || isSeenBesideText(entry)),
+    const editor = this.focusedEditor();
+    return (
+      (editor && canStep(editor, 'redo')) ||
+      this.state.redoEntries.some((entry) => entry.entityId === entityId)
     );
-  }
-
-  /** The time at which a step of the story was last made, redone or undone. */
-  private timeOf({ id, createdAt, undoneAt }: UndoHistoryEntry): number {
-    return undoneAt ? Date.parse(undoneAt) : (this.redoneAt.get(id) ?? Date.parse(createdAt));
-  }
-
-  /**
-   * Undoes the insertion of AI text, which the program has stored as a version of the scene. Everything is saved first,
-   * because that version may not be stored yet.
-   */
-  private async undoAiApply(sceneId: string) {
-    this.aiApplied = null;
-    await this.saving.ensureSaved();
-    const { undo } = await this.readWholeHistory();
-    const entry = undo.find(
-      ({ entityType, entityId, actionType }) =>
-        entityType === 'scene' && entityId === sceneId && actionType === 'scene.content.revision',
-    );
-    if (entry) await this.restore('undo', { id: entry.id, isOneStep: true });
   }
 
   private stepById(direction: Direction, id: string, shown?: Promise<unknown>) {
@@ -427,7 +348,7 @@ export class UndoRedo {
       (error) => error,
     );
     return (next) => {
-      if (failure && next?.actionType === 'scene.content.revision') throw failure;
+      if (failure && next && isOfText(next)) throw failure;
     };
   }
 
@@ -437,11 +358,10 @@ export class UndoRedo {
       // The half-composed text may have been saved. The field is now as it was before.
       await this.saveAll();
     }
-    noteChange();
     const { data: entry } = await bridge.undoHistory[direction](request);
     // The program refuses a redo that would overwrite a later change, and a step that another window has just taken.
     if (!entry) this.tellFailure(direction);
-    if (entry && direction === 'redo') this.redoneAt.set(entry.id, Date.now());
+    else this.steps.add(opposite[direction], (entries) => entries.filter(({ id }) => id === entry.id));
     await untilComposed();
     const editorUpdates: Promise<unknown>[] = [];
     // `refreshHistory` reads only the newest entry, so the undone one is removed here.
@@ -457,8 +377,7 @@ export class UndoRedo {
     // Nothing waits for this, because the next step reads the lists itself.
     this.refreshHistory().catch(console.error);
     // Editors read their texts themselves. All other fields are up to date only when the page has been read again.
-    const isText = entry?.actionType === 'scene.content.revision';
-    await Promise.all(isText ? editorUpdates : [...editorUpdates, shown]);
+    await Promise.all(entry && isOfText(entry) ? editorUpdates : [...editorUpdates, shown]);
     // The step may have put back a default name, which the next letter replaces.
     selectDefaultName(document.activeElement);
     announce('tamberlyn:novelStructureChanged');
@@ -483,6 +402,16 @@ export class UndoRedo {
     this.state = { ...this.state, ...change };
     this.changed.emit();
   }
+}
+
+/**
+ * Undoes or redoes steps of an editor until its text changes. A step changes nothing if a rewriting has replaced its
+ * words. Returns false if no step changed the text.
+ */
+function stepInText(direction: Direction, editor: Editor): boolean {
+  const { doc } = editor.state;
+  while (editor.state.doc === doc && editor.commands[direction]());
+  return editor.state.doc !== doc;
 }
 
 /**
