@@ -24,6 +24,9 @@ if (location.hash === '#/') history.replaceState(null, '', '#/novels');
 // move the buttons beside it.
 await document.fonts.load('1em Roboto', texts.translate('system.nav.novels_title')).catch(console.error);
 
+// Each screen scrolls to its own place. The browser would do so once more.
+history.scrollRestoration = 'manual';
+
 /** A single route around the whole page. Only a data router can delay a navigation until everything is saved. */
 const router = createHashRouter([
   {

@@ -37,7 +37,7 @@ test('the caret’s position is stored while the writer types, not only when the
   await new Promise((resolve) => setTimeout(resolve, 600));
   await putCaretAfter(page, scene, 'Low');
   await page.keyboard.type(' tide');
-  const remembered = () => page.evaluate((id) => localStorage.getItem(`manuscript.caret:${id}`), novelId);
+  const remembered = () => page.evaluate((id) => localStorage.getItem(`manuscript.place:${id}`), novelId);
   await eventually(async () => expect(await remembered()).toMatch(`["${scene}",9,`));
 });
 
@@ -55,7 +55,7 @@ test('the caret’s position is stored even if the writer leaves before a slow p
   await putCaretAfter(page, scene, 'Low');
   await page.keyboard.sendCharacter(' tide');
   await slow.go(`/novels/${novelId}/storyboard`);
-  const remembered = () => page.evaluate((id) => localStorage.getItem(`manuscript.caret:${id}`), novelId);
+  const remembered = () => page.evaluate((id) => localStorage.getItem(`manuscript.place:${id}`), novelId);
   await eventually(async () => expect(await remembered()).toMatch(`["${scene}",9,`));
 });
 
@@ -86,7 +86,7 @@ test('moving through another scene with Tab does not change the stored caret', a
   await putCaretAfter(page, one, 'Low');
   await page.keyboard.type(' tide');
   const scene = () =>
-    page.evaluate((id) => JSON.parse(localStorage.getItem(`manuscript.caret:${id}`) ?? '[]')[0], novelId);
+    page.evaluate((id) => JSON.parse(localStorage.getItem(`manuscript.place:${id}`)!).caret?.[0], novelId);
   await eventually(async () => expect(await scene()).toBe(one));
   await page.keyboard.press('Escape');
   while (!(await page.$(`${textIn(two)}:focus`))) await page.keyboard.press('Tab');

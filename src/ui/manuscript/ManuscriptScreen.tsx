@@ -3,7 +3,7 @@ import { visuallyHidden } from '@mui/utils';
 import { useQuery } from '@tanstack/react-query';
 import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { Loading } from 'react-admin';
-import { useLocation, useNavigationType } from 'react-router';
+import { useLocation } from 'react-router';
 import { useFormatSettings } from '../editor/format-settings';
 import { messageOf } from '../kit/errors';
 import { LoadFailure, NovelNotFound } from '../kit/notices/Notices';
@@ -21,7 +21,7 @@ import { ManuscriptText } from './ManuscriptText';
 import { ManuscriptToolbar } from './ManuscriptToolbar';
 import { useManuscriptView } from './ManuscriptViewSwitcher';
 import { useOutlineSidebar } from './outline-preference';
-import { useRememberedPlace } from './remembered-place';
+import { useLeftPlace, useRememberedPlace } from './remembered-place';
 import { sceneAt, targetOf, useScrollToTarget } from './scroll-to-target';
 
 /** The writing screen, with the whole novel on one page. */
@@ -51,11 +51,12 @@ const manuscriptText = <ManuscriptText />;
 function Manuscript({ structure }: { structure: NovelStructure }) {
   const [savesPlace, setSavesPlace] = useState(true);
   const location = useLocation();
-  const target = targetOf(location);
+  const left = useLeftPlace();
+  const place = left?.position ?? targetOf(location);
+  // The scene may have been deleted since.
+  const target = place?.sceneId && !sceneAt(structure, place) ? null : place;
   const firstScene = sceneAt(structure, target) ?? scenesOf(structure)[0]?.id ?? '';
-  // Going back in the history does not count as choosing a scene. The writer may have continued elsewhere since.
-  const isChoice =
-    useNavigationType() !== 'POP' && (target?.entryId === '' || Boolean(location.state?.isChosen));
+  const isChoice = !left && (target?.entryId === '' || Boolean(location.state?.isChosen));
   const chosenScene = isChoice ? (target ? sceneAt(structure, target) : firstScene) : undefined;
   const [queue] = useState(() => new RenderQueue(firstScene));
   const { error } = useSceneTexts(firstScene);
@@ -63,7 +64,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const isTextKnown = useStoredText(firstScene) !== undefined;
   const lore = useQuery(loreQuery(structure.id));
   const isHeightKnown = (isTextKnown && !lore.isLoading) || !firstScene || error !== null;
-  const hasArrived = useScrollToTarget();
+  const hasArrived = useScrollToTarget(target, isHeightKnown);
   const { settings } = useFormatSettings();
   const { view } = useManuscriptView();
   useRememberedPlace({
@@ -71,6 +72,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
     hasArrived,
     savesPlace: savesPlace && settings.rememberCursorPosition !== false,
     withHeadings: view !== 'all',
+    left,
     chosenScene,
     firstScene,
   });

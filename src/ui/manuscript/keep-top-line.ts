@@ -1,7 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import type { StructureMode } from '#shared/records/novels';
-import { scrollToTarget } from './scroll-to-target';
-import { findTopViewPosition, holdTop, isAtTop, isTopHeld, type ViewPosition } from './view-position';
+import { findViewPosition, holdTop, isAtTop, isTopHeld, type ViewPosition } from './view-position';
 
 /** Keeps the line at the top of the window in place when the text gets another width or structure. */
 export function useKeptTopLine(
@@ -13,7 +12,7 @@ export function useKeptTopLine(
   const top = useRef<ViewPosition | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another structure mode renders the whole novel again
   useLayoutEffect(() => {
-    if (top.current) return scrollToTarget(top.current, () => {});
+    if (top.current) holdTop(top.current);
   }, [mode]);
   useEffect(() => {
     if (!hasArrived) return;
@@ -24,7 +23,7 @@ export function useKeptTopLine(
       if (element.clientWidth !== width || isTopHeld()) return;
       // The same line is kept while the writer makes the window narrow and wide again.
       if (top.current && isAtTop(top.current)) return;
-      top.current = window.scrollY > 0 ? findTopViewPosition({ withHeadings: false }) : null;
+      top.current = window.scrollY > 0 ? findViewPosition({ withHeadings: false }) : null;
     };
     const observer = new ResizeObserver(() => {
       if (element.clientWidth === width) return;

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
-import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { useEffect, useLayoutEffect, useMemo } from 'react';
+import { useLocation } from 'react-router';
 import { isWritingInSight } from '../kit/bars/keep-focus';
 import { bridge } from '../kit/bridge';
 import { readStored, writeStored } from '../kit/frame/stored-state';
@@ -9,33 +10,31 @@ import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { type NovelStructure, scenesOf } from '../novel/novel-structure';
 import { enterScene } from './scene-caret';
 import { getTrackedCaret, onTrackedCaretChange } from './tracked-caret';
-import { findTopViewPosition, type ViewPosition } from './view-position';
+import { findViewPosition, type ViewPosition } from './view-position';
 
 /** The delay before the scroll position and the caret are saved, in milliseconds. */
 const saveAfter = 400;
 
-const offsetKey = (novelId: string) => `manuscript.view.offset:${novelId}`;
-const caretKey = (novelId: string) => `manuscript.caret:${novelId}`;
+/** Where the writer was. The browser keeps it for each entry of the page's history, and for each novel. */
+interface Place {
+  position?: ViewPosition;
+  caret?: CaretPlace;
+}
+const novelKey = (novelId: string) => `manuscript.place:${novelId}`;
+const entryKey = () => `manuscript.place:${navigation.currentEntry!.key}`;
 
-export async function saveViewPosition(novelId: string, position: ViewPosition | null) {
-  if (!position) return;
-  const { offset = 0, letter, ...place } = position;
-  writeStored('localStorage', offsetKey(novelId), [position.entryId, offset, letter]);
-  await bridge.novelViewPositions.save({ novelId, ...place });
+/** Where the writer was when they left this entry of the page's history. Null if it is a new one. */
+export function useLeftPlace(): Place | null {
+  const { key } = useLocation();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each navigation leads to one place
+  return useMemo(() => readStored('sessionStorage', entryKey(), null), [key]);
 }
 
-/** The line within a paragraph at which the writer stopped, if `entryId` is the saved position of the novel. */
-export function savedLine(novelId: string, entryId: string): Pick<ViewPosition, 'letter' | 'offset'> {
-  // JSON stores a missing letter as null.
-  const [savedId, offset, letter] = readStored<[string?, number?, (number | null)?]>(
-    'localStorage',
-    offsetKey(novelId),
-    [],
-  );
-  return savedId === entryId ? { offset, letter: letter ?? undefined } : {};
+/** The saved position of the novel with its line, if it is in this block. */
+export function savedPosition(novelId: string, blockId: string): ViewPosition | undefined {
+  const { position } = readStored<Place>('localStorage', novelKey(novelId), {});
+  return position?.entryId === blockId ? position : undefined;
 }
-
-const keyOf = (position: ViewPosition) => Object.values(position).join(':');
 
 /** A key of the novel's order. It changes when parts are added, deleted or moved. */
 const orderOf = ({ acts }: NovelStructure) =>
@@ -50,12 +49,14 @@ const orderOf = ({ acts }: NovelStructure) =>
 
 interface RememberedPlace {
   structure: NovelStructure;
-  /** Whether positions are saved. It is false while the writer steps through search matches. */
+  /** Whether places are stored for the next start. It is false while the writer steps through search matches. */
   savesPlace: boolean;
-  /** Whether the page has finished scrolling to the position in its address. */
+  /** Whether the page has finished scrolling to its place. */
   hasArrived: boolean;
   /** Whether headings count as positions. Such a position opens the view of that act or chapter only. */
   withHeadings: boolean;
+  /** Where the writer was before, if they have gone back. */
+  left: Place | null;
   /** The scene that the writer has chosen, alone or with its chapter. */
   chosenScene: string | undefined;
   /** The first scene on the page. */
@@ -64,87 +65,68 @@ interface RememberedPlace {
 
 /** Restores the caret, and saves the scroll position and the caret while the writer works. */
 export function useRememberedPlace(place: RememberedPlace) {
-  const { structure, withHeadings, chosenScene, firstScene } = place;
-  const savesPlace = place.savesPlace && place.hasArrived;
+  const { structure, savesPlace, hasArrived, withHeadings, left, chosenScene, firstScene } = place;
   const novelId = structure.id;
   const order = useMemo(() => orderOf(structure), [structure]);
+  const { key } = useLocation();
   const { registerSaveHandler } = useSavingRegister();
-  const saveNow = useRef<(() => void) | undefined>(undefined);
-  // The writer may leave right after scrolling. The position is saved now, while the text is still on the page.
-  useLayoutEffect(() => () => saveNow.current?.(), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each arrival; the scenes may change while the writer works
   useEffect(() => {
     // A scene that the writer has chosen gets the caret even if they do not want places to be remembered.
-    if (chosenScene ? place.hasArrived : savesPlace) return resumeCaret(structure, chosenScene, firstScene);
+    if (hasArrived && (chosenScene || left || savesPlace))
+      return resumeCaret(structure, chosenScene, firstScene, left?.caret);
     // No caret is restored here, so the writer's keys must not wait for it.
-    if (place.hasArrived) takeReturnMode();
-  }, [place.hasArrived]);
-  useKeptCaret(novelId, place.savesPlace);
+    if (hasArrived) takeReturnMode();
+  }, [hasArrived]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a position is deleted with its act or chapter, so a new `order` saves again
-  useEffect(() => {
-    if (!savesPlace) return;
-    let savedKey = '';
+  useLayoutEffect(() => {
+    const entry = entryKey();
+    let savedBlock: string | undefined;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const save = async () => {
       clearTimeout(timer);
       timer = undefined;
-      const position = findTopViewPosition({ withHeadings });
-      if (!position || keyOf(position) === savedKey) return;
-      savedKey = keyOf(position);
-      await saveViewPosition(novelId, position).catch((error) =>
-        console.warn('Failed to persist novel view position', error),
-      );
+      const caret = currentCaret();
+      const position = hasArrived ? findViewPosition({ withHeadings }) : null;
+      const place: Place = { ...(position && { position }), ...(caret && { caret }) };
+      if (position) writeStored('sessionStorage', entry, place);
+      if (!savesPlace) return;
+      const before = readStored<Place>('localStorage', novelKey(novelId), {});
+      writeStored('localStorage', novelKey(novelId), { ...before, ...place });
+      if (!position || position.entryId === savedBlock) return;
+      const { entryType, entryId, sceneId } = position;
+      savedBlock = entryId;
+      await bridge.novelViewPositions
+        .save({ novelId, entryType, entryId, sceneId })
+        .catch((error) => console.warn('Failed to persist novel view position', error));
     };
-    // The timer runs on while the writer scrolls, so that not every event leads to a save.
-    const onScroll = () => {
+    // The timer runs on while the writer scrolls or types, so that not every event leads to a save.
+    const saveSoon = () => {
       timer ??= setTimeout(save, saveAfter);
     };
     // The position at which the page has opened is saved too.
-    onScroll();
-    saveNow.current = save;
-    window.addEventListener('scroll', onScroll, { passive: true });
+    saveSoon();
+    window.addEventListener('scroll', saveSoon, { passive: true });
+    const stopTracking = onTrackedCaretChange(saveSoon);
     const unregister = registerSaveHandler('view-position', save);
     return () => {
-      clearTimeout(timer);
-      saveNow.current = undefined;
-      window.removeEventListener('scroll', onScroll);
+      window.removeEventListener('scroll', saveSoon);
+      stopTracking();
       unregister();
+      // The writer may leave right after scrolling. The text is still on the page.
+      save();
     };
-  }, [savesPlace, order, novelId, withHeadings, registerSaveHandler]);
-}
-
-function useKeptCaret(novelId: string, savesPlace: boolean) {
-  const { registerSaveHandler } = useSavingRegister();
-  useLayoutEffect(() => {
-    if (!savesPlace) return;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const remember = async () => rememberCaret(novelId);
-    // The caret is also saved while the writer types, in case of a power cut.
-    const stop = onTrackedCaretChange(() => {
-      timer ??= setTimeout(() => {
-        timer = undefined;
-        remember();
-      }, saveAfter);
-    });
-    const unregister = registerSaveHandler('caret', remember);
-    return () => {
-      clearTimeout(timer);
-      stop();
-      unregister();
-      remember();
-    };
-  }, [novelId, savesPlace, registerSaveHandler]);
+  }, [savesPlace, hasArrived, key, order, novelId, withHeadings, registerSaveHandler]);
 }
 
 const isElsewhere = () =>
   isWritingInSight() || Boolean(document.activeElement?.closest('[role=menu], [role=dialog]'));
 
-function rememberCaret(novelId: string) {
+function currentCaret(): CaretPlace | undefined {
   const caret = getTrackedCaret();
   if (!caret) return;
   const { parent, parentOffset } = caret.editor.state.doc.resolve(caret.from);
-  const place: CaretPlace = [caret.sceneId, caret.from, parent.attrs.id, parent.content.size - parentOffset];
-  writeStored('localStorage', caretKey(novelId), place);
+  return [caret.sceneId, caret.from, parent.attrs.id, parent.content.size - parentOffset];
 }
 
 /** A saved caret. The block id alone is not enough, since blocks have no lasting id until their scene is edited. */
@@ -168,8 +150,13 @@ function findCaret(doc: Node, [, position, blockId, lettersAfter = 0]: CaretPlac
  * already doing something else. A caret outside of the screen is restored only if they came to write. Returns a
  * function that stops waiting for the text.
  */
-function resumeCaret(structure: NovelStructure, chosenSceneId: string | undefined, firstSceneId: string) {
-  const saved = readStored<CaretPlace>('localStorage', caretKey(structure.id), []);
+function resumeCaret(
+  structure: NovelStructure,
+  chosenSceneId: string | undefined,
+  firstSceneId: string,
+  left: CaretPlace | undefined,
+) {
+  const saved = left ?? readStored<Place>('localStorage', novelKey(structure.id), {}).caret ?? [];
   // The scene with the caret may have been deleted since.
   const last: CaretPlace = scenesOf(structure).some(({ id }) => id === saved[0]) ? saved : [];
   const [lastSceneId = firstSceneId] = last;
@@ -177,11 +164,13 @@ function resumeCaret(structure: NovelStructure, chosenSceneId: string | undefine
   let end = () => {};
   const resume = (editor: Editor) => {
     const returnMode = takeReturnMode();
-    // The writer has already been in a text of this page, and may be at a button now.
-    const isSettled = !chosenSceneId && getTrackedCaret();
-    // The writer has chosen another scene, although the one in which they were may still be visible.
-    const isLeaving = chosenSceneId && returnMode && getTrackedCaret()?.sceneId !== chosenSceneId;
-    if (isSettled || (!isLeaving && isElsewhere())) return;
+    const caret = getTrackedCaret();
+    const isInText = Boolean(caret?.editor.isFocused);
+    // The writer has gone to another scene or back, although the text in which they were may still be visible.
+    const isLeaving =
+      returnMode && (chosenSceneId ? caret?.sceneId !== chosenSceneId : left && (isInText || !isElsewhere()));
+    // Without that, they have already been in a text of this page, and may be at a button now.
+    if (!isLeaving && (isElsewhere() || (caret && !chosenSceneId))) return;
     const start = edgeOfText(editor.state, 'start').head;
     // The text may be shorter now than when the caret was saved.
     const textEnd = edgeOfText(editor.state, 'end').head;

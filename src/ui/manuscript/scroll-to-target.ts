@@ -1,9 +1,9 @@
-import { useLayoutEffect, useMemo, useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import { useLocation } from 'react-router';
 import { distanceFromScreen } from '../novel/distance-from-screen';
 import { chaptersOf, type NovelStructure, scenesOf } from '../novel/novel-structure';
-import { savedLine } from './remembered-place';
-import { scrollToViewPosition, type ViewPosition } from './view-position';
+import { savedPosition } from './remembered-place';
+import { scrollToViewPosition, showAtOnce, type ViewPosition } from './view-position';
 
 /** The position in the manuscript that an address names; null for its beginning. */
 export function targetOf({ pathname, search }: { pathname: string; search: string }): ViewPosition | null {
@@ -13,7 +13,7 @@ export function targetOf({ pathname, search }: { pathname: string; search: strin
   const query = new URLSearchParams(search);
   const sceneId = query.get('sceneId') ?? (isPart ? idWithin : id) ?? null;
   const nodeId = query.get('nodeId');
-  if (nodeId) return { entryType: 'node', entryId: nodeId, sceneId, ...savedLine(novelId, nodeId) };
+  if (nodeId) return savedPosition(novelId, nodeId) ?? { entryType: 'node', entryId: nodeId, sceneId };
   if (sceneId) return { entryType: 'node', entryId: '', sceneId };
   return isPart && id ? { entryType: view, entryId: id } : null;
 }
@@ -37,20 +37,21 @@ const MAX_ATTEMPTS = 200;
 const ownMoves = ['wheel', 'pointerdown', 'keydown', 'touchstart'] as const;
 
 /**
- * Scrolls to the position in the page's address, and stays there while the editors around it are created. Returns true
+ * Scrolls to a position after each navigation, and stays there while the editors around it are created. Returns true
  * when that is finished.
  */
-export function useScrollToTarget(): boolean {
-  const { pathname, search, key } = useLocation();
-  const target = useMemo(() => targetOf({ pathname, search }), [pathname, search]);
+export function useScrollToTarget(target: ViewPosition | null, isReady: boolean): boolean {
+  const { key } = useLocation();
   const [arrivedBy, setArrivedBy] = useState<string | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each navigation is followed once
-  useLayoutEffect(() => scrollToTarget(target, () => setArrivedBy(key)), [key]);
+  useLayoutEffect(() => {
+    if (isReady && arrivedBy !== key) return scrollToTarget(target, () => setArrivedBy(key));
+  }, [key, isReady]);
   return arrivedBy === key;
 }
 
 /** Scrolls to a position until it no longer moves or the writer scrolls. Returns a function that stops it. */
-export function scrollToTarget(target: ViewPosition | null, onArrive: () => void): () => void {
+function scrollToTarget(target: ViewPosition | null, onArrive: () => void): () => void {
   let attempts = 0;
   let frame = 0;
   let isSeen = false;
@@ -92,25 +93,6 @@ function goTo(target: ViewPosition | null): boolean {
   const scenes = isFound ? scenesInView() : [];
   scenes.forEach(showAtOnce);
   return isFound && scenes.every((scene) => scene.querySelector('.ProseMirror') !== null);
-}
-
-/** Shows a scene in this frame. The browser itself would show its act first, its chapter a frame later, and so on. */
-function showAtOnce(scene: Element) {
-  for (
-    let part = scene.closest<HTMLElement>('.scene');
-    part;
-    part = part.parentElement!.closest('.chunk, .act')
-  ) {
-    if (part.style.contentVisibility) continue;
-    part.style.contentVisibility = 'visible';
-    // The browser sends this event when it shows a part by itself. The outline, checks and highlights wait for it.
-    part.dispatchEvent(
-      new ContentVisibilityAutoStateChangeEvent('contentvisibilityautostatechange', {
-        skipped: false,
-        bubbles: true,
-      }),
-    );
-  }
 }
 
 const scenesInView = () =>

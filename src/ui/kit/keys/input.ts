@@ -62,6 +62,8 @@ const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]
   },
   compositionstart: holdComposition,
   mousedown(event) {
+    // The buttons for back and forward would move the caret on the page that the writer leaves.
+    if (event.button > 2) return take(event);
     lastKey = undefined;
     if (isStrayClick(event)) return take(event);
     shortcuts(event);

@@ -4,8 +4,7 @@ import type { SearchMatch } from '../../editor/search-highlight';
 import { bridge } from '../../kit/bridge';
 import { isSameValue } from '../../kit/records/same-value';
 import { scrollToMiddle } from '../../novel/scroll-to-middle';
-import { saveViewPosition } from '../remembered-place';
-import { findTopViewPosition, headerBottom, scrollToViewPosition, type ViewPosition } from '../view-position';
+import { findViewPosition, headerBottom, scrollToViewPosition, type ViewPosition } from '../view-position';
 import {
   findMatches,
   type NovelSearchMatch,
@@ -73,7 +72,7 @@ export class NovelSearch {
     const searchInputFocusKey = this.state.searchInputFocusKey + 1;
     if (!this.state.isOpen) {
       this.returnFocus = document.activeElement;
-      this.returnTo = findTopViewPosition();
+      this.returnTo = findViewPosition();
       this.setBrowsing(true);
     }
     this.set({ isOpen: true, searchInputFocusKey });
@@ -104,11 +103,7 @@ export class NovelSearch {
   readonly commitPeekNavigation = () => {
     if (!this.state.isOpen) return;
     this.returnFocus = document.activeElement;
-    if (!this.isBrowsing) return;
     this.setBrowsing(false);
-    saveViewPosition(this.novelId, findTopViewPosition()).catch((error) =>
-      console.warn('Failed to persist committed novel view position after search navigation', error),
-    );
   };
 
   readonly setQuery = (query: string) => {
@@ -230,7 +225,7 @@ export class NovelSearch {
   }
 
   private firstInReadScene(matches: NovelSearchMatch[]): NovelSearchMatch | undefined {
-    const place = this.isBrowsing ? this.returnTo : findTopViewPosition();
+    const place = this.isBrowsing ? this.returnTo : findViewPosition();
     return matches.find(({ text }) => text.sceneId === place?.sceneId);
   }
 
