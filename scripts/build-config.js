@@ -103,25 +103,6 @@ const bundledPackages = [
   'zod',
 ];
 
-/**
- * Splits LM Studio's client, one long module, with pauses. Loading it then blocks the program for at most 17 ms at a
- * time instead of 34 ms.
- */
-const pauses = {
-  name: 'pauses',
-  transform(code, id) {
-    if (!/@lmstudio.sdk.dist/.test(id)) return null;
-    const parts = [];
-    let from = 0;
-    for (const { type, start } of this.parse(code).body) {
-      if (type !== 'VariableDeclaration' || start - from < 20_000) continue;
-      parts.push(code.slice(from, start));
-      from = start;
-    }
-    return { code: [...parts, code.slice(from)].join('await new Promise(setImmediate);'), map: null };
-  },
-};
-
 /** Puts the prompt library into one file. Reading its 170 files would take a tenth of every start. */
 const promptLibrary = {
   name: 'prompt-library',
@@ -136,7 +117,7 @@ const promptLibrary = {
 export const program = {
   ...common,
   root: programFolder,
-  plugins: [pauses, promptLibrary],
+  plugins: [promptLibrary],
   ssr: { noExternal: bundledPackages },
   build: {
     outDir: inProgram('dist/main'),

@@ -1,12 +1,13 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { env, platform } from 'node:process';
 
 /** The folder in which this system keeps the data of applications. */
-export function applicationDataFolder(variables = process.env, platform = process.platform): string {
+export function applicationDataFolder(): string {
   if (platform === 'darwin') return join(homedir(), 'Library', 'Application Support');
-  if (platform === 'win32') return variables.APPDATA || join(homedir(), 'AppData', 'Roaming');
-  return variables.XDG_CONFIG_HOME || join(homedir(), '.config');
+  if (platform === 'win32') return env.APPDATA || join(homedir(), 'AppData', 'Roaming');
+  return env.XDG_CONFIG_HOME || join(homedir(), '.config');
 }
 
 /** The program's own folder, with its `package.json`. */
@@ -20,10 +21,10 @@ export function programFolder(): string {
 }
 
 /** The folder in which this system keeps the logs of applications. */
-export function applicationLogsFolder(variables = process.env, platform = process.platform): string {
+export function applicationLogsFolder(): string {
   if (platform === 'darwin') return join(homedir(), 'Library', 'Logs');
-  if (platform === 'win32') return variables.LOCALAPPDATA || join(homedir(), 'AppData', 'Local');
-  return variables.XDG_STATE_HOME || join(homedir(), '.local', 'state');
+  if (platform === 'win32') return env.LOCALAPPDATA || join(homedir(), 'AppData', 'Local');
+  return env.XDG_STATE_HOME || join(homedir(), '.local', 'state');
 }
 
 export function programVersion(): string {

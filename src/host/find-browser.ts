@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { env, platform } from 'node:process';
 
 /** Commands that are searched on the PATH, in this order. */
 const COMMANDS = [
@@ -22,41 +23,37 @@ const WINDOWS_PROGRAMS = [
   'Chromium\\Application\\chrome.exe',
 ];
 
-type Variables = Record<string, string | undefined>;
-
 /** The browser that draws the windows: the one that `TAMBERLYN_BROWSER` names, else one that the machine has. */
-export function findBrowser(variables: Variables = process.env, platform = process.platform): string | null {
-  const named = variables.TAMBERLYN_BROWSER?.trim();
-  if (named) return existsSync(named) ? named : findCommand([named], variables, platform);
-  return (
-    findCommand(COMMANDS, variables, platform) ?? usualPlaces(variables, platform).find(existsSync) ?? null
-  );
+export function findBrowser(): string | null {
+  const named = env.TAMBERLYN_BROWSER?.trim();
+  if (named) return existsSync(named) ? named : findCommand([named]);
+  return findCommand(COMMANDS) ?? usualPlaces().find(existsSync) ?? null;
 }
 
-function findCommand(commands: string[], variables: Variables, platform: NodeJS.Platform): string | null {
+function findCommand(commands: string[]): string | null {
   const ending = platform === 'win32' ? '.exe' : '';
-  const folders = (variables.PATH ?? '').split(delimiter).filter(Boolean);
+  const folders = (env.PATH ?? '').split(delimiter).filter(Boolean);
   const paths = commands.flatMap((command) => folders.map((folder) => join(folder, command + ending)));
   return paths.find(existsSync) ?? null;
 }
 
-function usualPlaces(variables: Variables, platform: NodeJS.Platform): string[] {
+function usualPlaces(): string[] {
   if (platform === 'darwin') {
-    const folders = ['/Applications', join(variables.HOME ?? '', 'Applications')];
+    const folders = ['/Applications', join(env.HOME ?? '', 'Applications')];
     return MAC_APPLICATIONS.flatMap((name) =>
       folders.map((folder) => join(folder, `${name}.app/Contents/MacOS`, name)),
     );
   }
   if (platform === 'win32') {
-    const folders = [variables.PROGRAMFILES, variables['PROGRAMFILES(X86)'], variables.LOCALAPPDATA];
+    const folders = [env.PROGRAMFILES, env['PROGRAMFILES(X86)'], env.LOCALAPPDATA];
     return folders.flatMap((folder) => (folder ? WINDOWS_PROGRAMS.map((path) => join(folder, path)) : []));
   }
   return [];
 }
 
 /** One sentence for a machine without a browser, with the command that installs one. */
-export function howToInstallBrowser(platform = process.platform): string {
-  const named = process.env.TAMBERLYN_BROWSER?.trim();
+export function howToInstallBrowser(): string {
+  const named = env.TAMBERLYN_BROWSER?.trim();
   if (named) return `TAMBERLYN_BROWSER names "${named}", and there is no such program.`;
   const commands: Partial<Record<NodeJS.Platform, string>> = {
     darwin: 'brew install --cask chromium',

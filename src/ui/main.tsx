@@ -4,16 +4,12 @@ import { createHashRouter, RouterProvider } from 'react-router';
 import { texts } from './i18n';
 import { bridge } from './kit/bridge';
 import { startCrashReports } from './kit/diagnostics/crash-reports';
-import { crashReportEnvironment, isCrashReportingEnabled } from './kit/diagnostics/run-flags';
 import { AppErrorBoundary } from './kit/frame/AppErrorBoundary';
 import { AppRoot } from './shell/AppRoot';
 import { SearchIndexGate } from './shell/SearchIndexGate';
-import { ignoreTypingInTexts } from './shell/typing-events';
 import { installWindowErrorHandlers } from './shell/window-errors';
 
-if (isCrashReportingEnabled()) {
-  startCrashReports({ environment: crashReportEnvironment(), release: '1.0.7' });
-}
+startCrashReports({ environment: import.meta.env.MODE, release: '1.0.7' });
 installWindowErrorHandlers();
 bridge.unsentRequests.begin();
 
@@ -41,6 +37,7 @@ const router = createHashRouter([
   },
 ]);
 
-const root = ignoreTypingInTexts(document.getElementById('root')!);
 // As a transition, a navigation would wait for everything that the page is still rendering.
-createRoot(root).render(<RouterProvider router={router} useTransitions={false} />);
+createRoot(document.getElementById('root')!).render(
+  <RouterProvider router={router} useTransitions={false} />,
+);

@@ -71,7 +71,7 @@ export interface ToolProvider {
   execute(context: object, call: ToolCallRequest): Promise<unknown>;
 }
 
-export interface ToolCallRequest {
+interface ToolCallRequest {
   tool: string;
   parameters: unknown;
 }

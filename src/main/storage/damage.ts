@@ -2,14 +2,12 @@ import { closeSync, createReadStream, openSync, renameSync, rmSync } from 'node:
 import { finished } from 'node:stream/promises';
 import Sqlite from 'better-sqlite3';
 import { yieldToEventLoop } from '../slices';
-import { setForeignLogAside } from './write-ahead-log';
 
 /** Messages about rows that break a constraint. Such rows can still be read. */
 const CONSTRAINT_MESSAGE = /value in |CHECK constraint/;
 
 /** Checks the file table by table, with pauses for other work. */
 export async function isDamaged(path: string): Promise<boolean> {
-  setForeignLogAside(path);
   // The tables are scattered over the file. Reading it once from start to end first is quicker on slow disks. If that
   // fails, so does the check below, which then tells why.
   await finished(createReadStream(path, { highWaterMark: 1_000_000 }).resume()).catch(() => {});

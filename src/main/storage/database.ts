@@ -10,7 +10,6 @@ import { backfillSceneRevisions } from './revision-backfill';
 import { databaseSchema } from './schema/index';
 import { type Seeds, seedDatabase } from './seeding';
 import { withStatementCache } from './statement-cache';
-import { beginLog, manageLog, setForeignLogAside } from './write-ahead-log';
 
 const log = logger.child('DB');
 
@@ -57,18 +56,15 @@ export async function initializeDatabase(setup: DatabaseSetup): Promise<Database
   }
 }
 
-function resolveDatabasePath(dataFolder = resolve('.data'), fileName = 'app.db'): string {
+function resolveDatabasePath(dataFolder = resolve('.data')): string {
   if (process.env.E2E === '1') return ':memory:';
   mkdirSync(dataFolder, { recursive: true });
-  return join(dataFolder, fileName);
+  return join(dataFolder, 'app.db');
 }
 
 export function openDatabase(path: string): DatabaseHandles {
   log.info(`Opening SQLite at: ${path}`);
-  if (path !== ':memory:') {
-    if (setForeignLogAside(path)) log.warn('The log beside the database belonged to another file.');
-    makePrivate(path);
-  }
+  if (path !== ':memory:') makePrivate(path);
   const sqlite = new Sqlite(path);
   try {
     // `auto_vacuum` must come first: it has no effect once the file has tables.
@@ -76,9 +72,12 @@ export function openDatabase(path: string): DatabaseHandles {
     sqlite.pragma('journal_mode = WAL');
     // A save that was confirmed to a page must survive a power cut.
     sqlite.pragma('synchronous = FULL');
-    if (!sqlite.memory)
-      manageLog(sqlite, (error) => log.warn('The log of the database grows on (non-fatal):', error));
   } catch (error) {
+    // Another program has held the file for five seconds. Each later step would wait as long again.
+    if ((error as { code?: string }).code?.startsWith('SQLITE_BUSY')) {
+      sqlite.close();
+      throw error;
+    }
     // The database also works without these settings, only less safely.
     log.warn('SQLite pragmas failed (non-fatal):', error);
   }
@@ -115,20 +114,16 @@ const SHRINK_TIMEOUT_MS = 2000;
  * next time. An old file without `auto_vacuum` is rewritten once.
  */
 export function shrinkDatabase(dataFolder: string): void {
-  const sqlite = new Sqlite(join(dataFolder, 'app.db'), { fileMustExist: true });
+  const sqlite = new Sqlite(join(dataFolder, 'app.db'), { fileMustExist: true, timeout: 0 });
   try {
-    // A machine that is shut down may kill the program here. An automatic checkpoint would leave a log without a number.
-    sqlite.pragma('wal_autocheckpoint = 0');
-    beginLog(sqlite);
     const isOlder = sqlite.pragma('auto_vacuum', { simple: true }) === 0;
     sqlite.pragma('auto_vacuum = INCREMENTAL');
     if (isOlder) sqlite.exec('VACUUM');
     const hasFreePages = () => sqlite.pragma('freelist_count', { simple: true }) !== 0;
     const end = Date.now() + SHRINK_TIMEOUT_MS;
-    while (hasFreePages() && Date.now() < end) {
-      sqlite.exec('PRAGMA incremental_vacuum(2000)');
-      beginLog(sqlite);
-    }
+    while (hasFreePages() && Date.now() < end) sqlite.exec('PRAGMA incremental_vacuum(2000)');
+    // The closed file then says in its header that no log belongs to it (`app/database-file.ts`).
+    sqlite.pragma('journal_mode = DELETE');
   } catch (error) {
     log.warn('What was deleted still takes its room (non-fatal):', error);
   } finally {

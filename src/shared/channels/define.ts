@@ -103,10 +103,12 @@ export function write<Payload, Reply>(verb?: string): Write<[payload: Payload], 
 }
 
 /** A request that changes one record by its id. */
-export function changeRequest<Change, Reply>(
-  verb?: string,
-): Request<[id: string, data: Change], { id: string; data: Change }, Reply> {
-  return packedRequest((id: string, data: Change) => ({ id, data }), verb);
+export function changeRequest<Change, Reply>(): Request<
+  [id: string, data: Change],
+  { id: string; data: Change },
+  Reply
+> {
+  return packedRequest((id: string, data: Change) => ({ id, data }));
 }
 
 export function message<Payload>(verb?: string): Message<Payload> {

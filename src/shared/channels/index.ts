@@ -18,5 +18,5 @@ export * from './unsent-requests';
 export * from './windows';
 
 /** All areas as one object: `import * as channels from '#shared/channels/index'`. */
-export type Channels = typeof import('./index');
+type Channels = typeof import('./index');
 export type Bridge = { [Name in keyof Channels]: PageArea<Channels[Name]> };

@@ -53,7 +53,7 @@ export function isLeftOut(node: DocumentNode, options: PlainTextOptions): boolea
   return isLabelColor(color) && !options.includedSectionColors.includes(color);
 }
 
-export function sectionColor(section: DocumentNode): string {
+function sectionColor(section: DocumentNode): string {
   const color = section.attrs?.color;
   return (typeof color === 'string' && color.trim()) || DEFAULT_LABEL_COLOR;
 }

@@ -13,7 +13,7 @@ export function markdownTextToDoc(text: string): FilledDocument {
   return { type: 'doc', content: blocks.length ? blocks : [paragraph([])] };
 }
 
-export function parseMarkdownLines(lines: string[]): DocumentNode[] {
+function parseMarkdownLines(lines: string[]): DocumentNode[] {
   return parseBlocks(lines, 0);
 }
 
@@ -124,7 +124,7 @@ const EMPHASIS = [
   { marker: '*', mark: 'italic' },
 ];
 
-export function parseInlineMarkdown(text: string): DocumentNode[] {
+function parseInlineMarkdown(text: string): DocumentNode[] {
   const nodes: DocumentNode[] = [];
   const unclosed = new Set<string>();
   let at = 0;

@@ -19,7 +19,7 @@ export function textToMarkedContent(text: string, kind: InsertionKind, mark: Doc
  * Converts Markdown to nodes. For use inside a paragraph, it must be a single paragraph; any other text keeps its lines
  * as plain text.
  */
-export function markdownToNodes(text: string, kind: InsertionKind): DocumentNode[] {
+function markdownToNodes(text: string, kind: InsertionKind): DocumentNode[] {
   const blocks = markdownTextToDoc(text).content;
   if (kind === 'block') return blocks;
   const [only, ...others] = blocks;
@@ -33,6 +33,6 @@ function plainTextToNodes(text: string, kind: InsertionKind): DocumentNode[] {
     : linesToInline(normalizeLineBreaks(text).split('\n'));
 }
 
-export function hasTextContent(nodes: DocumentNode[]): boolean {
+function hasTextContent(nodes: DocumentNode[]): boolean {
   return nodes.some((node) => (node.type === 'text' && !!node.text) || hasTextContent(childNodes(node)));
 }

@@ -36,10 +36,6 @@ export function plainTextToDoc(text: string): FilledDocument {
   return { type: 'doc', content: parts.map((part) => paragraph(linesToInline(part.split('\n')))) };
 }
 
-export function plainTextToDocJson(text: string | null | undefined): string | null {
-  return text == null ? null : JSON.stringify(plainTextToDoc(text));
-}
-
 /** Converts lines to text nodes with hard breaks between them. */
 export function linesToInline(lines: string[], read = plainLine): DocumentNode[] {
   return lines.flatMap((line, index) => (index ? [{ type: 'hardBreak' }, ...read(line)] : read(line)));

@@ -6,10 +6,10 @@ import { normalizeLineBreaks } from './plain-text';
 const TAGS = ['p', 'br', 'strong', 'b', 'em', 'i', 'ul', 'ol', 'li', 'blockquote', 'h1', 'h2', 'h3'] as const;
 type SimpleHtmlTag = (typeof TAGS)[number];
 
-export type SimpleHtmlToken =
+type SimpleHtmlToken =
   { type: 'text'; text: string } | { type: 'open' | 'close' | 'self'; tag: SimpleHtmlTag };
 
-export type SimpleHtmlNode =
+type SimpleHtmlNode =
   | { type: 'root'; children: SimpleHtmlNode[] }
   | { type: 'element'; tag: SimpleHtmlTag; children: SimpleHtmlNode[] }
   | { type: 'text'; text: string };
@@ -31,7 +31,7 @@ export function decodeHtmlEntities(text: string): string {
     .replaceAll('&#39;', "'");
 }
 
-export function parseSimpleHtml(html: string): SimpleHtmlToken[] {
+function parseSimpleHtml(html: string): SimpleHtmlToken[] {
   const tokens: SimpleHtmlToken[] = [];
   let at = 0;
   let close = -1;
@@ -61,7 +61,7 @@ export function parseSimpleHtml(html: string): SimpleHtmlToken[] {
 }
 
 /** The tree of an HTML text. An unclosed element ends with its parent, and text between blocks gets a paragraph. */
-export function buildSimpleHtmlTree(html: string): SimpleHtmlNode {
+function buildSimpleHtmlTree(html: string): SimpleHtmlNode {
   const root: SimpleHtmlNode = { type: 'root', children: [] };
   const open: SimpleHtmlElement[] = [];
   for (const token of parseSimpleHtml(html)) {
@@ -108,9 +108,9 @@ const isInline = (node: SimpleHtmlNode) =>
   node.type === 'text' || (node.type === 'element' && INLINE.has(node.tag));
 const toParagraph = (children: SimpleHtmlNode[]): SimpleHtmlNode => ({ type: 'element', tag: 'p', children });
 
-export function htmlNodeToMarkdown(node: SimpleHtmlNode, listIndex = 1): string {
+function htmlNodeToMarkdown(node: SimpleHtmlNode): string {
   if (node.type === 'text') return normalizeLineBreaks(node.text);
-  return nodeToMarkdown(toBlock(node), {}, listIndex);
+  return nodeToMarkdown(toBlock(node));
 }
 
 const HOLDERS: Partial<Record<SimpleHtmlTag, string>> = {

@@ -89,9 +89,6 @@ export const ChatBranchInput = z.object({
 });
 export type ChatBranchInput = z.infer<typeof ChatBranchInput>;
 
-export const ChatBranchPatch = ChatBranchInput.partial();
-export type ChatBranchPatch = z.infer<typeof ChatBranchPatch>;
-
 export const ChatBranch = z.object({ ...ChatBranchInput.shape, ...stored });
 export type ChatBranch = z.infer<typeof ChatBranch>;
 
@@ -165,9 +162,6 @@ export const ChatMessageInput = z.object({
 });
 export type ChatMessageInput = z.infer<typeof ChatMessageInput>;
 
-export const ChatMessagePatch = ChatMessageInput.partial();
-export type ChatMessagePatch = z.infer<typeof ChatMessagePatch>;
-
 export const ChatMessage = z.object({ ...ChatMessageInput.shape, ...stored, isStale: z.boolean() });
 export type ChatMessage = z.infer<typeof ChatMessage>;
 
@@ -187,9 +181,6 @@ export const ChatMessageAttachmentInput = z.object({
 });
 export type ChatMessageAttachmentInput = z.infer<typeof ChatMessageAttachmentInput>;
 
-export const ChatMessageAttachmentPatch = ChatMessageAttachmentInput.partial();
-export type ChatMessageAttachmentPatch = z.infer<typeof ChatMessageAttachmentPatch>;
-
 export const ChatMessageAttachment = z.object({ ...ChatMessageAttachmentInput.shape, id: z.string() });
 export type ChatMessageAttachment = z.infer<typeof ChatMessageAttachment>;
 
@@ -203,9 +194,6 @@ export const ChatToolInvocationInput = z.object({
   error: text,
 });
 export type ChatToolInvocationInput = z.infer<typeof ChatToolInvocationInput>;
-
-export const ChatToolInvocationPatch = ChatToolInvocationInput.partial();
-export type ChatToolInvocationPatch = z.infer<typeof ChatToolInvocationPatch>;
 
 export const ChatToolInvocation = z.object({ ...ChatToolInvocationInput.shape, ...stored });
 export type ChatToolInvocation = z.infer<typeof ChatToolInvocation>;

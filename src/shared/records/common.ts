@@ -16,7 +16,7 @@ export const chosenId = { id: z.string().optional() };
 export type EntityState = 'active' | 'deleted' | 'act_deleted' | 'chapter_deleted' | 'archived';
 
 /** The undo group of a change. All changes of a group are undone together. */
-export const undoGroup = { __undoGroupId: z.string().nullish() };
+const undoGroup = { __undoGroupId: z.string().nullish() };
 
 /** The schema for a change of any of the fields. */
 export const patchOf = <Fields extends z.ZodRawShape>(fields: Fields) =>

@@ -115,7 +115,6 @@ export const ModelSettings = z
   })
   .partial();
 export type ModelSettings = z.input<typeof ModelSettings>;
-export type ModelSettingValue = NonNullable<ModelSettings['temperature']>;
 
 const modelFields = {
   name: z.string().optional(),

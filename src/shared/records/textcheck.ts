@@ -15,11 +15,10 @@ export type CompoundHyphenationPolicy = z.infer<typeof CompoundHyphenationPolicy
 export const DashPunctuationPolicy = z.enum(['editorial', 'off']);
 export type DashPunctuationPolicy = z.infer<typeof DashPunctuationPolicy>;
 
-export const TooLongSentenceSettings = z.object({
+const TooLongSentenceSettings = z.object({
   enabled: z.boolean().default(true),
   maxWords: z.number().int().min(5).max(100).default(40),
 });
-export type TooLongSentenceSettings = z.infer<typeof TooLongSentenceSettings>;
 
 const AutocorrectContexts = z.object({
   aiGeneratedProse: z.boolean().default(false),
@@ -29,14 +28,12 @@ const AutocorrectContexts = z.object({
 /** The source of a text that autocorrect may change. */
 export type AutocorrectContext = keyof z.infer<typeof AutocorrectContexts>;
 
-export const AutocorrectSettings = z.object({
+const AutocorrectSettings = z.object({
   quotes: AutocorrectContexts.prefault({}),
   apostrophes: AutocorrectContexts.prefault({}),
 });
-export type AutocorrectSettings = z.infer<typeof AutocorrectSettings>;
 
-export const DashAutocorrectSettings = AutocorrectContexts.omit({ typedInput: true });
-export type DashAutocorrectSettings = z.infer<typeof DashAutocorrectSettings>;
+const DashAutocorrectSettings = AutocorrectContexts.omit({ typedInput: true });
 
 /** The writing checks of a novel. Without any locales, all checks are off. */
 export const SpellcheckSettings = z.object({
@@ -85,8 +82,7 @@ export const WordSuggestion = z.object({
 });
 export type WordSuggestion = z.infer<typeof WordSuggestion>;
 
-export const GrammarFindingKind = z.enum(['grammar', 'orthography']);
-export type GrammarFindingKind = z.infer<typeof GrammarFindingKind>;
+const GrammarFindingKind = z.enum(['grammar', 'orthography']);
 
 const offset = z.number().int().nonnegative();
 
@@ -228,7 +224,7 @@ export interface LanguageAssetProgress {
   bytesPerSecond?: number;
 }
 
-export type LanguageAssetPhase =
+type LanguageAssetPhase =
   | 'idle'
   | 'downloading'
   | 'verifying'

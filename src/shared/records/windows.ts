@@ -34,7 +34,7 @@ export interface ChatMergeRequest {
 export type UpdatePhase =
   'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'not-available' | 'error';
 
-export interface UpdateProgress {
+interface UpdateProgress {
   percent: number;
   transferred: number;
   total: number;

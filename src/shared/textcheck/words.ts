@@ -8,27 +8,11 @@ interface WordToken {
   to: number;
 }
 
-const segmenters = new Map<string, Intl.Segmenter | null>();
-
-function segmenterFor(locale: string): Intl.Segmenter | null {
-  let segmenter = segmenters.get(locale);
-  if (segmenter === undefined) {
-    try {
-      segmenter = new Intl.Segmenter(locale, { granularity: 'word' });
-    } catch {
-      // The text is in a language that has no valid code.
-      segmenter = null;
-    }
-    segmenters.set(locale, segmenter);
-  }
-  return segmenter;
-}
+const segmenter = new Intl.Segmenter('en-US', { granularity: 'word' });
 
 /** The words of a text with their offsets, in UTF-16 code units. */
-export function tokenizeWords(text: string, locale = 'en-US'): WordToken[] {
+export function tokenizeWords(text: string): WordToken[] {
   if (!text) return [];
-  const segmenter = segmenterFor(locale);
-  if (!segmenter) return wordsWithin(text, 0);
   const tokens: WordToken[] = [];
   for (const { segment, index, isWordLike } of segmenter.segment(text)) {
     if (isWordLike) tokens.push(...wordsWithin(segment, index));

@@ -29,9 +29,9 @@ export function useAttempt() {
 }
 
 /** Notifies the writer when data could not be loaded. */
-export function useLoadWarning(error: unknown, sentence = 'chat.loadError') {
+export function useLoadWarning(error: unknown) {
   const warn = useWarning();
   useEffect(() => {
-    if (error) warn(sentence, error);
-  }, [warn, error, sentence]);
+    if (error) warn('chat.loadError', error);
+  }, [warn, error]);
 }

@@ -26,7 +26,7 @@ import { SlashMenu } from './SlashMenu';
 import { type SearchMatch, searchHighlightKey } from './search-highlight';
 import { useEditorReadyCallback, useMountedEditor } from './transactions';
 
-export interface EditorUiOptions {
+interface EditorUiOptions {
   /** The name of the text for a screen reader; its placeholder unless given. */
   label?: string;
   placeholder?: string;

@@ -5,7 +5,7 @@ import { useTexts } from '../i18n/use-texts';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { Picker, type PickerRow } from './Picker';
 
-export const highlightColors = [
+const highlightColors = [
   { name: 'Yellow', color: '#fde047' },
   { name: 'Red', color: '#ef4444' },
   { name: 'Purple', color: '#c084fc' },

@@ -174,7 +174,7 @@ function usePlacementPasses(place: () => void) {
   }, []);
 }
 
-export function LoreMatchPopover({ entry }: { entry: LoreEntryOfMatch }) {
+function LoreMatchPopover({ entry }: { entry: LoreEntryOfMatch }) {
   const translate = useTranslate();
   const TypeIcon = loreEntryTypeIcon(entry.type);
   const description = richTextToPlainText(entry.description).replace(/[\r\n]+/g, ' ');

@@ -124,7 +124,7 @@ interface MenuListProps {
   command: (item: SlashCommandItem) => void;
 }
 
-export function MenuList({ items, selected, command }: MenuListProps) {
+function MenuList({ items, selected, command }: MenuListProps) {
   const translate = useTranslate();
   return items.map((group) => (
     <List

@@ -10,7 +10,7 @@ import { type DocumentRange, mergeRanges } from './transactions';
  * paste, needs a search for duplicates in the whole document.
  */
 
-export const DEFAULT_BLOCK_ID_TYPES = [
+const DEFAULT_BLOCK_ID_TYPES = [
   'paragraph',
   'heading',
   'blockquote',
@@ -44,10 +44,7 @@ interface Assignment {
   generateID: () => string;
 }
 
-export function resolveBlockIdTypes(
-  options: Pick<BlockIdOptions, 'types'>,
-  storage: BlockIdStorage,
-): string[] {
+function resolveBlockIdTypes(options: Pick<BlockIdOptions, 'types'>, storage: BlockIdStorage): string[] {
   if (!storage.targetTypes.length) {
     storage.targetTypes = [...new Set(options.types.length ? options.types : DEFAULT_BLOCK_ID_TYPES)];
   }
@@ -64,7 +61,7 @@ function freshId(generateID: () => string, usedIds: Set<string>): string {
 }
 
 /** Gives ids to all blocks of a document. When two blocks have the same id, the first one keeps it. */
-export function assignBlockIds({
+function assignBlockIds({
   state,
   attributeName,
   targetTypes,
@@ -83,7 +80,7 @@ export function assignBlockIds({
 }
 
 /** Gives ids to the new blocks in the changed range. */
-export function assignIdsInChangedRanges({
+function assignIdsInChangedRanges({
   oldState,
   newState,
   attributeName,
@@ -103,7 +100,7 @@ export function assignIdsInChangedRanges({
   return transaction.docChanged ? transaction.setMeta(idTransaction, true) : undefined;
 }
 
-export function changedDocumentRanges(before: Node, after: Node): DocumentRange[] {
+function changedDocumentRanges(before: Node, after: Node): DocumentRange[] {
   const start = before.content.findDiffStart(after.content);
   if (start === null) return [];
   const { size } = after.content;
@@ -113,7 +110,7 @@ export function changedDocumentRanges(before: Node, after: Node): DocumentRange[
   return from < to ? [{ from, to }] : [];
 }
 
-export function bringsIdentifiedBlocks(
+function bringsIdentifiedBlocks(
   transactions: readonly Transaction[],
   targetTypes: string[],
   attributeName: string,

@@ -87,14 +87,6 @@ const blocksAndMarks = getExtensionField<() => Extensions>(starterKit, 'addExten
 const StoredAlignment = withoutShortcuts(TextAlign).configure({ types: ['heading', 'paragraph'] });
 
 /**
- * Stores the options of an extension. The framework computes them at every access, thousands of times for one editor.
- */
-function withSettledOptions(extension: AnyExtension): AnyExtension {
-  if (Object.hasOwn(extension, 'options')) return extension;
-  return Object.defineProperty(extension, 'options', { value: extension.options });
-}
-
-/**
  * The extensions of one editor, and with them the nodes and marks of every stored document. Of two that want the same
  * key, paste or transaction, the later in the list is asked first unless a priority says otherwise.
  */
@@ -140,5 +132,5 @@ export function buildEditorExtensions({
     SlashCommand,
     Collapsible,
     LoreAddition,
-  ].map(withSettledOptions);
+  ];
 }

@@ -48,7 +48,7 @@ const mark = ({ from, to, ...finding }: DecoratedGrammarFinding) =>
 export const grammarFindingsIn = (state: EditorState): DecoratedGrammarFinding[] =>
   (grammarCheckKey.getState(state)?.source ?? []).filter(({ isCurrent }) => isCurrent);
 
-export const grammarFindingKey = ({ ruleId, start, end }: GrammarFinding) => `${ruleId}:${start}:${end}`;
+const grammarFindingKey = ({ ruleId, start, end }: GrammarFinding) => `${ruleId}:${start}:${end}`;
 
 /** Finds the places of a check's findings in the checked document. */
 export function placeFindings(

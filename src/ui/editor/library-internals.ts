@@ -24,9 +24,6 @@ export const isHistory = (plugin: Plugin) =>
 export const historyStep = (transaction: Transaction): 'undo' | 'redo' | undefined =>
   isHistoryTransaction(transaction) ? (transaction.getMeta('history$').redo ? 'redo' : 'undo') : undefined;
 
-/** Whether a plugin turns typed characters into blocks, such as "| " into a beat. */
-export const isInputRules = ({ spec }: Plugin): boolean => Boolean(spec.isInputRules);
-
 export function metaKeys(transaction: Transaction): string[] {
   const { meta } = transaction as unknown as { meta?: unknown };
   if (meta instanceof Map) return [...meta.keys()].map(String);

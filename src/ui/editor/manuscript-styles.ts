@@ -16,16 +16,16 @@ export const MANUSCRIPT_FONT_FAMILIES = {
   garamond: 'Garamond, "EB Garamond Variable", "EB Garamond", serif',
   inter: '"Inter Variable", Inter, "Helvetica Neue", Arial, sans-serif',
 };
-export const MANUSCRIPT_TEXT_SIZES = { xs: 0.94, sm: 1, md: 1.06, lg: 1.14 };
-export const MANUSCRIPT_LINE_HEIGHTS = { tight: 1.45, normal: 1.6, relaxed: 1.75, loose: 1.9 };
-export const MANUSCRIPT_PARAGRAPH_SPACING = { compact: '0.8em', normal: '1.2em', wide: '1.8em' };
-export const MANUSCRIPT_PAGE_PADDING = {
+const MANUSCRIPT_TEXT_SIZES = { xs: 0.94, sm: 1, md: 1.06, lg: 1.14 };
+const MANUSCRIPT_LINE_HEIGHTS = { tight: 1.45, normal: 1.6, relaxed: 1.75, loose: 1.9 };
+const MANUSCRIPT_PARAGRAPH_SPACING = { compact: '0.8em', normal: '1.2em', wide: '1.8em' };
+const MANUSCRIPT_PAGE_PADDING = {
   narrow: '6rem',
   comfortable: '4rem',
   wide: '2.5rem',
   full: '1.25rem',
 };
-export const MANUSCRIPT_TEXT_INDENTS = { level0: 0, level1: '1.5em', level3: '2.25em', level4: '3em' };
+const MANUSCRIPT_TEXT_INDENTS = { level0: 0, level1: '1.5em', level3: '2.25em', level4: '3em' };
 
 const read = <T extends Table, Fallback>(table: T, value: string | undefined, fallback: Fallback) =>
   value !== undefined && Object.hasOwn(table, value) ? (table[value] as T[keyof T]) : fallback;

@@ -19,9 +19,9 @@ export interface Viewport {
   height: number;
 }
 
-export const POPOVER_GAP = 12;
-export const POPOVER_VIEWPORT_MARGIN = 8;
-export const POPOVER_MIN_SEPARATION = 12;
+const POPOVER_GAP = 12;
+const POPOVER_VIEWPORT_MARGIN = 8;
+const POPOVER_MIN_SEPARATION = 12;
 
 /** The penalties of a place: per square pixel covered, per pixel too near, per pixel outside the window. */
 const weights = { overlap: 1000, separation: 350, overflow: 50 };
@@ -63,7 +63,7 @@ export function visibleElementRect(element: Element | null | undefined): Rect | 
 export const rectsIntersect = (a: Rect, b: Rect): boolean =>
   a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
 
-export function rectOverlapArea(a: Rect, b: Rect): number {
+function rectOverlapArea(a: Rect, b: Rect): number {
   const width = Math.min(a.right, b.right) - Math.max(a.left, b.left);
   const height = Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top);
   return Math.max(0, width) * Math.max(0, height);
@@ -76,7 +76,7 @@ export function rectDistance(a: Rect, b: Rect): number {
 }
 
 /** The positions of a box that align it with a span: at its start, centred, at its end. */
-export const alignedPositions = (start: number, end: number, size: number): number[] => [
+const alignedPositions = (start: number, end: number, size: number): number[] => [
   start,
   start + (end - start - size) / 2,
   end - size,
@@ -129,7 +129,7 @@ export function popoverPlacementScore({
 
 const centre = ({ left, top, width, height }: Rect) => ({ x: left + width / 2, y: top + height / 2 });
 
-export type Side = 'left' | 'right' | 'above' | 'below';
+type Side = 'left' | 'right' | 'above' | 'below';
 type Point = readonly [x: number, y: number];
 
 /** The three places on one side of a rectangle. */

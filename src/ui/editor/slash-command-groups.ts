@@ -42,7 +42,7 @@ const command = (
 });
 
 /** The commands of the slash menu, in their order. */
-export const slashCommandGroups: SlashCommandGroup[] = [
+const slashCommandGroups: SlashCommandGroup[] = [
   {
     name: 'format',
     title: 'editor.slashMenu.format',

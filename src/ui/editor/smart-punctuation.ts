@@ -55,7 +55,7 @@ export function buildTypographyConfig(
 }
 
 /** The settings for text that is always corrected: the novel's style counts, its on/off switches do not. */
-export const typographyConfigWithOverrides = ({
+const typographyConfigWithOverrides = ({
   quoteStyle,
   apostrophePolicy,
 }: SpellcheckSettings): TypographyConfig => ({
@@ -67,7 +67,7 @@ export const typographyConfigWithOverrides = ({
 });
 
 /** Whether a double quote between these characters opens a quotation. */
-export function isOpeningQuoteContext(previous: string | undefined, next: string | undefined): boolean {
+function isOpeningQuoteContext(previous: string | undefined, next: string | undefined): boolean {
   if (!previous || /^[\s([{</\\]$/.test(previous)) return true;
   return !isLetterOrDigit(previous) && isLetterOrDigit(next);
 }

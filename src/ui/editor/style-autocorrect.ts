@@ -74,7 +74,7 @@ function correctionOf(
 /**
  * Corrects pasted text. The neighbours in the same block count too, so that a quotation mark after italic text closes.
  */
-export function smartenPastedContent(slice: Slice, config: TypographyConfig): Slice {
+function smartenPastedContent(slice: Slice, config: TypographyConfig): Slice {
   const content = smartenFragment(slice.content, config);
   return content === slice.content ? slice : new Slice(content, slice.openStart, slice.openEnd);
 }

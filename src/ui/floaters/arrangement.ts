@@ -50,7 +50,7 @@ export function layoutFloater(floater: OverlayFloater, { bounds, font }: Floater
 }
 
 /** Moves a floater into the area, and completes its sizes. A closed floater remembers the side of its bar. */
-export function normalizeFloater(floater: OverlayFloater, area: FloaterArea): OverlayFloater {
+function normalizeFloater(floater: OverlayFloater, area: FloaterArea): OverlayFloater {
   const placed = clampToBounds(floater, area.bounds);
   const { mode, side } = layoutFloater(placed, area);
   return {
@@ -71,7 +71,7 @@ export function settleFloaters(
   return resolveFloaterOverlaps(separateFloaters(floaters, area.bounds, options), area, options);
 }
 
-export function resolveFloaterOverlaps(
+function resolveFloaterOverlaps(
   floaters: readonly OverlayFloater[],
   area: FloaterArea,
   { lockedIds = [] }: SettleOptions = {},

@@ -18,7 +18,7 @@ interface CharacterChatOptions {
   onMissing: () => void;
 }
 
-export const isCharacterConversationFor = (
+const isCharacterConversationFor = (
   conversation: ChatConversation | null,
   novelId: string | null,
   characterId: string,

@@ -20,7 +20,7 @@ export interface ResizeHandleRect {
 }
 
 /** The side of the bubble to which the bar extends. */
-export type FloaterSide = 'left' | 'right';
+type FloaterSide = 'left' | 'right';
 
 interface FloaterBarButtonRects {
   collapseButtonRect: FloaterRect;
@@ -151,7 +151,7 @@ function chooseCompactSide(width: number, room: Room, previous: FloaterSide | nu
 }
 
 /** Places the buttons from the outer end of the bar. Toggle, dialogue and chat have the same order on both sides. */
-export function computeFloaterBarButtonRects(
+function computeFloaterBarButtonRects(
   bar: FloaterRect,
   side: FloaterSide,
   showDialogue: boolean,
@@ -175,7 +175,7 @@ export function computeFloaterBarButtonRects(
   };
 }
 
-export function computeLabelRect(
+function computeLabelRect(
   bar: FloaterRect,
   side: FloaterSide,
   bubbleX: number,
@@ -223,7 +223,7 @@ export function computeResizeHandleRect(card: FloaterRect, id: FloaterResizeHand
   return { id, x, y, width, height };
 }
 
-export function unionRect(rects: readonly FloaterRect[]): FloaterRect {
+function unionRect(rects: readonly FloaterRect[]): FloaterRect {
   const left = Math.min(...rects.map((rect) => rect.left));
   const top = Math.min(...rects.map((rect) => rect.top));
   const right = Math.max(...rects.map((rect) => rect.left + rect.width));

@@ -7,7 +7,7 @@ import { pageStore } from '../kit/frame/page-store';
 type Texts = { [name: string]: string | Texts };
 type Language = 'en' | 'uk';
 
-export const availableLocales: { locale: Language; name: string }[] = [
+const availableLocales: { locale: Language; name: string }[] = [
   { locale: 'en', name: 'English' },
   { locale: 'uk', name: 'Українська' },
 ];
@@ -27,7 +27,7 @@ function textsOf(language: Language): Texts {
 }
 
 export const enMessages = { app: textsOf('en') };
-export const ukMessages = { app: textsOf('uk') };
+const ukMessages = { app: textsOf('uk') };
 
 /** The texts of react-admin, which exist only in English. */
 const adminMessages = convertRaTranslationsToI18next(englishMessages) as { ra: Texts };
@@ -40,7 +40,7 @@ const resourcesOf = (messages: { app: Texts }) => ({
 
 const resources = { en: resourcesOf(enMessages), uk: resourcesOf(ukMessages) };
 
-export const i18nOptions: InitOptions = {
+const i18nOptions: InitOptions = {
   resources,
   lng: 'en',
   fallbackLng: 'en',

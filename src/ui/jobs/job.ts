@@ -1,9 +1,9 @@
 import { LLM_ERROR_KINDS, type LlmErrorKind } from '#shared/errors';
 
-export type AiJobType =
+type AiJobType =
   'scene_beat_generation' | 'scene_rewrite_generation' | 'scene_summary_generation' | 'chat_reply_generation';
 
-export type AiJobStatus = 'queued' | 'running' | 'cancelling' | 'completed' | 'failed' | 'cancelled';
+type AiJobStatus = 'queued' | 'running' | 'cancelling' | 'completed' | 'failed' | 'cancelled';
 
 export type AiJobSubphase = 'preparing_context' | 'thinking' | 'streaming';
 

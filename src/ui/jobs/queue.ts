@@ -21,7 +21,7 @@ const jobs = new Map<string, AiJob>();
 const shownJobs = new Store<{ jobs: AiJobView[] }>({ jobs: [] });
 
 /** The lane for jobs whose connection is not known yet. */
-export const DEFAULT_AI_JOB_LANE = '__default__';
+const DEFAULT_AI_JOB_LANE = '__default__';
 export const AI_JOB_HISTORY_LIMIT = 120;
 /** The time in which a cancelled job can end by itself. After that, its lane no longer waits for it. */
 const CANCEL_TIMEOUT_MS = 250;
@@ -142,7 +142,7 @@ export function cancelActiveChatReplyJob(conversationId: string): boolean {
   return reply ? cancelAiJob(reply.id) : false;
 }
 
-export function toAiJobView({ input, laneKey, controller: _, ...job }: AiJob): AiJobView {
+function toAiJobView({ input, laneKey, controller: _, ...job }: AiJob): AiJobView {
   const isWaiting = job.status === 'queued';
   return {
     ...job,

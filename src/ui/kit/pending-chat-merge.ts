@@ -15,7 +15,7 @@ export function readPendingChatMerge(): ChatMergeRequest | null {
   }
 }
 
-export function storePendingChatMerge(merge: ChatMergeRequest) {
+function storePendingChatMerge(merge: ChatMergeRequest) {
   sessionStorage.setItem(storageKey, JSON.stringify(merge));
 }
 

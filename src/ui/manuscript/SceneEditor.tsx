@@ -8,11 +8,11 @@ import { useSceneSurroundings } from '../novel/SceneSurroundings';
 import type { SceneContent } from '../novel/scene-texts';
 import { BeatNodeView } from '../writing/beats/BeatNodeView';
 import { sceneParts } from './added-parts';
-import { speedUpTyping } from './fast-typing';
 import { useSearchedText } from './find/NovelSearchProvider';
 import { SceneSubtitle } from './SceneSubtitle';
 import { isSceneAwaited, useSceneCaret } from './scene-caret';
 import { useSceneSaving } from './scene-saving';
+import { watchSelectionInFocus } from './selection-in-focus';
 import { clearTrackedCaret } from './tracked-caret';
 
 interface SceneEditorProps {
@@ -44,7 +44,7 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, cont
           onChange={saving.change}
           onEditorReady={(ready) => {
             if (ready) {
-              speedUpTyping(ready);
+              watchSelectionInFocus(ready);
               undoActions?.follow(ready);
             }
             const pass = () => saving.onEditorReady(ready);

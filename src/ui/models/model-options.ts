@@ -135,7 +135,7 @@ export function firstConnectionOption(
 const withKind = (name: string, kind: string) => (kind && kind !== name ? `${name} (${kind})` : name);
 
 /** Labels the connection of a model as in "Study (Ollama)". */
-export function optionProviderLabel(option: ModelOption): string {
+function optionProviderLabel(option: ModelOption): string {
   const kind = option.providerName.trim();
   const name = option.connectionName.trim();
   return name ? withKind(name, kind) : kind || option.connectionId;

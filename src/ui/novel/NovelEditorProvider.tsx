@@ -49,6 +49,3 @@ export function NovelEditorProvider({ children }: { children: ReactNode }) {
 
 /** The open novel without its parts; null while it loads. It does not render when acts, chapters or scenes change. */
 export const useOpenNovel = (): Novel | null => useContext(OpenNovelContext);
-
-/** Another name of `useNovelEditor`, for screens that need only the structure. */
-export const useNovelStructure = useNovelEditor;

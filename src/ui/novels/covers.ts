@@ -16,5 +16,5 @@ export function fetchCovers(novels: Pick<Novel, 'id'>[]) {
   for (const novel of novels) new Image().src = coverOf(novel);
 }
 
-export const defaultCoverIndex = (novelId: string): number =>
+const defaultCoverIndex = (novelId: string): number =>
   [...novelId].reduce((sum, character) => sum + character.charCodeAt(0), 0) % defaultNovelCovers.length;

@@ -20,7 +20,7 @@ export interface CustomContentSettings {
   defaultValue?: string | string[] | null;
 }
 
-export interface CheckboxInputSettings {
+interface CheckboxInputSettings {
   defaultValue?: boolean | null;
 }
 

@@ -13,7 +13,7 @@ import { readRevision } from './history';
 import { objectId } from './object-id';
 import type { RevisionStatistics } from './revision-stats';
 
-export const REVISION_SOURCE_CHIP_COLORS: Record<NovelRevisionSource, 'primary' | 'default' | 'info'> = {
+const REVISION_SOURCE_CHIP_COLORS: Record<NovelRevisionSource, 'primary' | 'default' | 'info'> = {
   manual: 'primary',
   auto: 'default',
   import: 'info',
@@ -129,7 +129,7 @@ function useStatistics(id: string, novel: NovelStructure, statistics: RevisionSt
   });
 }
 
-export function countRevisionStructure({ acts }: Pick<NovelRevision['structure'], 'acts'>) {
+function countRevisionStructure({ acts }: Pick<NovelRevision['structure'], 'acts'>) {
   const chapters = acts.flatMap((act) => act.chapters);
   return {
     acts: acts.length,

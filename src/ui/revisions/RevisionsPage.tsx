@@ -3,13 +3,13 @@ import type { ReactNode } from 'react';
 import { Loading } from 'react-admin';
 import { useScrollToTop } from '../kit/frame/scroll-to-top';
 import { LoadFailure, NovelNotFound } from '../kit/notices/Notices';
-import { useNovelStructure } from '../novel/NovelEditorProvider';
+import { useNovelEditor } from '../novel/NovelEditorProvider';
 import type { NovelStructure } from '../novel/novel-structure';
 
 /** A page about the revisions of the open novel. */
 export function RevisionsPage({ children }: { children: (novel: NovelStructure) => ReactNode }) {
   useScrollToTop();
-  const { novelStructure, isLoading, error } = useNovelStructure();
+  const { novelStructure, isLoading, error } = useNovelEditor();
   if (isLoading) return <Loading />;
   if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;
   if (!novelStructure) return <NovelNotFound />;

@@ -34,7 +34,7 @@ export interface ParagraphDiffResult {
 /** The length above which a changed paragraph is shown as replaced. The time for a comparison grows with its square. */
 export const DEFAULT_DIFF_MAX_TOKENS = 800;
 
-export function splitDiffParagraphs(text: string): string[] {
+function splitDiffParagraphs(text: string): string[] {
   return text
     .split(/\n{2,}/)
     .map((paragraph) => paragraph.trim())
@@ -42,9 +42,9 @@ export function splitDiffParagraphs(text: string): string[] {
 }
 
 /** Splits a text into words and the whitespace between them. */
-export const splitDiffTokens = (text: string): string[] => text.match(/\s+|\S+/g) ?? [];
+const splitDiffTokens = (text: string): string[] => text.match(/\s+|\S+/g) ?? [];
 
-export function mergeDiffParts(parts: DiffPart[]): DiffPart[] {
+function mergeDiffParts(parts: DiffPart[]): DiffPart[] {
   const merged: DiffPart[] = [];
   for (const part of parts) {
     const last = merged.at(-1);

@@ -155,7 +155,7 @@ function LoreText({ value: { loreField, content } }: { value: LoreEntryFieldValu
 }
 
 /** Extracts the rich text of a lore field. It may be stored as JSON text, or inside a `textarea` object. */
-export function unwrapLoreFieldText(content: unknown): unknown {
+function unwrapLoreFieldText(content: unknown): unknown {
   const value = typeof content === 'string' ? parseJson(content) : content;
   const { textarea } = (value ?? {}) as { textarea?: { contents?: unknown } };
   return textarea?.contents ?? value;

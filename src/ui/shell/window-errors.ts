@@ -1,13 +1,11 @@
 import { toError } from '#shared/errors';
 import { ConsoleLogger } from '../kit/diagnostics/console-logger';
 import { reportCrash } from '../kit/diagnostics/crash-reports';
-import { isCrashReportingEnabled } from '../kit/diagnostics/run-flags';
 
 const logger = ConsoleLogger.child(['RENDERER', 'WINDOW']);
-const reportsCrashes = isCrashReportingEnabled();
 
 function report(error: Error, extras: Record<string, unknown>) {
-  if (reportsCrashes) reportCrash(error, { tags: { 'error.scope': 'renderer-window' }, extras });
+  reportCrash(error, { tags: { 'error.scope': 'renderer-window' }, extras });
 }
 
 function onError({ error: thrown, message, filename, lineno, colno }: ErrorEvent) {

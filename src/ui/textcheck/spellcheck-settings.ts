@@ -37,7 +37,7 @@ const anchors = new Map<string, SpellcheckRuleAnchor>([
   ['EN_PLAIN_ENGLISH_REPLACE', 'plain-english-replace'],
 ]);
 
-export function spellcheckRuleAnchorFor(ruleId: string | null | undefined): SpellcheckRuleAnchor | undefined {
+function spellcheckRuleAnchorFor(ruleId: string | null | undefined): SpellcheckRuleAnchor | undefined {
   return anchors.get((ruleId ?? '').trim().toUpperCase());
 }
 

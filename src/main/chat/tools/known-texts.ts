@@ -84,7 +84,7 @@ const summaryId = (sceneId: string) => `${sceneId} summary`;
 export const detailId = (entryId: string, fieldId: string) => `${entryId} ${fieldId}`;
 
 /** Older texts of the codex are stored as Markdown. */
-export const readStoredText = (stored: unknown): EditorDocument =>
+const readStoredText = (stored: unknown): EditorDocument =>
   parseEditorDocument(stored) ?? markdownTextToDoc(richTextToMarkdown(stored));
 
 /** The share of the writer's changes that a new text must contain to count as based on the merged version. */

@@ -2,9 +2,6 @@ export type { RenderOptions, TemplateContext } from './evaluator';
 export { RenderLimits } from './render-limits';
 export { Template } from './template';
 export {
-  isRecord,
-  joinTexts,
-  memberOf,
   type ReadyValue,
   TemplateObject,
   type TemplateRecord,

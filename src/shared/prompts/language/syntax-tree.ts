@@ -6,7 +6,7 @@ export interface Program {
 
 export type Statement = PlainText | Comment | IfStatement | Expression;
 
-export interface PlainText {
+interface PlainText {
   type: 'PlainText';
   value: string;
 }
@@ -27,12 +27,12 @@ export interface IfStatement {
 export type Expression =
   StringLiteral | NumericLiteral | Identifier | FunctionCall | BinaryExpression | MemberExpression;
 
-export interface StringLiteral {
+interface StringLiteral {
   type: 'StringLiteral';
   value: string;
 }
 
-export interface NumericLiteral {
+interface NumericLiteral {
   type: 'NumericLiteral';
   value: number;
 }
@@ -60,8 +60,6 @@ export interface MemberExpression {
   object: Expression;
   property: Identifier;
 }
-
-export type NodeType = (Program | Statement)['type'];
 
 /** The source text of an expression, with normalized spaces and quotes. */
 export function stringifyExpression(node: Expression): string {

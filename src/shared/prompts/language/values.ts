@@ -77,7 +77,7 @@ export function joinTexts(values: readonly TemplateValue[], separator: string): 
     : texts.join(separator);
 }
 
-export function isRecord(value: TemplateValue): value is TemplateRecord {
+function isRecord(value: TemplateValue): value is TemplateRecord {
   if (typeof value !== 'object' || value === null) return false;
   const prototype = Object.getPrototypeOf(value);
   return prototype === Object.prototype || prototype === null;

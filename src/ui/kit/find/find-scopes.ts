@@ -1,57 +1,48 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import { letterOf } from '#shared/keyboard';
 import { isInDialog } from '../keys/writing-place';
 import { useWindowListeners } from '../window-events';
 
 /** Decides which search Ctrl+F opens when the page has several: that of the part that the writer used last. */
 
-interface Scope {
-  root: HTMLElement;
-  /** The number of the last click or focus inside; 0 before the first. */
-  lastInteraction: number;
-}
+/** The number of the last click or focus in each of these parts; 0 before the first. */
+const lastUses = new Map<HTMLElement, number>();
+let uses = 0;
 
-const scopes = new Map<string, Scope>();
-let interactions = 0;
-
-export const createFindShortcutScopeId = (): string => crypto.randomUUID();
-
-export function registerFindShortcutScope(id: string, root: HTMLElement | null): () => void {
-  if (!root) return () => {};
-  const scope: Scope = { root, lastInteraction: 0 };
+function watchUses(root: HTMLElement): () => void {
   const mark = () => {
-    interactions += 1;
-    scope.lastInteraction = interactions;
+    uses += 1;
+    lastUses.set(root, uses);
   };
-  scopes.set(id, scope);
+  lastUses.set(root, 0);
   root.addEventListener('pointerdown', mark, true);
   root.addEventListener('focusin', mark);
   return () => {
     root.removeEventListener('pointerdown', mark, true);
     root.removeEventListener('focusin', mark);
-    if (scopes.get(id) === scope) scopes.delete(id);
+    lastUses.delete(root);
   };
 }
 
 /** Whether Ctrl+F is for this part. With several parts of which the writer has used none, it is for none of them. */
-export function isActiveFindShortcutScope(id: string): boolean {
-  const visible = [...scopes].filter(
-    ([, { root }]) => root.isConnected && root.checkVisibility({ visibilityProperty: true }),
+function isUsedLast(root: HTMLElement | null): boolean {
+  const visible = [...lastUses].filter(
+    ([part]) => part.isConnected && part.checkVisibility({ visibilityProperty: true }),
   );
-  const latest = Math.max(...visible.map(([, { lastInteraction }]) => lastInteraction));
-  if (latest === 0) return visible.length === 1 && visible[0]![0] === id;
-  return visible.some(([visibleId, { lastInteraction }]) => visibleId === id && lastInteraction === latest);
+  const latest = Math.max(...visible.map(([, use]) => use));
+  return (
+    visible.some(([part, use]) => part === root && use === latest) && (latest > 0 || visible.length === 1)
+  );
 }
 
 /** Ctrl+F opens this search while the writer is in the part of the page that the ref is given to. */
 export function useFindShortcut(open: () => void) {
   const root = useRef<HTMLDivElement>(null);
-  const [scope] = useState(createFindShortcutScopeId);
-  useEffect(() => registerFindShortcutScope(scope, root.current), [scope]);
+  useEffect(() => watchUses(root.current!), []);
   useWindowListeners({
     keydown(event) {
       const isFind = (event.ctrlKey || event.metaKey) && !event.shiftKey && letterOf(event) === 'f';
-      if (!isFind || isInDialog() || !isActiveFindShortcutScope(scope)) return false;
+      if (!isFind || isInDialog() || !isUsedLast(root.current)) return false;
       open();
       return true;
     },

@@ -3,7 +3,6 @@ import { useLocation, useNavigate } from 'react-router';
 import { toError } from '#shared/errors';
 import { ConsoleLogger } from '../diagnostics/console-logger';
 import { reportCrash } from '../diagnostics/crash-reports';
-import { isCrashReportingEnabled } from '../diagnostics/run-flags';
 
 const HOME = '/novels';
 
@@ -19,7 +18,6 @@ interface Props {
 export class AppErrorBoundary extends Component<Props, { error: Error | null }> {
   override state = { error: null };
   private readonly logger = ConsoleLogger.child(['RENDERER', 'REACT']);
-  private readonly reportsCrashes = isCrashReportingEnabled();
 
   static getDerivedStateFromError(thrown: unknown) {
     return { error: toError(thrown) };
@@ -30,9 +28,7 @@ export class AppErrorBoundary extends Component<Props, { error: Error | null }> 
   override componentDidCatch(thrown: unknown, { componentStack }: ErrorInfo) {
     const error = toError(thrown);
     this.logger.error('Unhandled error while the page was rendering.', { error, componentStack });
-    if (this.reportsCrashes) {
-      reportCrash(error, { tags: { 'error.scope': 'app-error-boundary' }, extras: { componentStack } });
-    }
+    reportCrash(error, { tags: { 'error.scope': 'app-error-boundary' }, extras: { componentStack } });
   }
 
   override render() {

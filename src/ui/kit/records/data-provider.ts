@@ -1,15 +1,12 @@
 import type { DataProvider } from 'react-admin';
 import { bridge } from '../bridge';
 import { reportCrash } from '../diagnostics/crash-reports';
-import { isCrashReportingEnabled } from '../diagnostics/run-flags';
 
 /** The names of the records in the bridge. */
-export type DataProviderResource = keyof typeof bridge;
+type DataProviderResource = keyof typeof bridge;
 
 type Action = 'getList' | 'getOne' | 'create' | 'update' | 'delete';
 type Member = (...args: unknown[]) => Promise<unknown>;
-
-const reportsCrashes = isCrashReportingEnabled();
 
 async function ask(resource: string, action: Action, ...args: unknown[]) {
   if (!(resource in bridge)) throw new Error(`Unknown resource: ${resource}`);
@@ -17,12 +14,10 @@ async function ask(resource: string, action: Action, ...args: unknown[]) {
   try {
     return await members[action](...args);
   } catch (error) {
-    if (reportsCrashes) {
-      reportCrash(error, {
-        tags: { 'api.resource': resource, 'api.action': action },
-        contexts: { api: { resource, action } },
-      });
-    }
+    reportCrash(error, {
+      tags: { 'api.resource': resource, 'api.action': action },
+      contexts: { api: { resource, action } },
+    });
     throw error;
   }
 }

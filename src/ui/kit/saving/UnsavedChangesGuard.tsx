@@ -91,7 +91,7 @@ const isManuscript = (pathname: string) => /^\/novels\/[^/]+\/manuscript\b/.test
  * Asks `mayLeave` before every navigation, unless `isSaved` says that nothing has to be saved. If the answer is false,
  * the writer stays on the page.
  */
-export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isSaved: () => boolean) {
+function useNavigationBlocker(mayLeave: () => Promise<boolean>, isSaved: () => boolean) {
   const location = useLocation();
   // biome-ignore lint/correctness/useExhaustiveDependencies: every location is an arrival
   useEffect(() => endPageChange, [location]);

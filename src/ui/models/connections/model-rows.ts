@@ -59,7 +59,7 @@ export function filterProviderModels(rows: ProviderModelRow[], filter: ModelFilt
 }
 
 /** Splits a text into words, letters and digits: "Llama 8B" becomes llama, 8b, 8 and b. */
-export function tokenizeModelSearch(text: string): string[] {
+function tokenizeModelSearch(text: string): string[] {
   const runs = text.toLocaleLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
   return [...new Set(runs.flatMap((run) => [run, ...(run.match(/\p{L}+|\p{N}+/gu) ?? [])]))];
 }

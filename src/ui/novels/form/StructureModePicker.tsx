@@ -18,7 +18,7 @@ export const structureModeNames: Record<StructureMode, 'full' | 'chaptersOnly' |
   scenes_only: 'scenesOnly',
 };
 
-export const structureModeLabelKey = (mode: StructureMode) =>
+const structureModeLabelKey = (mode: StructureMode) =>
   `novels.list.novelForm.structure.${structureModeNames[mode]}`;
 
 /** Shows the three structure modes with a small drawing of each. */
@@ -57,7 +57,7 @@ interface CardProps extends Omit<PickerProps, 'selectedMode'> {
   isSelected: boolean;
 }
 
-export function StructureModeCard({ mode, isSelected, onSelect, disabled = false }: CardProps) {
+function StructureModeCard({ mode, isSelected, onSelect, disabled = false }: CardProps) {
   const translate = useTranslate();
   const text = useTexts('novels.list.novelForm.structure.preview');
   const isInert = disabled || !onSelect;
@@ -148,7 +148,7 @@ function Scenes({ count }: { count: number }) {
   );
 }
 
-export function StructurePreviewFrame({ caption, children }: { caption: string; children: ReactNode }) {
+function StructurePreviewFrame({ caption, children }: { caption: string; children: ReactNode }) {
   return (
     <Box
       sx={{
@@ -171,7 +171,7 @@ export function StructurePreviewFrame({ caption, children }: { caption: string; 
   );
 }
 
-export function StructurePreviewChip({ label }: { label: string }) {
+function StructurePreviewChip({ label }: { label: string }) {
   return (
     <Box
       component="span"

@@ -8,7 +8,7 @@ import { SampleNovelButton } from './SampleNovelButton';
 
 export type NovelView = 'grid' | 'list';
 
-export const novelSortOptions = [
+const novelSortOptions = [
   { id: 'updatedAt', order: 'DESC' },
   { id: 'title', order: 'ASC' },
 ] as const;

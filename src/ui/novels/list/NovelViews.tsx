@@ -54,7 +54,7 @@ function Novels({ sx, children }: { sx: object; children: ReactNode }) {
   );
 }
 
-export function NovelGridCard() {
+function NovelGridCard() {
   const novel = useRecordContext<Novel>();
   const opening = useNovelOpening(novel);
   if (!novel) return null;
@@ -80,7 +80,7 @@ const gridAction = {
   '@media (prefers-reduced-motion: reduce)': { '& img': { transition: 'none' } },
 };
 
-export function NovelListCard() {
+function NovelListCard() {
   const novel = useRecordContext<Novel>();
   const opening = useNovelOpening(novel);
   if (!novel) return null;

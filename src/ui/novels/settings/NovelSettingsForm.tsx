@@ -6,7 +6,7 @@ import { novels } from '#shared/channels/novels';
 import type { NovelPatch } from '#shared/records/novels';
 import { bridge } from '../../kit/bridge';
 import { requestOf } from '../../kit/saving/unsent-requests';
-import { useNovelStructure } from '../../novel/NovelEditorProvider';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { useHistoryRefresh } from '../../novel/structure-actions';
 import { AutoSave } from './AutoSave';
 
@@ -18,7 +18,7 @@ const patchOf = ({ title, ...others }: NovelPatch): NovelPatch =>
 
 /** A form for fields of the open novel, which are saved while the writer edits them. */
 export function NovelSettingsForm({ name, children }: { name: string; children: ReactNode }) {
-  const { novelStructure, refetch } = useNovelStructure();
+  const { novelStructure, refetch } = useNovelEditor();
   const client = useQueryClient();
   const refreshHistory = useHistoryRefresh();
   const novel = useMemo(() => {

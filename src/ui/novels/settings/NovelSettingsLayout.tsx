@@ -4,14 +4,14 @@ import { Loading, useTranslate } from 'react-admin';
 import { Outlet, useMatch, useNavigate } from 'react-router';
 import { belowTheBar, useScrollToTop } from '../../kit/frame/scroll-to-top';
 import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
-import { useNovelStructure } from '../../novel/NovelEditorProvider';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { novelSettingsTabs as views } from './tabs';
 
 /** The settings of a novel, with their tabs. */
 export function NovelSettingsLayout() {
   const translate = useTranslate();
   const navigate = useNavigate();
-  const { novelStructure: novel, isLoading, error } = useNovelStructure();
+  const { novelStructure: novel, isLoading, error } = useNovelEditor();
   const view = useMatch('/novels/:novelId/settings/:view')?.params.view;
   useScrollToTop();
   if (isLoading) return <Loading />;

@@ -12,7 +12,7 @@ import { StoryboardSceneCard } from './StoryboardSceneCard';
 import { useStoryboardContext } from './storyboard-context';
 
 /** The layout of a chapter card: inside an act, in its own row, or in a grid. */
-export type ChapterCardLayout = 'nested' | 'standalone' | 'masonry';
+type ChapterCardLayout = 'nested' | 'standalone' | 'masonry';
 
 interface StoryboardChapterCardProps {
   chapter: StructureChapter;

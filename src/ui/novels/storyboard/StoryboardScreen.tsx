@@ -5,7 +5,7 @@ import { Loading, useTranslate } from 'react-admin';
 import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
 import { ManuscriptToolbar, type StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
 import { useLoreOfNovel } from '../../novel/lore-of-novel';
-import { useNovelStructure } from '../../novel/NovelEditorProvider';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import type { NovelStructure } from '../../novel/novel-structure';
 import { useSceneTexts } from '../../novel/use-scene-texts';
 import { StoryboardTable } from './StoryboardTable';
@@ -13,7 +13,7 @@ import { useScrollPosition } from './scroll-position';
 
 /** The storyboard, which shows the parts of a novel as cards. */
 export function StoryboardScreen() {
-  const { novelStructure, isLoading, error } = useNovelStructure();
+  const { novelStructure, isLoading, error } = useNovelEditor();
   // The cards show lore. Without waiting for it, they would grow when it is loaded.
   const lore = useLoreOfNovel(novelStructure?.id);
   if (isLoading || lore.isLoading) return <Loading />;

@@ -8,7 +8,7 @@ import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { DeletionDialog } from '../../kit/notices/DeletionDialog';
-import { useNovelStructure } from '../../novel/NovelEditorProvider';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { useHistoryRefresh } from '../../novel/structure-actions';
 import { readRevision } from '../history';
 
@@ -69,7 +69,7 @@ export function RestoreButton({ sceneId, revisionId, onRestore }: RestoreButtonP
 function useRestore() {
   const translate = useTranslate();
   const notify = useNotify();
-  const { refetch } = useNovelStructure();
+  const { refetch } = useNovelEditor();
   const refreshHistory = useHistoryRefresh();
   const [isRestoring, setRestoring] = useState(false);
 

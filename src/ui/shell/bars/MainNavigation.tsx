@@ -37,7 +37,7 @@ export function MainNavigation() {
   );
 }
 
-export function MainNavButton({ to, label, icon }: { to: string; label: string; icon: NavIcon }) {
+function MainNavButton({ to, label, icon }: { to: string; label: string; icon: NavIcon }) {
   const isActive = useMatch(`${to}/*`) !== null;
   const Icon = isActive ? icon.solid : icon.regular;
   return (

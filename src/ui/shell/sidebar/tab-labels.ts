@@ -20,7 +20,7 @@ export const strip = {
 type Labels = (string | null)[];
 type Measure = (label: string) => number;
 
-export function sidebarTabStripWidth(labels: Labels, measure: Measure): number {
+function sidebarTabStripWidth(labels: Labels, measure: Measure): number {
   const tabs = labels.map((label) =>
     label === null ? strip.iconOnly : strip.icon + strip.labelPadding + strip.iconGap + measure(label),
   );

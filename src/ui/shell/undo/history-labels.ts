@@ -24,7 +24,7 @@ export function historyActionLabel(
   return translate(`history.actions.${key}`, values);
 }
 
-export function historySceneLabel(
+function historySceneLabel(
   { entityType, entityLabel, entityId }: UndoHistoryEntry,
   translate: Translate,
   structure: NovelStructure | null,

@@ -4,7 +4,7 @@ import { enMessages, texts } from '../../i18n';
 
 type Translate = ReturnType<typeof useTranslate>;
 
-export function languageFileLanguageName(translate: Translate, code: string, form?: 'genitive'): string {
+function languageFileLanguageName(translate: Translate, code: string, form?: 'genitive'): string {
   const language = code === 'uk' ? 'ukrainian' : 'english';
   return translate(`system.settings.languageFiles.${language}.name`, { context: form });
 }

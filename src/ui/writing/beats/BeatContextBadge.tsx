@@ -12,7 +12,7 @@ const labels = {
 } as const;
 
 /** "12,480 / 32,768 (38.1%) Context (runtime)", with two shorter versions. */
-export function contextSummary(translate: Translate, locale: string, estimate: TokenEstimate) {
+function contextSummary(translate: Translate, locale: string, estimate: TokenEstimate) {
   const { promptTokens, contextLength, contextLengthSource } = estimate;
   if (typeof promptTokens !== 'number') return null;
   const number = new Intl.NumberFormat(locale);

@@ -18,7 +18,7 @@ import { LABEL_COLORS } from '#shared/records/labels';
 import { useTexts } from '../../../i18n/use-texts';
 import { ColorSwatch } from '../../../kit/look/ColorSwatch';
 import { colorNames } from '../../../kit/look/label-colors';
-import { useNovelStructure } from '../../../novel/NovelEditorProvider';
+import { useNovelEditor } from '../../../novel/NovelEditorProvider';
 import { type NovelStructure, scenesOf } from '../../../novel/novel-structure';
 import { usePartName } from '../../../novel/part-names';
 import { ScenePicker } from './ScenePicker';
@@ -47,7 +47,7 @@ const dividers = { asterisks: 'asterisksDivider', headings: 'headingsDivider', n
 /** The settings for exporting a novel as a file. */
 export function NovelExportSettings() {
   const text = useTexts('novels.settings.export');
-  const novel = useNovelStructure().novelStructure!;
+  const novel = useNovelEditor().novelStructure!;
   const { selected, setSelected } = useSelectedScenes(novel);
   const sectionColors = useSectionColors(novel.id);
   const [layout, setLayout] = useState(defaultLayout);

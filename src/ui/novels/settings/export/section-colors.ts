@@ -8,7 +8,7 @@ import { useAutosave } from '../../../kit/saving/autosave';
 import { requestOf } from '../../../kit/saving/unsent-requests';
 
 /** The colours of the sections to export. Without a valid stored choice, these are all colours. */
-export function includedSectionColors(settings: NovelPreferences['exportSettings']): LabelColor[] {
+function includedSectionColors(settings: NovelPreferences['exportSettings']): LabelColor[] {
   const stored = settings?.includedSectionColors;
   const validColors = [...new Set(stored)].filter(isLabelColor);
   return stored && (validColors.length || !stored.length) ? validColors : [...LABEL_COLORS];

@@ -1,7 +1,7 @@
 import { Box, Stack } from '@mui/material';
 import { useQuery } from '@tanstack/react-query';
 import { preferencesQuery } from '../../../kit/records/novel-preferences';
-import { useNovelStructure } from '../../../novel/NovelEditorProvider';
+import { useNovelEditor } from '../../../novel/NovelEditorProvider';
 import { NovelSettingsForm } from '../NovelSettingsForm';
 import { AutoSummarySettingsSection } from './AutoSummarySettings';
 import { DialogueLineSettingsSection } from './DialogueLineSettings';
@@ -9,7 +9,7 @@ import { ProseSettings } from './ProseSettings';
 
 /** The settings for the prose of a novel and for the texts that models write automatically. */
 export function NovelWritingSettings() {
-  const novelId = useNovelStructure().novelStructure!.id;
+  const novelId = useNovelEditor().novelStructure!.id;
   const { isFetched } = useQuery(preferencesQuery(novelId));
   return (
     <Box sx={{ display: 'grid', gap: 3, alignItems: 'start', gridTemplateColumns: { lg: '1fr 1fr' } }}>
