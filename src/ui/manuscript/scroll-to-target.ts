@@ -90,10 +90,11 @@ function scrollToTarget(target: ViewPosition | null, onArrive: () => void): () =
 function goTo(target: ViewPosition | null): boolean {
   if (!target) window.scrollTo(0, 0);
   const isFound = !target || scrollToViewPosition(target);
-  const scenes = isFound ? scenesInView() : [];
-  scenes.forEach(showAtOnce);
-  return isFound && scenes.every((scene) => scene.querySelector('.ProseMirror') !== null);
+  if (!isFound) return false;
+  // An act, whose headings have no estimated height, may be in view without its first scene.
+  inView('.act, .scene').forEach(showAtOnce);
+  return inView('.scene').every((scene) => scene.querySelector('.ProseMirror') !== null);
 }
 
-const scenesInView = () =>
-  [...document.querySelectorAll('.scene')].filter((scene) => distanceFromScreen(scene) === 0);
+const inView = (parts: string) =>
+  [...document.querySelectorAll(parts)].filter((part) => distanceFromScreen(part) === 0);
