@@ -2,61 +2,25 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
 import { programFolder } from './build-state.js';
 
-/** The folders that each folder of the source may import from. Tests may import everything. */
-const allowedImports = {
-  shared: [],
-  ruleproof: [],
-  host: ['shared'],
-  bridge: ['shared'],
-  'ui/i18n': ['shared', 'ui/kit'],
-  'ui/kit': ['shared', 'ui/i18n'],
-  ...screens({
-    editor: ['lore', 'textcheck', 'writing'],
-    novel: ['editor', 'lore', 'manuscript'],
-    models: [],
-    jobs: ['models'],
-    prompts: ['novel', 'models', 'lore'],
-    textcheck: ['editor', 'novel', 'manuscript'],
-    writing: ['editor', 'novel', 'models', 'jobs', 'prompts', 'manuscript'],
-    manuscript: ['editor', 'novel', 'textcheck', 'writing', 'floaters'],
-    lore: ['editor', 'novel', 'prompts', 'writing'],
-    notes: ['editor', 'novel', 'writing'],
-    chat: ['editor', 'novel', 'models', 'jobs', 'prompts', 'textcheck'],
-    novels: ['novel', 'models', 'prompts', 'textcheck', 'manuscript', 'chat'],
-    revisions: ['novel'],
-    search: ['novel', 'chat'],
-    floaters: ['lore', 'manuscript', 'chat'],
-  }),
-  'main/storage': ['shared'],
-  'main/records': ['shared', 'main/storage'],
-  'main/llm': ['shared', 'host', 'main/storage', 'main/records', 'main/scripted'],
-  'main/story': ['shared', 'main/storage', 'main/records'],
-  'main/textcheck': ['shared', 'host', 'ruleproof', 'main/storage', 'main/records', 'main/story'],
-  'main/prompts': ['shared', 'main/storage', 'main/records', 'main/llm', 'main/story'],
-  'main/chat': ['shared', 'main/storage', 'main/records', 'main/llm', 'main/story', 'main/prompts'],
-  'main/scripted': ['shared', 'main/storage', 'main/llm', 'main/story', 'main/prompts'],
-};
-/** `main/app` connects all parts of the program. */
-allowedImports['main/app'] = Object.keys(allowedImports).filter(
-  (folder) => !folder.startsWith('ui') && folder !== 'bridge',
-);
-
-/** `ui` connects the screens, which may not import it. */
-allowedImports.ui = Object.keys(allowedImports).filter(
-  (folder) => folder === 'shared' || folder.startsWith('ui/'),
-);
-
-/** Every screen may import the toolkit, and the screens whose components it shows. */
-function screens(importsByScreen) {
-  const page = ([name, others]) => [
-    `ui/${name}`,
-    ['shared', 'ui/i18n', 'ui/kit', ...others.map((other) => `ui/${other}`)],
-  ];
-  return Object.fromEntries(Object.entries(importsByScreen).map(page));
-}
+/** The folders of the source in their order: each may import those that stand before it in the same list. */
+const orders = [
+  [
+    ...['shared', 'host', 'main/storage', 'main/records', 'main/llm', 'main/story', 'main/textcheck'],
+    ...['main/prompts', 'main/chat', 'main/scripted', 'main/app'],
+  ],
+  ['ruleproof', 'main/textcheck'],
+  ['shared', 'bridge'],
+  [
+    ...['shared', 'ui/i18n', 'ui/kit', 'ui/models', 'ui/jobs', 'ui/novel', 'ui/editor', 'ui/textcheck'],
+    ...['ui/prompts', 'ui/writing', 'ui/lore', 'ui/notes', 'ui/chat', 'ui/floaters', 'ui/manuscript'],
+    ...['ui/revisions', 'ui/search', 'ui/novels', 'ui/shell'],
+  ],
+];
 
 const source = join(programFolder, 'src');
-const folderOf = (path) => Object.keys(allowedImports).find((folder) => `${path}/`.startsWith(`${folder}/`));
+const folderOf = (path) => orders.flat().find((folder) => `${path}/`.startsWith(`${folder}/`));
+const mayImport = (folder, other) =>
+  orders.some((order) => order.includes(other) && order.indexOf(other) <= order.indexOf(folder));
 
 /** Converts an import such as `#shared/records/notes` or `../storage/hashes` to a path below `src`. */
 function resolveImport(specifier, file) {
@@ -75,7 +39,7 @@ const faults = readdirSync(source, { recursive: true })
     const imports = readFileSync(file, 'utf8').matchAll(/(?:from|import\(|import)\s*'([^']+)'/g);
     return [...imports]
       .map(([, specifier]) => ({ specifier, other: folderOf(resolveImport(specifier, file)) }))
-      .filter(({ other }) => folder && other && other !== folder && !allowedImports[folder].includes(other))
+      .filter(({ other }) => folder && other && !mayImport(folder, other))
       .map(({ specifier }) => `src/${name} must not know '${specifier}'.`);
   });
 for (const fault of faults) console.error(fault);

@@ -9,15 +9,11 @@ import { replaceDocument } from '../../src/ui/editor/editor-value';
 import { FancyEditor, type FancyEditorProps } from '../../src/ui/editor/FancyEditor';
 import { FormatSettingsContext } from '../../src/ui/editor/format-settings';
 import * as models from '../../src/ui/editor/pending-text-plugin';
-import { selectionTools } from '../../src/ui/editor/selection-tools';
 import { createTexts } from '../../src/ui/i18n/index';
 import { darkTheme, lightTheme } from '../../src/ui/kit/look/themes';
 import '../../src/ui/shell/fonts.css';
 import { openBareEditor } from './bare-editor';
 import { longScene, manyEntries, sampleEntries, sampleScene } from './sample-scene';
-
-// The tools of other areas need the whole program.
-selectionTools.length = 0;
 
 const isDark = new URLSearchParams(location.search).get('theme') === 'dark';
 const theme = createTheme((isDark ? darkTheme : lightTheme) as Parameters<typeof createTheme>[0]);

@@ -4,6 +4,7 @@ import { LlmProviderHealthScheduler } from '../llm/connecting/health';
 import { LlmProvidersModel } from '../llm/connections';
 import { createLlmService } from '../llm/service';
 import { ModelAvailabilityModel, ModelOverridesModel } from '../llm/stored-models';
+import { MockLlmService } from '../scripted/mock-llm-service';
 import type { ProgramContext } from './services';
 
 /** The services for connections and models. */
@@ -11,7 +12,9 @@ export function buildModels({ db, dataFolder, isScripted, startedAt, onWillQuit 
   const llmProviders = new LlmProvidersModel(db, new Secrets(dataFolder));
   const modelOverrides = new ModelOverridesModel(db);
   const modelAvailability = new ModelAvailabilityModel(db);
-  const llm = createLlmService(llmProviders, modelOverrides, modelAvailability);
+  const llm = isScripted
+    ? new MockLlmService(llmProviders)
+    : createLlmService(llmProviders, modelOverrides, modelAvailability);
   const connectionTester = new LlmProviderConnectionTester(llmProviders, (id) => {
     const tested = llmProviders.getById(id);
     if (tested) modelAvailability.enableFirstModel(tested);

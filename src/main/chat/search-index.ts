@@ -1,8 +1,8 @@
 import { eq } from 'drizzle-orm';
-import { writeInSlices } from '../slices';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { chatMessagesTable } from '../storage/schema';
+import { writeInSlices } from '../storage/slices';
 import type { EntitySearchIndexService } from '../story/search/entity-index';
 
 const log = logger.child('CHAT_SERVICE');

@@ -4,7 +4,6 @@ import { targetOf } from '#shared/models/settings';
 import type { TokenEstimate } from '#shared/records/chat';
 import type { LlmMessage } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
-import { MockLlmService } from '../scripted/mock-llm-service';
 import { logger } from '../storage/logging';
 import type { LlmProvidersModel } from './connections';
 import { resolveContextLength } from './context-length';
@@ -38,13 +37,12 @@ const isCancelled = (signal?: AbortSignal) => signal?.aborted && signal.reason?.
 
 type Status = 'connected' | 'error';
 
-/** The service for the writer's connections; in a scripted run, a mock that needs no server. */
+/** The service for the writer's connections. */
 export function createLlmService(
   providersModel: LlmProvidersModel,
   modelOverridesModel: ModelOverridesModel,
   modelAvailabilityModel: ModelAvailabilityModel,
 ): LlmService {
-  if (process.env.E2E === '1') return new MockLlmService(providersModel);
   const runtimes = new RuntimeResolver(providersModel, modelOverridesModel, modelAvailabilityModel);
   return new ConnectedLlmService(providersModel, runtimes);
 }

@@ -1,7 +1,7 @@
 import { closeSync, createReadStream, openSync, renameSync, rmSync } from 'node:fs';
 import { finished } from 'node:stream/promises';
 import Sqlite from 'better-sqlite3';
-import { yieldToEventLoop } from '../slices';
+import { yieldToEventLoop } from './slices';
 
 /** Messages about rows that break a constraint. Such rows can still be read. */
 const CONSTRAINT_MESSAGE = /value in |CHECK constraint/;

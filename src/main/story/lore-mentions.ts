@@ -12,10 +12,10 @@ import {
   namesOf,
 } from '#shared/lore-mentions';
 import { LoreMentionSyncInput } from '#shared/records/lore';
-import { writeInSlices } from '../slices';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { loreEntriesTable, loreMatchesTable, notesTable, unfinishedSearchesTable } from '../storage/schema';
+import { writeInSlices } from '../storage/slices';
 import { SourceMatches } from './lore-matches';
 import { type LoreOwner, loreFilterFor, matchesLoreFilter, novelsWithLoreOf } from './lore-owners';
 import { sceneTextReader } from './scene-text-reader';

@@ -2,9 +2,9 @@ import { eq } from 'drizzle-orm';
 import { docToPlainText, richTextToPlainText } from '#shared/documents/index';
 import type { LorePassage } from '#shared/records/lore-matches';
 import { groupBy } from '../records/collections';
-import { inSlices } from '../slices';
 import type { Database } from '../storage/database';
 import { loreEntriesTable, notesTable } from '../storage/schema';
+import { inSlices } from '../storage/slices';
 import type { LoreMatchesModel, StoredLoreMatch } from './lore-matches';
 import { sceneTextReader } from './scene-text-reader';
 

@@ -7,7 +7,6 @@ import { defaultSpellcheckSettings } from '#shared/records/textcheck';
 import { defaultChecksFor } from '#shared/textcheck/novel-language';
 import { contains } from '../records/listing';
 import { RecordModel } from '../records/record-model';
-import { writeInSlices } from '../slices';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import {
@@ -34,6 +33,7 @@ import {
   sceneTextChecksTable,
   undoHistoryTable,
 } from '../storage/schema';
+import { writeInSlices } from '../storage/slices';
 import type { NovelRevisionsModel } from './novel-revisions';
 import type { NovelPreferencesModel } from './preferences';
 import {

@@ -1,6 +1,5 @@
 import { inArray } from 'drizzle-orm';
 import type { EntityState } from '#shared/records/common';
-import { afterWriting } from '../slices';
 import type { Connection, Database } from '../storage/database';
 import {
   novelViewPositionsTable,
@@ -8,6 +7,7 @@ import {
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
+import { afterWriting } from '../storage/slices';
 import { showLinks } from './lore-entry-links';
 import type { LoreMentionService } from './lore-mentions';
 import { sceneTextReader } from './scene-text-reader';

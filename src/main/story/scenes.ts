@@ -7,7 +7,6 @@ import type { MutationOptions, TextSave } from '#shared/records/common';
 import { Scene, SceneInput, ScenePatch } from '#shared/records/structure';
 import { groupBy } from '../records/collections';
 import { dateOfChange } from '../records/dates';
-import { afterWriting, writeInSlices } from '../slices';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import {
@@ -18,6 +17,7 @@ import {
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
+import { afterWriting, writeInSlices } from '../storage/slices';
 import { sceneLevel } from './positions';
 import { novelIdOf, storyOrder, visibleScene } from './structure';
 import { StructureModel, type StructureServices } from './structure-model';

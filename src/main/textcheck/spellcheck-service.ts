@@ -14,10 +14,10 @@ import { normalizeCheckLocale } from '#shared/textcheck/locales';
 import { buildRuleConfig } from '#shared/textcheck/rule-config';
 import { cleanTexts } from '#shared/textcheck/settings';
 import { formsOf, mergeAdditionalWords } from '#shared/textcheck/words';
-import { mapInParallel } from '../slices';
 import type { Database } from '../storage/database';
 import { hashText } from '../storage/hashes';
 import { logger } from '../storage/logging';
+import { mapInParallel } from '../storage/slices';
 import type { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
 import { readVisibleScenes, sceneIdsOfNovel } from '../story/structure';
 import {

@@ -35,6 +35,7 @@ interface EditorUiOptions {
   bubbleMenuTarget?: SelectionBubbleMenuProps['target'];
   bubbleMenuHistoryMode?: SelectionBubbleMenuProps['historyMode'];
   showSectionButton?: boolean;
+  selectionTools?: SelectionBubbleMenuProps['tools'];
 }
 
 export interface FancyEditorProps {
@@ -112,6 +113,7 @@ export function FancyEditor(props: FancyEditorProps) {
           target={editorUi?.bubbleMenuTarget}
           historyMode={editorUi?.bubbleMenuHistoryMode}
           showSectionButton={editorUi?.showSectionButton}
+          tools={editorUi?.selectionTools}
         />
       )}
       {lore.match && <LorePopover editor={editor} match={lore.match} />}

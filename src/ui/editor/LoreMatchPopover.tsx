@@ -9,7 +9,7 @@ import { useTranslate } from 'react-admin';
 import { richTextToPlainText } from '#shared/documents/index';
 import type { LoreEntry } from '#shared/records/lore';
 import { useWindowListeners } from '../kit/window-events';
-import { loreEntryTypeIcon } from '../lore/entry-type-icon';
+import { loreEntryTypeIcon } from '../novel/entry-type-icon';
 import {
   elementRect,
   isUsableRect,

@@ -3,7 +3,7 @@ import Box from '@mui/material/Box';
 import Paper from '@mui/material/Paper';
 import Typography from '@mui/material/Typography';
 import type { Editor } from '@tiptap/core';
-import type { ReactNode } from 'react';
+import type { ComponentType, ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 import { countWhitespaceWords } from '#shared/documents/index';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
@@ -14,8 +14,14 @@ import { HighlightColorPicker } from './HighlightColorPicker';
 import { SectionIcon } from './icons';
 import { ListPicker } from './ListPicker';
 import { toggleSection } from './section-wrapping';
-import { selectionTools } from './selection-tools';
 import { isWithin, useEditorRerender } from './transactions';
+
+export interface SelectionToolProps {
+  /** Null when the focus is in none of the texts that share the toolbar. */
+  editor: Editor | null;
+  /** The record that the text belongs to. */
+  target: RewriteTarget | undefined;
+}
 
 export interface SelectionBubbleMenuProps {
   editor: Editor;
@@ -25,6 +31,8 @@ export interface SelectionBubbleMenuProps {
   /** 'scene' handles undo and redo as the keyboard shortcuts do, 'local' with the editor's own history only. */
   historyMode?: 'scene' | 'local';
   showSectionButton?: boolean;
+  /** More tools, each in a card of its own. */
+  tools?: readonly ComponentType<SelectionToolProps>[];
 }
 
 export function SelectionBubbleMenu({
@@ -33,6 +41,7 @@ export function SelectionBubbleMenu({
   target = sceneId ? { type: 'scene', id: sceneId } : undefined,
   historyMode = target?.type === 'scene' ? 'scene' : 'local',
   showSectionButton = target?.type !== 'note',
+  tools,
 }: SelectionBubbleMenuProps) {
   useEditorRerender(editor);
   const translate = useTranslate();
@@ -98,7 +107,7 @@ export function SelectionBubbleMenu({
             </EditorToggle>
           </Card>
         )}
-        {selectionTools.map((Tool, index) => (
+        {tools?.map((Tool, index) => (
           <Card key={index}>
             <Tool editor={editor} target={target} />
           </Card>

@@ -1,10 +1,10 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
 import type { FloaterSettings } from '#shared/records/preferences';
+import { heightOfBars } from '../kit/bars/keep-focus';
 import { bridge } from '../kit/bridge';
 import { useWindowListeners } from '../kit/window-events';
 import { sendWaitingPins } from '../lore/pinned-entries';
-import { headerBottom } from '../manuscript/view-position';
 import { useIsDialogOpen } from './use-is-dialog-open';
 
 const off = { enabled: false, suspended: false, safeTop: 0, novelId: null, floaterSettings: null };
@@ -18,7 +18,7 @@ export function FloaterOverlaySync({ novelId }: { novelId: string }) {
   sendState.current = () => {
     bridge.floaterOverlay.updateState(
       isKnown
-        ? { enabled: true, suspended, safeTop: headerBottom(), novelId, floaterSettings: settings }
+        ? { enabled: true, suspended, safeTop: heightOfBars(), novelId, floaterSettings: settings }
         : off,
     );
   };

@@ -7,7 +7,7 @@ import type { LoreEntry, LoreField } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
 import { colorPalette } from '../kit/look/label-colors';
 import { choiceIn, type DetailContent, detailsOf, entriesIn, textIn } from '../lore/custom-details';
-import { loreEntryTypeIcon } from '../lore/entry-type-icon';
+import { loreEntryTypeIcon } from '../novel/entry-type-icon';
 import { cardSx } from './card-sx';
 import { loreEntryTypeLabel, type OverlayFloater, unnamedEntry } from './floaters';
 import type { FloaterRect } from './layout';

@@ -1,8 +1,7 @@
 import { createInstance, type InitOptions } from 'i18next';
 import { convertRaTranslationsToI18next } from 'ra-i18n-i18next';
 import englishMessages from 'ra-language-english';
-import type { I18nProvider } from 'react-admin';
-import { pageStore } from '../kit/frame/page-store';
+import { type I18nProvider, localStorageStore } from 'react-admin';
 
 type Texts = { [name: string]: string | Texts };
 type Language = 'en' | 'uk';
@@ -81,4 +80,4 @@ export function createTexts(language: string): I18nProvider {
   };
 }
 
-export const texts = createTexts(pageStore.getItem<string>('locale') ?? 'en');
+export const texts = createTexts(localStorageStore().getItem<string>('locale') ?? 'en');

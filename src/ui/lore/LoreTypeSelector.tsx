@@ -3,7 +3,7 @@ import { Button, Menu } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
 import { useMenu } from '../kit/lists/menu';
-import { loreEntryTypeIcon } from './entry-type-icon';
+import { loreEntryTypeIcon } from '../novel/entry-type-icon';
 import { useEntryTypes } from './entry-type-items';
 import { isLoreEntryType } from './entry-types';
 

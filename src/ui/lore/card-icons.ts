@@ -7,7 +7,7 @@ import Visibility from '@mui/icons-material/VisibilityOutlined';
 import type SvgIcon from '@mui/material/SvgIcon';
 import type { Theme } from '@mui/material/styles';
 import { iconPicture } from '../kit/lists/icon-picture';
-import { loreEntryTypeIcon } from './entry-type-icon';
+import { loreEntryTypeIcon } from '../novel/entry-type-icon';
 import { loreEntryTypes, visibilities } from './entry-types';
 
 const visibilityIcons = { visible: Visibility, always: AllInclusive, manual: PanTool, hidden: VisibilityOff };

@@ -1,7 +1,7 @@
 import { ListItemIcon, MenuItem } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
-import { loreEntryTypeIcon } from './entry-type-icon';
+import { loreEntryTypeIcon } from '../novel/entry-type-icon';
 import { loreEntryTypes } from './entry-types';
 
 /** Returns the name of a type, and the items of a menu with all types. */

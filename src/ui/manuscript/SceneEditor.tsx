@@ -1,19 +1,20 @@
 import { memo, type RefObject, startTransition } from 'react';
 import { useTranslate } from 'react-admin';
 import { FancyEditor } from '../editor/FancyEditor';
+import { clearTrackedCaret } from '../editor/tracked-caret';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import type { StructureScene } from '../novel/novel-structure';
 import { useQueuedSource, useQueuedValue } from '../novel/render-queue';
 import { useSceneSurroundings } from '../novel/SceneSurroundings';
 import type { SceneContent } from '../novel/scene-texts';
 import { BeatNodeView } from '../writing/beats/BeatNodeView';
+import { selectionTools } from '../writing/selection-tools';
 import { sceneParts } from './added-parts';
 import { useSearchedText } from './find/NovelSearchProvider';
 import { SceneSubtitle } from './SceneSubtitle';
 import { isSceneAwaited, useSceneCaret } from './scene-caret';
 import { useSceneSaving } from './scene-saving';
 import { watchSelectionInFocus } from './selection-in-focus';
-import { clearTrackedCaret } from './tracked-caret';
 
 interface SceneEditorProps {
   scene: StructureScene;
@@ -61,6 +62,7 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, cont
           editorUi={{
             label: name,
             placeholder: translate('novels.manuscript.sceneEditor.textPlaceholder'),
+            selectionTools,
           }}
         />
       </div>

@@ -1,7 +1,6 @@
-import type { Editor } from '@tiptap/core';
 import type { ComponentType } from 'react';
 import { part } from '../kit/frame/lazy-parts';
-import type { StructureScene } from '../novel/novel-structure';
+import type { ScenePartProps } from '../novel/SceneSurroundings';
 import { SceneChecks, SceneCheckUpdates } from '../textcheck/SceneChecks';
 import { WritingChecksButton } from '../textcheck/WritingChecksButton';
 import { SceneRewriting } from '../writing/rewrite/Rewriting';
@@ -18,11 +17,6 @@ export const manuscriptExtras: ComponentType<{ novelId: string }>[] = [
 
 /** Buttons in the toolbar, before that for the revisions. */
 export const toolbarButtons: ComponentType[] = [WritingChecksButton];
-
-export interface ScenePartProps {
-  scene: StructureScene;
-  editor: Editor | null;
-}
 
 /** Parts below the text of each scene. */
 export const sceneParts: ComponentType<ScenePartProps>[] = [SceneRewriting, SceneChecks];

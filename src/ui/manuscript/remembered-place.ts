@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { useEffect, useLayoutEffect, useMemo } from 'react';
 import { useLocation } from 'react-router';
+import { getTrackedCaret, onTrackedCaretChange } from '../editor/tracked-caret';
 import { isWritingInSight } from '../kit/bars/keep-focus';
 import { bridge } from '../kit/bridge';
 import { readStored, writeStored } from '../kit/frame/stored-state';
@@ -9,7 +10,6 @@ import { edgeOfText, focusText, takeReturnMode } from '../kit/keys/focus-new-fie
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { type NovelStructure, scenesOf } from '../novel/novel-structure';
 import { enterScene } from './scene-caret';
-import { getTrackedCaret, onTrackedCaretChange } from './tracked-caret';
 import { findViewPosition, type ViewPosition } from './view-position';
 
 /** The delay before the scroll position and the caret are saved, in milliseconds. */

@@ -2,9 +2,9 @@ import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import { Selection } from '@tiptap/pm/state';
 import { useLayoutEffect } from 'react';
 import { isSelectingByMouse, trustCaret } from '../editor/library-internals';
+import { clearTrackedCaret, trackEditorCaret } from '../editor/tracked-caret';
 import { focusText } from '../kit/keys/focus-new-field';
 import { isTabbing } from '../kit/keys/input';
-import { clearTrackedCaret, trackEditorCaret } from './tracked-caret';
 import { headerBottom } from './view-position';
 
 /** Keeps the caret of a scene visible, tracks it, and keeps the focus when the scene moves to another place. */

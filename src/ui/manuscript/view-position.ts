@@ -1,6 +1,6 @@
 import type { NovelViewPosition } from '#shared/records/novels';
+import { getTrackedCaret } from '../editor/tracked-caret';
 import { distanceFromScreen } from '../novel/distance-from-screen';
-import { getTrackedCaret } from './tracked-caret';
 
 /**
  * A scroll position in the manuscript: a heading, or a block in the text of a scene. An empty `entryId` stands for the

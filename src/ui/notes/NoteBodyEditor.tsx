@@ -3,12 +3,12 @@ import { useTranslate } from 'react-admin';
 import { notes } from '#shared/channels/lore';
 import type { Note } from '#shared/records/notes';
 import type { EditorValue } from '../editor/editor-value';
-import { FieldTools } from '../editor/field/FieldTools';
-import { SteadyEditor } from '../editor/field/SteadyEditor';
 import { useTextSync } from '../editor/text-sync';
 import { bridge } from '../kit/bridge';
 import { requestOf } from '../kit/saving/unsent-requests';
 import { useMarkedLore } from '../novel/lore-of-novel';
+import { FieldTools } from '../writing/field/FieldTools';
+import { SteadyEditor } from '../writing/field/SteadyEditor';
 import { Rewriting } from '../writing/rewrite/Rewriting';
 import { type OpenNoteProps, useNoteFailure } from './NoteDetail';
 

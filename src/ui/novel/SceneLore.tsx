@@ -6,7 +6,7 @@ import { useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { type MenuState, useMenu } from '../kit/lists/menu';
-import { loreEntryTypeIcon } from '../lore/entry-type-icon';
+import { loreEntryTypeIcon } from './entry-type-icon';
 import { useLoreByName, useLoreOfNovel } from './lore-of-novel';
 import { SceneChoicesButton, SceneChoicesMenu } from './SceneChoicesMenu';
 

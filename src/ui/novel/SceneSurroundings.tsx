@@ -1,3 +1,4 @@
+import type { Editor } from '@tiptap/core';
 import { type ReactNode, useLayoutEffect, useMemo, useState } from 'react';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
@@ -5,6 +6,13 @@ import { useNovelPreferences } from '../kit/records/novel-preferences';
 import { createRequiredContext } from '../kit/required-context';
 import { Store } from '../kit/store';
 import { useMarkedLore } from './lore-of-novel';
+import type { StructureScene } from './novel-structure';
+
+/** What a part below the text of a scene receives. The editor is null until it is ready. */
+export interface ScenePartProps {
+  scene: StructureScene;
+  editor: Editor | null;
+}
 
 interface SceneSurroundings {
   novelId: string;

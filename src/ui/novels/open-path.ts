@@ -68,7 +68,7 @@ export function prepareNovel(opening: NovelOpening): Promise<string> {
 
 async function prepare(opening: NovelOpening): Promise<string> {
   const { novelId } = opening;
-  const { readAhead, unchangedPath } = await import('../novel/read-ahead');
+  const { readAhead, unchangedPath } = await import('./read-ahead');
   // The path and data of an earlier call are still valid if the program has written nothing since.
   const writes = await bridge.story.countWrites();
   const cachedPath = unchangedPath(novelId, writes);

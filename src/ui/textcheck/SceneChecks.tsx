@@ -1,9 +1,8 @@
 import { useEffect } from 'react';
 import type { SceneTextCheckResult } from '#shared/records/textcheck';
 import { bridge } from '../kit/bridge';
-import type { ScenePartProps } from '../manuscript/added-parts';
 import { distanceFromScreen } from '../novel/distance-from-screen';
-import { useSceneSurroundings } from '../novel/SceneSurroundings';
+import { type ScenePartProps, useSceneSurroundings } from '../novel/SceneSurroundings';
 import { type TextChecker, textCheckers, useTextChecker } from './text-checker';
 
 /** Checks the text of a scene. It begins with the stored findings, and checks again while the writer types. */

@@ -1,9 +1,9 @@
 import type { z } from 'zod';
 import type { MutationOptions } from '#shared/records/common';
 import type { ToolSchema } from '../../llm/generation';
-import { yieldToEventLoop } from '../../slices';
 import type { Database } from '../../storage/database';
 import { logger } from '../../storage/logging';
+import { yieldToEventLoop } from '../../storage/slices';
 import type { ActsModel } from '../../story/acts';
 import type { ChaptersModel } from '../../story/chapters';
 import type { LoreEntriesModel } from '../../story/lore-entries';

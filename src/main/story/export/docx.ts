@@ -1,5 +1,5 @@
 import type { NovelFormatSettings } from '#shared/records/preferences';
-import { inSlices } from '../../slices';
+import { inSlices } from '../../storage/slices';
 import type { ExportBlock } from './blocks';
 import { escapeHtml } from './text-formats';
 import { zip } from './zip';

@@ -1,6 +1,5 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import type { EntitySearchDocumentKind } from '#shared/records/search';
-import { afterWriting, writeInSlices } from '../../slices';
 import type { Connection, Database } from '../../storage/database';
 import {
   chatConversationsTable,
@@ -11,6 +10,7 @@ import {
   loreEntriesToLoreFields,
   notesTable,
 } from '../../storage/schema';
+import { afterWriting, writeInSlices } from '../../storage/slices';
 import { type EntityDocument, readDocuments } from './entity-documents';
 import { SearchIndexState } from './index-state';
 

@@ -7,7 +7,6 @@ import {
   type SearchIndexProgress,
 } from '#shared/records/search';
 import { collapseWhitespace, searchText } from '#shared/text-occurrences';
-import { writeInSlices } from '../../slices';
 import type { Connection, Database } from '../../storage/database';
 import { hashText } from '../../storage/hashes';
 import {
@@ -18,6 +17,7 @@ import {
   novelsTable,
   scenesTable,
 } from '../../storage/schema';
+import { writeInSlices } from '../../storage/slices';
 import { sceneTextReader } from '../scene-text-reader';
 import { storyOrder, visibleScene } from '../structure';
 import { SearchIndexState } from './index-state';

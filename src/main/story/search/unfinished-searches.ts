@@ -1,7 +1,7 @@
 import { inArray } from 'drizzle-orm';
-import { afterWriting, writeInSlices } from '../../slices';
 import type { Database } from '../../storage/database';
 import { generateUniqueString, unfinishedSearchesTable } from '../../storage/schema';
+import { afterWriting, writeInSlices } from '../../storage/slices';
 import type { LoreMentionService } from '../lore-mentions';
 import { sceneIdsOfNovel } from '../structure';
 import type { EntitySearchIndexService } from './entity-index';

@@ -1,5 +1,5 @@
-import { afterWriting } from '../../slices';
 import type { Database } from '../../storage/database';
+import { afterWriting } from '../../storage/slices';
 import { showLinks } from '../lore-entry-links';
 import type { LoreMentionService } from '../lore-mentions';
 import type { SceneVisibility } from '../scene-visibility';

@@ -4,7 +4,7 @@ import { isEntryKeptFromAi } from '#shared/kept-from-ai';
 import type { LoreEntry, LoreEntryType, LoreField } from '#shared/records/lore';
 import { formatSceneLabelWithSubtitle, type PartKind, positionToNumber } from '#shared/scene-labels';
 import { useWholeList } from '../../kit/records/whole-list';
-import { loreEntryTypeIcon } from '../../lore/entry-type-icon';
+import { loreEntryTypeIcon } from '../../novel/entry-type-icon';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { chaptersOf, type StructureAct } from '../../novel/novel-structure';
 import { usePartName } from '../../novel/part-names';

@@ -4,10 +4,10 @@ import { type DocumentNode, docToPlainText } from '#shared/documents/index';
 import type { DialogueLineRequest } from '#shared/records/ai-requests';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { smartenText } from '../../editor/smart-punctuation';
+import type { TrackedCaret } from '../../editor/tracked-caret';
 import type { DocumentRange } from '../../editor/transactions';
 import { texts } from '../../i18n';
 import { bridge } from '../../kit/bridge';
-import type { TrackedCaret } from '../../manuscript/tracked-caret';
 import { announceAcceptedText } from '../beats/beat-writing';
 import { TextRun } from '../text-run';
 

@@ -5,7 +5,7 @@ import { useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import { Picker } from '../../editor/Picker';
 import { isModelAt } from '../../editor/pending-text-plugin';
-import type { SelectionToolProps } from '../../editor/selection-tools';
+import type { SelectionToolProps } from '../../editor/SelectionBubbleMenu';
 import { useTexts } from '../../i18n/use-texts';
 import { announce, type RewriteRequest, type RewriteTarget } from '../../kit/window-events';
 import { usePrompts } from '../../prompts/use-prompts';

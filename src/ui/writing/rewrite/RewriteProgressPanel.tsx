@@ -1,9 +1,8 @@
 import { Paper, Typography } from '@mui/material';
 import { useEffect, useRef } from 'react';
 import { useTexts } from '../../i18n/use-texts';
-import { keepFocus } from '../../kit/bars/keep-focus';
+import { heightOfBars, keepFocus } from '../../kit/bars/keep-focus';
 import { messageOf } from '../../kit/errors';
-import { headerBottom } from '../../manuscript/view-position';
 import { Reasoning } from '../../models/Reasoning';
 import { GenerationControls } from '../GenerationControls';
 import { runAt, useRun } from '../runs';
@@ -23,9 +22,9 @@ function scrollTextClear(panel: HTMLElement, callId?: string) {
   const { top } = textElements[0]!.getBoundingClientRect();
   const coveredHeight =
     textElements[textElements.length - 1]!.getBoundingClientRect().bottom - panel.getBoundingClientRect().top;
-  const isInView = top > headerBottom() && top < window.innerHeight;
+  const isInView = top > heightOfBars() && top < window.innerHeight;
   if (isInView && coveredHeight > 0)
-    window.scrollBy(0, Math.min(coveredHeight + MARGIN_PX, top - headerBottom() - MARGIN_PX));
+    window.scrollBy(0, Math.min(coveredHeight + MARGIN_PX, top - heightOfBars() - MARGIN_PX));
 }
 
 const MARGIN_PX = 16;

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import { part } from '../../kit/frame/lazy-parts';
 import type { RewriteTarget } from '../../kit/window-events';
-import type { ScenePartProps } from '../../manuscript/added-parts';
+import type { ScenePartProps } from '../../novel/SceneSurroundings';
 import { useRewriting } from './use-rewriting';
 
 const RewriteDialog = part(() => import('./RewriteDialog'), 'RewriteDialog');

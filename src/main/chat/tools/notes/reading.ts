@@ -2,8 +2,8 @@ import { and, desc, eq, inArray } from 'drizzle-orm';
 import { z } from 'zod';
 import { proseForAi } from '#shared/kept-from-ai';
 import { foldText } from '#shared/text-occurrences';
-import { inSlices } from '../../../slices';
 import { notesTable } from '../../../storage/schema';
+import { inSlices } from '../../../storage/slices';
 import { readingTool, type ToolCall } from '../tool';
 
 const activeNotes = ({ novelId }: ToolCall) =>

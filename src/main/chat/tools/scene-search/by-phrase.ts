@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { proseForAi } from '#shared/kept-from-ai';
-import { inSlices } from '../../../slices';
+import { inSlices } from '../../../storage/slices';
 import { textToParagraphDoc } from '../texts';
 import { readingTool, type ToolCall } from '../tool';
 import { findTextMatches, type TextMatch } from './matches';

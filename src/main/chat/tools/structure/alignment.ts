@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { inSlices } from '../../../slices';
+import { inSlices } from '../../../storage/slices';
 import { readingTool, type ToolCall } from '../tool';
 import {
   filterOutlineRows,

@@ -3,7 +3,7 @@ import { proseForAi } from '#shared/kept-from-ai';
 import type { Scene } from '#shared/records/structure';
 import { cutAt } from '#shared/text-occurrences';
 import { groupBy } from '../../../records/collections';
-import { inSlices } from '../../../slices';
+import { inSlices } from '../../../storage/slices';
 import { textToParagraphDoc } from '../texts';
 import { readingTool, type ToolCall } from '../tool';
 import { findActiveNovel } from './novel';

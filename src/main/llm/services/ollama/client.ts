@@ -1,5 +1,5 @@
 import type { LlmMessage } from '#shared/records/generation';
-import { mapInParallel } from '../../../slices';
+import { mapInParallel } from '../../../storage/slices';
 import {
   ANSWER_TRUNCATED,
   CONNECTION_LOST,

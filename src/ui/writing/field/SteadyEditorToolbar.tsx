@@ -5,9 +5,9 @@ import { Box, IconButton, Tooltip, Typography } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import { memo, type ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
-import { EditorToggle, HistoryButtons, MarkToggle } from '../FormatButtons';
-import { HighlightColorPicker } from '../HighlightColorPicker';
-import { useEditorRerender } from '../transactions';
+import { EditorToggle, HistoryButtons, MarkToggle } from '../../editor/FormatButtons';
+import { HighlightColorPicker } from '../../editor/HighlightColorPicker';
+import { useEditorRerender } from '../../editor/transactions';
 import { asParagraphs, BlockStylePicker } from './BlockStylePicker';
 
 interface SteadyEditorToolbarProps {

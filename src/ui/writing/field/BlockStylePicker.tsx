@@ -1,7 +1,7 @@
 import type { ChainedCommands, Editor } from '@tiptap/core';
+import { headingLevels } from '../../editor/HeadingPicker';
+import { Picker, type PickerRow } from '../../editor/Picker';
 import { useTexts } from '../../i18n/use-texts';
-import { headingLevels } from '../HeadingPicker';
-import { Picker, type PickerRow } from '../Picker';
 
 /** Turns blocks into plain paragraphs outside of quotes. */
 export const asParagraphs = (chain: ChainedCommands) => chain.setParagraph().lift('blockquote');

@@ -5,9 +5,9 @@ import { dropPrerenderedPage } from '../kit/frame/prerendered-page';
 import { preferencesQuery } from '../kit/records/novel-preferences';
 import { isSameValue } from '../kit/records/same-value';
 import { sceneAt, targetOf } from '../manuscript/scroll-to-target';
-import { loreQuery } from './lore-of-novel';
-import { novelQuery, outlineQuery, type StructureAct, scenesOf } from './novel-structure';
-import { textsOf } from './scene-texts';
+import { loreQuery } from '../novel/lore-of-novel';
+import { novelQuery, outlineQuery, type StructureAct, scenesOf } from '../novel/novel-structure';
+import { textsOf } from '../novel/scene-texts';
 
 const parts = ['NovelLayout', 'ManuscriptScreen', 'LoreSidebarList'];
 

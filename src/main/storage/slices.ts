@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { Database } from './storage/database';
-import { logger } from './storage/logging';
+import type { Database } from './database';
+import { logger } from './logging';
 
 // The program has one main loop. Long work is done in slices, and other requests are handled in between.
 

@@ -2,13 +2,13 @@ import { Box } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import { type ReactNode, useState } from 'react';
 import type { EditorDocument } from '#shared/documents/index';
+import type { EditorValue } from '../../editor/editor-value';
+import { FancyEditor } from '../../editor/FancyEditor';
+import type { LoreEntryOfMatch } from '../../editor/LoreMatchPopover';
+import { enterToolbar, isToolbarKey } from '../../editor/toolbar-key';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useOptionalUndoActions } from '../../kit/undo/UndoRedoProvider';
 import { useTextChecker } from '../../textcheck/text-checker';
-import type { EditorValue } from '../editor-value';
-import { FancyEditor } from '../FancyEditor';
-import type { LoreEntryOfMatch } from '../LoreMatchPopover';
-import { enterToolbar, isToolbarKey } from '../toolbar-key';
 import { SteadyEditorToolbar } from './SteadyEditorToolbar';
 
 interface SteadyEditorProps {
