@@ -1,5 +1,5 @@
-import { useTranslate } from 'react-admin';
 import type { ChatConversation } from '#shared/records/chat';
+import { useTexts } from '../i18n/use-texts';
 import { cancelActiveChatReplyJob } from '../jobs/queue';
 import { bridge } from '../kit/bridge';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
@@ -18,7 +18,7 @@ type Named = Pick<ChatConversation, 'id' | 'novelId'> & Parameters<typeof shownC
  * `dialog`.
  */
 export function useChatActions(show: (chat: Pick<Named, 'id' | 'novelId'>) => unknown) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const attempt = useAttempt();
   const changeChats = useChange<Named[]>(CHATS_QUERY_KEY);
   const { ask, dialog } = useConfirmation();

@@ -1,6 +1,6 @@
 import { Button, Dialog, DialogActions, DialogContent, DialogContentText, DialogTitle } from '@mui/material';
 import { useCallback, useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 
 interface ConfirmationQuestion {
   title?: string;
@@ -34,7 +34,7 @@ export function useConfirmation() {
 }
 
 function ConfirmationDialog({ title, text, yes, no, isDestructive, answer }: OpenQuestion) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Dialog open onClose={() => answer(false)} maxWidth="xs" aria-label={title ?? yes}>
       {title && <DialogTitle>{title}</DialogTitle>}

@@ -1,11 +1,12 @@
 import { useCallback, useEffect } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { messageOf } from '../kit/errors';
 
 /** Notifies the writer of a failure. `sentence` is a translation key such as `chat.loadError`. */
 export function useWarning() {
   const notify = useNotify();
-  const translate = useTranslate();
+  const translate = useTexts();
   return useCallback(
     (sentence: string, error: unknown) =>
       notify(translate(sentence, { message: messageOf(error) }), { type: 'warning' }),

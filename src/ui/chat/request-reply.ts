@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useTranslate } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatConversation, ChatMessage, ChatMessageMetadata } from '#shared/records/chat';
+import { useTexts } from '../i18n/use-texts';
 import { cancelActiveChatReplyJob, isWaiting } from '../jobs/queue';
 import { type AiJobStartOptions, startChatReplyJob } from '../jobs/start-jobs';
 import { bridge } from '../kit/bridge';
@@ -29,7 +29,7 @@ type ReplyEnd = 'complete' | 'stopped' | Error;
 export function useSendMessage() {
   const client = useQueryClient();
   const warn = useWarning();
-  const translate = useTranslate();
+  const translate = useTexts();
   return async (request: ChatSendRequest, model: ModelLabels, before: readonly ChatMessage[]) => {
     const { conversationId } = request;
     const findChat = () => client.getQueryData<ChatConversation>(chatQueries.conversation(conversationId));

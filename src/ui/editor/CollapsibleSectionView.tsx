@@ -12,7 +12,6 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import type { ReactNodeViewProps } from '@tiptap/react';
 import { useEffect, useMemo, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { countWhitespaceWords, docToPlainText } from '#shared/documents/index';
 import { isLabelColor } from '#shared/records/labels';
 import { useTexts } from '../i18n/use-texts';
@@ -133,7 +132,7 @@ interface SectionTitleProps {
  * caret.
  */
 function SectionTitle({ title, readOnly, onChange, onDone }: SectionTitleProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [typed, setTyped] = useState(() => shownTitle('section', title));
   useEffect(() => setTyped(shownTitle('section', title)), [title]);
   return (
@@ -169,7 +168,7 @@ type WordCountProps = Pick<ReactNodeViewProps, 'editor' | 'getPos' | 'updateAttr
  * The word count of a section. It reads the document, because typing in the section does not render its header again.
  */
 function WordCountOption({ editor, getPos, updateAttributes }: WordCountProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const section = editor.state.doc.nodeAt(getPos() ?? 0);
   const wordCount = useMemo(() => countWhitespaceWords(docToPlainText(section?.toJSON())), [section]);
   const isCounted = !section?.attrs.excludeFromWordCount;

@@ -9,7 +9,7 @@ import ToggleButton from '@mui/material/ToggleButton';
 import Tooltip from '@mui/material/Tooltip';
 import type { Editor } from '@tiptap/core';
 import type { ReactNode } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 
 /** The buttons of every toolbar for rich text. Without an editor they are disabled. */
 
@@ -50,7 +50,7 @@ const marks = {
 type MarkToggleProps = Pick<EditorToggleProps, 'editor'> & { name: keyof typeof marks };
 
 export function MarkToggle({ editor, name }: MarkToggleProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { label, icon: Icon } = marks[name];
   return (
     <EditorToggle
@@ -70,7 +70,7 @@ interface HistoryButtonsProps {
 }
 
 export function HistoryButtons({ editor, onStep }: HistoryButtonsProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (['undo', 'redo'] as const).map((step) => {
     const label = translate(`history.${step}_action_command_undo_redo`);
     const Icon = step === 'undo' ? Undo : Redo;

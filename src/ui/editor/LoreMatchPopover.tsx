@@ -5,9 +5,9 @@ import Popper, { type PopperProps } from '@mui/material/Popper';
 import Typography from '@mui/material/Typography';
 import type { Editor } from '@tiptap/core';
 import { type MouseEvent, useEffect, useMemo, useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { richTextToPlainText } from '#shared/documents/index';
 import type { LoreEntry } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { useWindowListeners } from '../kit/window-events';
 import { loreEntryTypeIcon } from '../novel/entry-type-icon';
 import {
@@ -175,7 +175,7 @@ function usePlacementPasses(place: () => void) {
 }
 
 function LoreMatchPopover({ entry }: { entry: LoreEntryOfMatch }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const TypeIcon = loreEntryTypeIcon(entry.type);
   const description = richTextToPlainText(entry.description).replace(/[\r\n]+/g, ' ');
   return (

@@ -4,8 +4,8 @@ import Paper from '@mui/material/Paper';
 import Typography from '@mui/material/Typography';
 import type { Editor } from '@tiptap/core';
 import type { ComponentType, ReactNode } from 'react';
-import { useTranslate } from 'react-admin';
 import { countWhitespaceWords } from '#shared/documents/index';
+import { useTexts } from '../i18n/use-texts';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import type { RewriteTarget } from '../kit/window-events';
 import { EditorToggle, HistoryButtons, MarkToggle } from './FormatButtons';
@@ -44,7 +44,7 @@ export function SelectionBubbleMenu({
   tools,
 }: SelectionBubbleMenuProps) {
   useEditorRerender(editor);
-  const translate = useTranslate();
+  const translate = useTexts();
   const { doc, selection } = editor.state;
   const wordCount = countWhitespaceWords(doc.textBetween(selection.from, selection.to, '\n'));
   const undoActions = useOptionalUndoActions();

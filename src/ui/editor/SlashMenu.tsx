@@ -7,7 +7,7 @@ import Paper from '@mui/material/Paper';
 import Popper, { type PopperProps } from '@mui/material/Popper';
 import type { Editor } from '@tiptap/core';
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { runSlashCommand, type SlashTrigger, slashCommandKey } from './slash-command';
 import { offeredCommands, type SlashCommandGroup, type SlashCommandItem } from './slash-command-groups';
 import { useEditorTransactionListener } from './transactions';
@@ -38,7 +38,7 @@ interface OpenMenuProps {
 }
 
 function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const groups = useMemo(
     () => offeredCommands(editor, trigger.query, translate),
     [editor, trigger.query, translate],
@@ -125,7 +125,7 @@ interface MenuListProps {
 }
 
 function MenuList({ items, selected, command }: MenuListProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return items.map((group) => (
     <List
       key={group.name}

@@ -1,7 +1,6 @@
 import Person from '@mui/icons-material/Person';
 import { Alert, Box, Button, Chip, CircularProgress, Stack, TextField, Typography } from '@mui/material';
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { ChatChangeRefresher } from '../chat/ChatChangeRefresher';
 import { shownChatTitle } from '../chat/conversations';
 import { ChatMessageMarkdown } from '../chat/message/ChatMessageMarkdown';
@@ -151,7 +150,7 @@ function Messages({ name, chat }: MessagesProps) {
 }
 
 function Message({ from, name, children }: { from: string; name: string; children: ReactNode }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const isOwn = from === 'user';
   return (
     <Box sx={{ alignSelf: isOwn ? 'end' : 'start', maxWidth: '85%' }}>

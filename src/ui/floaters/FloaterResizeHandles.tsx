@@ -1,6 +1,6 @@
 import { ButtonBase } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import type { FloaterResizeHandle } from '#shared/records/windows';
+import { useTexts } from '../i18n/use-texts';
 import { resizeFloater } from './drag-and-resize';
 import type { OverlayFloater } from './floaters';
 import type { FloaterLayout } from './layout';
@@ -15,7 +15,7 @@ interface FloaterResizeHandlesProps {
 
 /** Handles for resizing, along the edges and corners of a card. */
 export function FloaterResizeHandles({ floater, layout, overlay }: FloaterResizeHandlesProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const name = floater.label ?? floater.initials;
   return layout.resizeHandleRects.map(({ id, x, y, width, height }) => (
     <ButtonBase

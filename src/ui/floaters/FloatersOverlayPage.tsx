@@ -1,6 +1,6 @@
 import { Box, GlobalStyles } from '@mui/material';
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { part } from '../kit/frame/lazy-parts';
 import { PageProviders } from '../kit/frame/PageProviders';
 import { layoutFloater } from './arrangement';
@@ -36,7 +36,7 @@ function Floaters() {
     () => overlay.view,
   );
   useEffect(() => overlay.start(), [overlay]);
-  const title = useTranslate()('floaters.title');
+  const title = useTexts()('floaters.title');
   useEffect(() => {
     // Screen readers announce an embedded page by the label of its frame.
     window.frameElement?.setAttribute('aria-label', title);

@@ -1,7 +1,7 @@
 import Close from '@mui/icons-material/Close';
 import { Box, Button, Drawer, IconButton, Typography } from '@mui/material';
 import { useEffect, useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { noDrag } from '../kit/bars/WindowTitleBar';
 import { AiJobsDrawerItem } from './AiJobsDrawerItem';
 import { isActive } from './job';
@@ -33,7 +33,7 @@ export function AiJobsDrawer({ open, onClose, onOpenProviders }: AiJobsDrawerPro
 }
 
 function Jobs({ onClose, onOpenProviders }: Omit<AiJobsDrawerProps, 'open'>) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { jobs } = useAiJobs();
   const now = useClock();
   const { highlightedId, ...actions } = useJobActions(onClose);

@@ -1,6 +1,6 @@
 import { Box, Button, Paper, Typography } from '@mui/material';
 import type { Theme } from '@mui/material/styles';
-import { useLocale, useTranslate } from 'react-admin';
+import { useLocale } from 'react-admin';
 import { useTexts } from '../i18n/use-texts';
 import { workingDot } from '../models/AiStatusButton';
 import type { AiJobView } from './job';
@@ -25,7 +25,7 @@ interface AiJobsDrawerItemProps {
 
 export function AiJobsDrawerItem(props: AiJobsDrawerItemProps) {
   const { job, now, isHighlighted, onCancel, onRetry, onJump, onOpenProviders } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const locale = useLocale() ?? 'en';
   const field = useTexts('ai.jobs.drawer.fields');
   const action = useTexts('ai.jobs.drawer.actions');

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { useNavigate } from 'react-router';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import type { AiJobView } from './job';
@@ -11,7 +12,7 @@ const HIGHLIGHT_MS = 1200;
 
 /** The actions on a job in the drawer. `close` closes the drawer, when a job leads to another page. */
 export function useJobActions(close: () => void) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const navigate = useNavigate();
   const [highlightedId, setHighlightedId] = useState<string | null>(null);

@@ -1,6 +1,6 @@
 import { Autocomplete, Chip, Divider, Menu, MenuItem, TextField } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import type { LoreEntryOutline, LoreField } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { LabeledField } from '../kit/fields/LabeledField';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { useMenu } from '../kit/lists/menu';
@@ -23,7 +23,7 @@ interface CustomDetailRowProps {
 
 /** One detail of the open entry. A click on its name opens a menu. */
 export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDetailRowProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { saveNow } = useSavingRegister();
   const readByAi = useReadByAi();
   const menu = useMenu();
@@ -73,7 +73,7 @@ export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDet
 type ValueProps = Pick<CustomDetailRowProps, 'detail' | 'content'>;
 
 function Line({ detail, content }: ValueProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const line = useDetailField(detail.id, lineIn(content), (contents) => ({ textarea: { contents } }));
   return (
     <TextField
@@ -96,7 +96,7 @@ function Line({ detail, content }: ValueProps) {
 const manage = 'manage options';
 
 function Choice({ detail, content, onEdit }: ValueProps & Pick<CustomDetailRowProps, 'onEdit'>) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const choice = useDetailField(detail.id, choiceIn(content), (optionId) => ({
     select: { values: [optionId] },
   }));
@@ -139,7 +139,7 @@ function Choice({ detail, content, onEdit }: ValueProps & Pick<CustomDetailRowPr
 
 /** The field for references to other entries. */
 function References({ detail, content }: ValueProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { entry } = useOpenEntry();
   const entries = useLoreByName(useOpenNovelId())?.filter(({ id }) => id !== entry.id) ?? [];
   const references = useDetailField(detail.id, entriesIn(content), (entryIds) => ({

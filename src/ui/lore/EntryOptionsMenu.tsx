@@ -3,7 +3,7 @@ import FormatColorReset from '@mui/icons-material/FormatColorReset';
 import MoreVert from '@mui/icons-material/MoreVert';
 import { Divider, IconButton, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import type { LoreEntry } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
@@ -17,7 +17,7 @@ import { useEntryField, useOpenEntry } from './entry-saving';
 
 /** The menu of the open entry: colour, archive or restore, and delete. */
 export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('lore.entryDetail');
   const { entry, isDraft } = useOpenEntry();
   const color = useEntryField('color');
@@ -92,7 +92,7 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
 
 /** Runs an action on the whole entry, which may leave the page with it. */
 function useEntryActions() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const changeEntries = useDeletion<LoreEntry[]>('loreEntries');
   return async (

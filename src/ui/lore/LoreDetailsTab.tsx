@@ -2,7 +2,6 @@ import AutoAwesome from '@mui/icons-material/AutoAwesomeOutlined';
 import Close from '@mui/icons-material/Close';
 import { Box, IconButton, Stack, TextField, Typography } from '@mui/material';
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { useTexts } from '../i18n/use-texts';
 import { LabeledField } from '../kit/fields/LabeledField';
 import { usePageEvent } from '../kit/window-events';
@@ -29,7 +28,7 @@ export function LoreDetailsTab() {
 }
 
 function SharedToolbar({ toolbar: { active, bar, hide } }: { toolbar: ReturnType<typeof useSharedToolbar> }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const hideButton = translate('lore.sharedToolbar.hideButton');
   return (
     <Box
@@ -74,7 +73,7 @@ function SharedToolbar({ toolbar: { active, bar, hide } }: { toolbar: ReturnType
 
 /** The icon for fields that are sent to models. */
 export function useReadByAi() {
-  const translate = useTranslate();
+  const translate = useTexts();
   return {
     endIcon: <AutoAwesome sx={{ fontSize: 16, color: 'text.secondary' }} />,
     endIconTooltip: translate('lore.customDetailRow.fieldReadByAI'),

@@ -1,7 +1,7 @@
 import { IconButton } from '@mui/material';
 import { memo } from 'react';
-import { useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { keepFocus } from '../kit/bars/keep-focus';
 import { visibilityOf } from './entry-types';
 
@@ -30,7 +30,7 @@ export const LoreEntryCard = memo(function LoreEntryCard({
   onPinEntry,
   isFloaterPinned,
 }: LoreEntryCardProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { id, name, type, color, description, tags, shownDetails } = entry;
   const shownName = name || translate('lore.entryDetail.unnamedEntry');
   const tabIndex = isTabStop ? 0 : -1;

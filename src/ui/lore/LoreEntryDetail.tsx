@@ -1,7 +1,7 @@
 import { Alert, Box, InputBase, Tab, Tabs } from '@mui/material';
 import { type ComponentType, memo, useMemo, useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { messageOf } from '../kit/errors';
 import { TagsInput } from '../kit/fields/TagsInput';
 import { DeferredContent } from '../kit/frame/DeferredContent';
@@ -88,7 +88,7 @@ function TypeField() {
 }
 
 function NameField() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const input = useRef<HTMLInputElement>(null);
   const name = useEntryField('name');
   useFocusedName(input);
@@ -122,7 +122,7 @@ const tabs: { label: string; content: ComponentType }[] = [
 ];
 
 function EntryTabs({ menu }: { menu: React.ReactNode }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [tabIndex, setTabIndex] = useState(0);
   const Content = tabs[tabIndex]!.content;
   return (

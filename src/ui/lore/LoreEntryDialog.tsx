@@ -1,11 +1,11 @@
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { useNovelSidebar } from '../kit/frame/NovelSidebarProvider';
 import { CardBesideSidebar, focusList } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
 
 /** The chosen entry in a card beside the sidebar. */
 export function LoreEntryDialog() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { activeLoreEntryId, setActiveLoreEntryId } = useNovelSidebar();
   if (!activeLoreEntryId) return null;
   const close = () => setActiveLoreEntryId(null);

@@ -1,9 +1,9 @@
 import { Box, type SxProps, type Theme } from '@mui/material';
 import { useEventCallback } from '@mui/material/utils';
 import { useEffect, useMemo, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { LABEL_COLORS } from '#shared/records/labels';
 import type { LoreEntryOutline } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { useArrowKeyList } from '../kit/lists/arrow-key-list';
 import { chunksOf } from '../kit/lists/chunks';
 import { stripeColor } from '../kit/look/label-colors';
@@ -30,7 +30,7 @@ const groups = [...loreEntryTypes, 'archived'] as const;
 
 /** The entries grouped by type, each group with its title. Archived entries come last. */
 export function LoreEntryGroupedList({ entries, activeEntryId, onSelectEntry }: LoreEntryGroupedListProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { hidden } = useCardParts();
   const { showFloaterPin, pinnedEntryIds, onPinEntry } = usePinnedEntries();
   const grouped = useMemo(() => {

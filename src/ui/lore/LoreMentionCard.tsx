@@ -1,8 +1,8 @@
 import ArrowOutward from '@mui/icons-material/ArrowOutward';
 import { Box, IconButton, Typography } from '@mui/material';
 import { memo } from 'react';
-import { useTranslate } from 'react-admin';
 import type { LorePassage } from '#shared/records/lore-matches';
+import { useTexts } from '../i18n/use-texts';
 import { useLink } from '../kit/link';
 
 interface LoreMentionCardProps {
@@ -48,7 +48,7 @@ export const LoreMentionCard = memo(function LoreMentionCard(props: LoreMentionC
 });
 
 function SourceButton({ url, title }: { url: string; title: string }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const go = translate('lore.mentionCard.goToSource');
   return (
     <IconButton size="small" title={go} aria-label={`${go}: ${title}`} {...useLink(url)}>

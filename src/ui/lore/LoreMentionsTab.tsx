@@ -1,7 +1,6 @@
 import { Alert, Box, Tab, Tabs } from '@mui/material';
 import { useQuery } from '@tanstack/react-query';
 import { useMemo, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { LoreMatchSourceType } from '#shared/records/lore';
 import type { LorePassage } from '#shared/records/lore-matches';
 import { formatSceneLabelWithSubtitle } from '#shared/scene-labels';
@@ -87,7 +86,7 @@ function LoreMentionsEmpty({ type }: { type: string }) {
 const PASSAGES_PER_STEP = 30;
 
 function Passages({ passages }: { passages: readonly LorePassage[] }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const scenes = useSceneTitles();
   const inOrder = useMemo(() => {
     const placeOf = ({ sourceId }: LorePassage) => scenes.get(sourceId)?.place ?? 0;

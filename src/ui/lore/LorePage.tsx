@@ -1,7 +1,6 @@
 import { Box, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { useTexts } from '../i18n/use-texts';
 import { focusList } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
@@ -9,7 +8,7 @@ import { LoreSidebarList } from './LoreSidebarList';
 
 /** The codex on a page of its own. */
 export function LorePage() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [entryId, setEntryId] = useState<string | null>(null);
   const list = useRef<HTMLDivElement>(null);
   const close = () => setEntryId(null);

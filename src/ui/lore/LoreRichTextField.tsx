@@ -1,11 +1,11 @@
 import TextFormat from '@mui/icons-material/TextFormat';
 import { IconButton, Tooltip } from '@mui/material';
 import { useMemo } from 'react';
-import { useTranslate } from 'react-admin';
 import { toEditorDocument } from '#shared/documents/index';
 import type { LoreEntry } from '#shared/records/lore';
 import type { EditorValue } from '../editor/editor-value';
 import { isEmptyText, type TextChange, useTextSync } from '../editor/text-sync';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { LabeledField, type LabeledFieldProps } from '../kit/fields/LabeledField';
 import { useOpenNovelId } from '../kit/open-novel-id';
@@ -100,7 +100,7 @@ export function LoreRichTextField({
 }
 
 function FormatButton({ label, field }: { label: string; field: RichField | null }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { active, isShown, toggle } = useDetailsToolbar();
   const name = translate('lore.sharedToolbar.openField', { fieldName: label });
   const isPressed = isShown && Boolean(field) && active?.key === field?.key;

@@ -2,7 +2,6 @@ import Check from '@mui/icons-material/Check';
 import Settings from '@mui/icons-material/SettingsOutlined';
 import { Divider, IconButton, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
 import { useMenu } from '../kit/lists/menu';
@@ -25,7 +24,7 @@ const exports: [name: string, types: readonly LoreEntryType[]][] = [
 
 /** The menu of the codex: its settings, the parts that its cards show, and exports. */
 export function LoreSettingsMenu() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('lore.sidebar.settingsMenu');
   const exportCodex = useCodexExport();
   const { hidden, toggle } = useCardParts();

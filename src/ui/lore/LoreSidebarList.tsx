@@ -1,7 +1,6 @@
 import { Box } from '@mui/material';
 import { useEventCallback } from '@mui/material/utils';
 import { memo, useDeferredValue, useMemo, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { useTexts } from '../i18n/use-texts';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { NothingFound } from '../kit/lists/NothingFound';
@@ -52,7 +51,7 @@ interface CodexBarProps {
 
 /** The controls above the list. They do not render again when an entry is opened. */
 const CodexBar = memo(function CodexBar({ search, onSearch, onCreate }: CodexBarProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1, mb: 2, '& > .MuiTextField-root': fieldWithRoom }}>
       <SearchField

@@ -1,7 +1,7 @@
 import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
 import { Button, Menu } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { useMenu } from '../kit/lists/menu';
 import { loreEntryTypeIcon } from '../novel/entry-type-icon';
 import { useEntryTypes } from './entry-type-items';
@@ -13,7 +13,7 @@ interface LoreTypeSelectorProps {
 }
 
 export function LoreTypeSelector({ value, onChange }: LoreTypeSelectorProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { nameOf, itemsFor } = useEntryTypes();
   const menu = useMenu('lore-type-selector-menu');
   const current = isLoreEntryType(value) ? value : 'other';

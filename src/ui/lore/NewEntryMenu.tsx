@@ -1,7 +1,8 @@
 import Add from '@mui/icons-material/Add';
 import { Button, Divider, ListSubheader, Menu, MenuItem } from '@mui/material';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import type { LoreEntry, LoreEntryType } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { drawAndFocus } from '../kit/keys/draw-at-once';
 import { useMenu } from '../kit/lists/menu';
@@ -15,7 +16,7 @@ const QUICK_CREATE = ['globalEntry', 'styleGuide', 'storyGenre'];
 
 /** The menu for new entries. An entry is stored when the writer fills in its first field. */
 export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { itemsFor } = useEntryTypes();
   const menu = useMenu();
   const createCommon = useCommonEntry();
@@ -59,7 +60,7 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
 }
 
 function useCommonEntry() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const novelId = useOpenNovelId();
   const createEntry = useCreation<LoreEntry[]>('loreEntries');

@@ -1,5 +1,5 @@
-import { useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { useExportNotices } from '../kit/notices/export-notices';
 import { readWholeList } from '../kit/records/whole-list';
@@ -9,7 +9,7 @@ import { codexText } from './codex-text';
 
 /** Exports entries of some types to a file that the writer chooses. */
 export function useCodexExport() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { saveNow } = useSavingRegister();
   const novel = useOpenNovel();
   const runExport = useExportNotices('lore.sidebar.exported');

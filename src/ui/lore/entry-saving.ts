@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { loreEntries } from '#shared/channels/lore';
 import type { UnsentRequest } from '#shared/channels/unsent-requests';
 import { GoneError } from '#shared/errors';
@@ -11,6 +11,7 @@ import type {
   LoreEntryPatch,
   LoreEntryType,
 } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { newRow, useChange, withFields, withNew } from '../kit/records/pending-changes';
@@ -122,7 +123,7 @@ export const [OpenEntryContext, useOpenEntry] = createRequiredContext<OpenEntry>
 
 export function useEntryFailure() {
   const notify = useNotify();
-  const translate = useTranslate();
+  const translate = useTexts();
   const { isDraft } = useOpenEntry();
   return (message: string) => {
     const failure = translate(`lore.entryDetail.${isDraft ? 'createError' : 'saveError'}`);

@@ -1,12 +1,12 @@
 import { ListItemIcon, MenuItem } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { loreEntryTypeIcon } from '../novel/entry-type-icon';
 import { loreEntryTypes } from './entry-types';
 
 /** Returns the name of a type, and the items of a menu with all types. */
 export function useEntryTypes() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const nameOf = (type: LoreEntryType) =>
     translate(`lore.sidebar.entryTypes.${type === 'lore' ? 'world' : type}`);
   const itemsFor = (choose: (type: LoreEntryType) => () => void, current?: LoreEntryType) =>

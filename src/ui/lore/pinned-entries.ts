@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { useMatch } from 'react-router';
 import type { LoreEntryOutline } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { entryInitials } from './entry-initials';
 
@@ -33,7 +33,7 @@ export function sendWaitingPins(novelId: string | null) {
  * The pinned entries, which float over the manuscript, and the function to pin one. Only the manuscript has floaters.
  */
 export function usePinnedEntries() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const novelId = useMatch('/novels/:novelId/manuscript/*')?.params.novelId;
   const showFloaterPin = novelId !== undefined;
   const [pinnedEntryIds, setPinnedEntryIds] = useState(noEntries);

@@ -19,7 +19,6 @@ import {
   Typography,
 } from '@mui/material';
 import { type ReactNode, useId } from 'react';
-import { useTranslate } from 'react-admin';
 import { useFormatSettings } from '../editor/format-settings';
 import { MANUSCRIPT_FONT_FAMILIES } from '../editor/manuscript-styles';
 import { useTexts } from '../i18n/use-texts';
@@ -74,7 +73,7 @@ export function FormatSettingsPopover(popover: Pick<PopoverProps, 'anchorEl' | '
 
 /** The warning that the stored settings could not be read. Until they are, no choice is saved. */
 function UnreadSettings() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { error, refetch } = useNovelPreferences(useOpenNovelId());
   if (!error) return null;
   return (

@@ -1,6 +1,6 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
-import { useTranslate } from 'react-admin';
 import { positionToNumber } from '#shared/scene-labels';
+import { useTexts } from '../i18n/use-texts';
 import { focusText } from '../kit/keys/focus-new-field';
 import { selectDefaultTitle, useHeadingTitle } from '../novel/heading-title';
 import type { StructureAct, StructureChapter } from '../novel/novel-structure';
@@ -14,7 +14,7 @@ interface HeadingTitleProps {
 
 /** The editable title of an act or a chapter in the text. Without a title, it shows the number. */
 export function HeadingTitle({ kind, heading }: HeadingTitleProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const title = useHeadingTitle(kind, heading);
   const Heading = headingTag(kind, useManuscript().structureMode);
   const label = usePartName()(kind, positionToNumber(heading.position));

@@ -4,7 +4,6 @@ import TextFormat from '@mui/icons-material/TextFormat';
 import ViewSidebar from '@mui/icons-material/ViewSidebarOutlined';
 import { Box, Paper, ToggleButton, Typography } from '@mui/material';
 import { type RefObject, useLayoutEffect, useRef } from 'react';
-import { useTranslate } from 'react-admin';
 import { Link } from 'react-router';
 import { useTexts } from '../i18n/use-texts';
 import { keepFocus } from '../kit/bars/keep-focus';
@@ -173,13 +172,13 @@ const WordCount = () => (
 );
 
 function Words() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const count = useWordCount();
   return count !== null && translate('editor.novelEditor.appBar.wordCount', { count });
 }
 
 function FormatButton() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const popover = useMenu();
   const label = translate('editor.novelEditor.appBar.format_title');
   return (
@@ -193,7 +192,7 @@ function FormatButton() {
 }
 
 function SearchButton() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { openSearch } = useOptionalNovelSearch()!;
   const label = translate('editor.novelEditor.appBar.search.open_title');
   return (
@@ -209,7 +208,7 @@ function SearchButton() {
 }
 
 function RevisionsButton() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const label = translate('editor.novelEditor.appBar.revisions');
   const link = { component: Link, to: `/novels/${useOpenNovelId()}/revisions` };
   return (
@@ -220,7 +219,7 @@ function RevisionsButton() {
 }
 
 function OutlineToggle() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { isOutlineSidebarOpen: isOpen, setIsOutlineSidebarOpen } = useOutlineSidebar();
   const label = translate(`editor.novelEditor.appBar.outline${isOpen ? 'Hide' : 'Show'}_action_command`);
   return (

@@ -1,4 +1,3 @@
-import { useTranslate } from 'react-admin';
 import { useTexts } from '../i18n/use-texts';
 import { useCopyStructureText } from '../novel/copy-structure-text';
 import type { StructureAct, StructureChapter } from '../novel/novel-structure';
@@ -10,7 +9,7 @@ import { useManuscript } from './manuscript-context';
 export function ActOutlineCard({ act }: { act: StructureAct }) {
   const { handleCopyActText } = useCopyStructureText();
   const { handleDeleteAct } = useManuscript().actions;
-  const translate = useTranslate();
+  const translate = useTexts();
   const name = act.title || translate('novels.manuscript.novelViewSwitcher.untitledAct');
   return (
     <aside className="outline-panel" aria-label={translate('novels.parts.actOutline', { name })}>

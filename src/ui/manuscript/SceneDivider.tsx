@@ -1,6 +1,6 @@
 import { memo } from 'react';
-import { useTranslate } from 'react-admin';
 import { useFormatSettings } from '../editor/format-settings';
+import { useTexts } from '../i18n/use-texts';
 
 const wave = Array.from({ length: 6 }, () => 'q 5 -8 10 0 t 10 0').join(' ');
 
@@ -15,7 +15,7 @@ export const SceneDivider = memo(function SceneDivider() {
 });
 
 function Sign({ kind }: { kind: string | undefined }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   switch (kind) {
     case 'line':
       return <div className="divider-line" />;

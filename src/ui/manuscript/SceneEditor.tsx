@@ -1,7 +1,7 @@
 import { memo, type RefObject, startTransition } from 'react';
-import { useTranslate } from 'react-admin';
 import { FancyEditor } from '../editor/FancyEditor';
 import { clearTrackedCaret } from '../editor/tracked-caret';
+import { useTexts } from '../i18n/use-texts';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import type { StructureScene } from '../novel/novel-structure';
 import { useQueuedSource, useQueuedValue } from '../novel/render-queue';
@@ -27,7 +27,7 @@ interface SceneEditorProps {
 
 /** The editor of a scene. It does not render while the writer types. */
 export const SceneEditor = memo(function SceneEditor({ scene, stored, name, container }: SceneEditorProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const surroundings = useSceneSurroundings();
   const saving = useSceneSaving(scene.id, stored);
   const { editor } = saving;

@@ -1,7 +1,8 @@
 import { memo, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { positionToNumber } from '#shared/scene-labels';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { drawAtOnce } from '../kit/keys/draw-at-once';
@@ -26,7 +27,7 @@ import { ScenePovDialog, usePovTypeLabel } from './ScenePov';
 export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneBlockProps) {
   const { scene, name } = props;
   const { novelId, structureMode } = useManuscript();
-  const translate = useTranslate();
+  const translate = useTexts();
   const nameOf = usePartName();
   const Heading = headingTag('scene', structureMode);
   const place = [
@@ -56,7 +57,7 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneBlo
 });
 
 function SceneWords({ sceneId }: { sceneId: string }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const count = useWordsOf([sceneId]);
   if (count === 0) return null;
   return (
@@ -65,7 +66,7 @@ function SceneWords({ sceneId }: { sceneId: string }) {
 }
 
 function PovLine({ pov }: Pick<StructureScene, 'pov'>) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const labelOf = usePovTypeLabel();
   const { data: entries } = useLoreOfNovel(useManuscript().novelId);
   if (!pov?.type) return null;
@@ -84,7 +85,7 @@ interface SceneActionsProps extends Pick<SceneBlockProps, 'scene' | 'name'> {
 
 function SceneActions({ scene, label, name }: SceneActionsProps) {
   const { novelId, actions } = useManuscript();
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const navigate = useNavigate();
   const { saveNow } = useSavingRegister();

@@ -11,7 +11,7 @@ import {
   TextField,
 } from '@mui/material';
 import { useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { PovType } from '#shared/records/novels';
 import type { Scene } from '#shared/records/structure';
 import { useTexts } from '../i18n/use-texts';
@@ -26,7 +26,7 @@ import { useSceneChange } from '../novel/scene-changes';
 
 /** Returns a function that translates a type of point of view. Unknown types stay as they are. */
 export function usePovTypeLabel() {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (type: string) => translate(`novels.pov.types.${type}`, { _: type });
 }
 
@@ -97,7 +97,7 @@ interface ScenePovDialogProps {
 
 /** Sets the point of view of a scene, or returns to that of the novel. */
 export function ScenePovDialog({ scene, onClose }: ScenePovDialogProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('novels.manuscript.scenePovDialog');
   const notify = useNotify();
   const changeScene = useSceneChange(scene.id);

@@ -1,6 +1,6 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { focusText } from '../kit/keys/focus-new-field';
 import type { StructureScene } from '../novel/novel-structure';
 import { useSearchedText } from './find/NovelSearchProvider';
@@ -12,7 +12,7 @@ interface SceneSubtitleProps {
 }
 
 export function SceneSubtitle({ scene, onFocus }: SceneSubtitleProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const subtitle = useSceneField(scene, 'subtitle');
   const [input, setInput] = useState<HTMLInputElement | null>(null);
   const matches = useSearchedText(scene.id, 'subtitle', input);

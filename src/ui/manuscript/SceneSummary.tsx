@@ -1,7 +1,6 @@
 import { CircularProgress } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import { useLayoutEffect, useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { useTexts } from '../i18n/use-texts';
 import { focusText } from '../kit/keys/focus-new-field';
 import { useOpenNovelId } from '../kit/open-novel-id';
@@ -21,7 +20,7 @@ interface SceneSummaryProps {
 /** The editable summary of a scene. */
 export function SceneSummary(props: SceneSummaryProps) {
   const { scene, sceneName } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('novels.sceneCard.summary');
   const summary = useSceneField(scene, 'summary');
   const summaryCause = useSummaryWork(scene.id);

@@ -1,6 +1,6 @@
 import { Box, ButtonBase } from '@mui/material';
 import { keyframes, type Theme } from '@mui/material/styles';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { inWideBar, noDrag } from '../kit/bars/WindowTitleBar';
 import { useSavingStatus } from '../kit/saving/SavingStatusProvider';
 import { type IndicatedJob, type IndicatorState, indicatorLabel, indicatorState } from './ai-status';
@@ -8,7 +8,7 @@ import { useProviderStatuses } from './provider-statuses';
 
 /** The status of the AI as a coloured dot, with words if there is room. */
 export function AiStatusButton({ jobs, onClick }: { jobs: IndicatedJob[]; onClick: () => void }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { globalStatus } = useSavingStatus();
   const { providers, error } = useProviderStatuses();
   const state = indicatorState(jobs, providers ?? []);

@@ -1,6 +1,6 @@
 import Close from '@mui/icons-material/Close';
 import { Box, DialogTitle, IconButton } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 
 interface DialogHeadingProps {
   title: string;
@@ -13,7 +13,7 @@ export const DialogHeading = ({ title, isClosing, onClose }: DialogHeadingProps)
   <Box sx={{ display: 'flex', alignItems: 'center', pr: 2, borderBottom: 1, borderColor: 'divider' }}>
     <DialogTitle sx={{ flex: 1, overflowWrap: 'anywhere' }}>{title}</DialogTitle>
     <IconButton
-      aria-label={useTranslate()('ai.providers.dialog.closeAria_action_command')}
+      aria-label={useTexts()('ai.providers.dialog.closeAria_action_command')}
       disabled={isClosing}
       onClick={onClose}
     >

@@ -1,6 +1,7 @@
 import { Alert, Box, CircularProgress, Dialog } from '@mui/material';
 import { useEffect, useRef, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { messageOf } from '../kit/errors';
 import { AddProvider } from './connections/AddProvider';
 import { ConnectionEditor } from './connections/ConnectionEditor';
@@ -17,7 +18,7 @@ interface LlmProvidersDialogProps {
 
 /** The settings for connections to AI services, and for the models that the writer can choose. */
 export function LlmProvidersDialog({ open, onClose }: LlmProvidersDialogProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const save = useRef<() => Promise<unknown>>(undefined);
   const [isClosing, setClosing] = useState(false);
@@ -54,7 +55,7 @@ export function LlmProvidersDialog({ open, onClose }: LlmProvidersDialogProps) {
 
 /** `save` receives a function that saves the connection that is being edited. */
 function Connections({ save }: { save: { current?: () => Promise<unknown> } }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const providers = useConnections();
   const { connections, isModelLoading, modelError, refreshModels } = providers;
   const [selectedId, setSelectedId] = useState<string | null>(null);

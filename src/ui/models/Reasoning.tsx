@@ -2,11 +2,11 @@ import ExpandLess from '@mui/icons-material/ExpandLess';
 import ExpandMore from '@mui/icons-material/ExpandMore';
 import { Box, Button, Collapse } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 
 /** The reasoning of a model before its answer. It is folded at first. */
 export function Reasoning({ text }: { text: string }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [isOpen, setOpen] = useState(false);
   if (!text.trim()) return null;
   return (

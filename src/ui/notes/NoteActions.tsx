@@ -1,8 +1,9 @@
 import MoreVert from '@mui/icons-material/MoreVert';
 import { IconButton, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import type { Note } from '#shared/records/notes';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { useMenu } from '../kit/lists/menu';
@@ -11,7 +12,7 @@ import { useDeletion, without } from '../kit/records/pending-changes';
 import { useNoteName } from './note-names';
 
 export function NoteActions({ note, onLeave }: { note: Note; onLeave: () => void }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const nameOf = useNoteName();
   const deleteNote = useNoteDeletion(note, onLeave);
   const menu = useMenu();
@@ -40,7 +41,7 @@ export function NoteActions({ note, onLeave }: { note: Note; onLeave: () => void
 function useNoteDeletion({ id, novelId }: Note, closeNote: () => void) {
   const deleteNote = useDeletion<Note[]>('notes', novelId);
   const notify = useNotify();
-  const translate = useTranslate();
+  const translate = useTexts();
   return async () => {
     // The note closes before it disappears from the list, so that the focus moves to the next one there.
     closeNote();

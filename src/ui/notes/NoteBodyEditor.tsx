@@ -1,9 +1,9 @@
 import { useMemo } from 'react';
-import { useTranslate } from 'react-admin';
 import { notes } from '#shared/channels/lore';
 import type { Note } from '#shared/records/notes';
 import type { EditorValue } from '../editor/editor-value';
 import { useTextSync } from '../editor/text-sync';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { requestOf } from '../kit/saving/unsent-requests';
 import { useMarkedLore } from '../novel/lore-of-novel';
@@ -20,7 +20,7 @@ const textOf = ({ content, updatedAt, hasDisplacedText }: Note) => ({
 
 export function NoteBodyEditor({ note, saved }: OpenNoteProps) {
   const { id, novelId, name } = note;
-  const translate = useTranslate();
+  const translate = useTexts();
   const reportFailure = useNoteFailure();
   const loreEntries = useMarkedLore(novelId);
   const sync = useTextSync({

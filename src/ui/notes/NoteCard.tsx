@@ -1,8 +1,8 @@
 import { ButtonBase, Typography } from '@mui/material';
 import { memo } from 'react';
-import { useTranslate } from 'react-admin';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { Note } from '#shared/records/notes';
+import { useTexts } from '../i18n/use-texts';
 import { listCardSx } from '../kit/lists/list-card';
 import { useNoteName } from './note-names';
 
@@ -17,7 +17,7 @@ interface NoteCardProps {
 const PREVIEW_CHARACTERS = 80;
 
 export const NoteCard = memo(function NoteCard({ note, isActive, onSelect, isTabStop }: NoteCardProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const name = useNoteName()(note);
   const text = docToPlainText(note.content as EditorDocument | null);
   const preview = text.replace(/[\r\n]+/g, ' ').trim();

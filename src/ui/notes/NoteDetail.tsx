@@ -1,9 +1,10 @@
 import { Alert, Box, Divider, InputBase } from '@mui/material';
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { useRef } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { notes } from '#shared/channels/lore';
 import type { Note } from '#shared/records/notes';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { DeferredContent } from '../kit/frame/DeferredContent';
@@ -25,7 +26,7 @@ interface NoteDetailProps {
 
 /** The editor of one note. Another note needs a new `key`. */
 export function NoteDetail({ activeNoteId, onClose, onDeleted }: NoteDetailProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { record: note, error, saved } = useOpenRecord('notes', activeNoteId, { onDeleted });
   const body = useRef<HTMLDivElement>(null);
   const enterBody = () => {
@@ -61,7 +62,7 @@ export interface OpenNoteProps {
 }
 
 function NoteName({ note: { id, novelId, name }, saved, onEnter }: OpenNoteProps & { onEnter: () => void }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const reportFailure = useNoteFailure();
   const input = useRef<HTMLInputElement>(null);
   const changeNotes = useChange<Note[]>('notes', novelId);
@@ -105,7 +106,7 @@ function NoteName({ note: { id, novelId, name }, saved, onEnter }: OpenNoteProps
 
 export function useNoteFailure() {
   const notify = useNotify();
-  const translate = useTranslate();
+  const translate = useTexts();
   return (message: string) =>
     notify(`${translate('notes.detail.saveError')}: ${message}`, { type: 'warning' });
 }

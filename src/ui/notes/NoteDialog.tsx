@@ -1,10 +1,10 @@
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../i18n/use-texts';
 import { useNovelSidebar } from '../kit/frame/NovelSidebarProvider';
 import { CardBesideSidebar, focusList } from '../novel/CardBesideSidebar';
 import { NoteDetail } from './NoteDetail';
 
 export function NoteDialog() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { activeNoteId, setActiveNoteId } = useNovelSidebar();
   if (!activeNoteId) return null;
   const close = () => setActiveNoteId(null);

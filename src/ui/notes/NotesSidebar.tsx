@@ -2,9 +2,10 @@ import Add from '@mui/icons-material/Add';
 import { Box, Button, MenuItem, Stack, TextField, Typography } from '@mui/material';
 import { useEventCallback } from '@mui/material/utils';
 import { memo, useMemo, useState } from 'react';
-import { useLocale, useNotify, useTranslate } from 'react-admin';
+import { useLocale, useNotify } from 'react-admin';
 import { plainTextToDoc } from '#shared/documents/index';
 import type { Note } from '#shared/records/notes';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { useArrowKeyList } from '../kit/lists/arrow-key-list';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
@@ -40,7 +41,7 @@ interface NotesBarProps {
 
 /** The controls above the list. They do not render again when a note is opened. */
 const NotesBar = memo(function NotesBar({ order, onOrder, onCreated }: NotesBarProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Box sx={{ display: 'flex', gap: 1 }}>
       <NewNoteButton onCreated={onCreated} />
@@ -67,7 +68,7 @@ const NotesBar = memo(function NotesBar({ order, onOrder, onCreated }: NotesBarP
 });
 
 function NoteList({ order, activeNoteId, onSelectNote }: NotesSidebarProps & { order: Order }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const novelId = useOpenNovelId();
   const { data, isLoading } = useWholeList('notes', { filter: { novelId } }, { enabled: Boolean(novelId) });
   const notes = useOrdered(data, order);
@@ -120,7 +121,7 @@ function useOrdered(notes = noNotes, order: Order): Note[] {
 
 function NewNoteButton({ onCreated }: { onCreated: (id: string) => void }) {
   const novelId = useOpenNovelId();
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const createNote = useCreation<Note[]>('notes', novelId);
   const begin = () => {

@@ -2,7 +2,7 @@ import LabelOutlined from '@mui/icons-material/LabelOutlined';
 import { Chip, Divider, ListItemIcon, ListSubheader, MenuItem } from '@mui/material';
 import { getContrastRatio } from '@mui/material/styles';
 import type { ReactNode } from 'react';
-import { useLocaleState, useTranslate } from 'react-admin';
+import { useLocaleState } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { isLabelColor, type Label } from '#shared/records/labels';
 import { useTexts } from '../i18n/use-texts';
@@ -20,7 +20,7 @@ interface SceneLabelChipsProps {
 }
 
 export function SceneLabelChips({ labels = [], handleDeleteLabel, children }: SceneLabelChipsProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <>
       {labels.map(({ id, label, color }) => (

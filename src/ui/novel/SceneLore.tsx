@@ -2,8 +2,8 @@ import AutoStories from '@mui/icons-material/AutoStoriesOutlined';
 import Check from '@mui/icons-material/Check';
 import { Avatar, Chip, CircularProgress, ListItemIcon, ListSubheader, MenuItem } from '@mui/material';
 import type { ReactNode } from 'react';
-import { useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
+import { useTexts } from '../i18n/use-texts';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { type MenuState, useMenu } from '../kit/lists/menu';
 import { loreEntryTypeIcon } from './entry-type-icon';
@@ -23,7 +23,7 @@ export function SceneLoreChips({
   handleDeleteEntry,
   children,
 }: SceneLoreChipsProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { data: entries, isLoading } = useLoreOfNovel(novelId);
   return (
     <>
@@ -78,7 +78,7 @@ export function SceneLoreMenu(props: SceneLoreMenuProps) {
 type EntriesMenuProps = SceneLoreMenuProps & { menu: MenuState };
 
 function EntriesMenu({ assignedEntryIds, onAdd, onRemove, novelId, menu }: EntriesMenuProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const entries = useLoreByName(novelId);
   const types = [...new Set(entries?.map(typeOf))];
   return (

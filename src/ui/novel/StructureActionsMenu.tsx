@@ -13,7 +13,6 @@ import {
   type MenuProps,
 } from '@mui/material';
 import { type ReactNode, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { useTexts } from '../i18n/use-texts';
 import { type MenuState, useMenu } from '../kit/lists/menu';
@@ -173,7 +172,7 @@ function Submenu({ label, note, disabled, children }: SubmenuProps) {
 type SummarizeProps = NonNullable<StructureActionsMenuProps['summarizeSceneOptions']> & { menu: MenuState };
 
 function SummarizeItem({ prompts, promptsLoading, isGenerating, onGenerate, menu }: SummarizeProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const navigate = useNavigate();
   const configure = (focusPromptId: string) =>
     menu.choose(() => navigate('/prompts', { state: { focusPromptId } }));

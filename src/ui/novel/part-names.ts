@@ -1,10 +1,10 @@
-import { useTranslate } from 'react-admin';
 import type { StructureMode } from '#shared/records/novels';
 import { formatSceneLabelWithSubtitle, type PartKind, positionToNumber } from '#shared/scene-labels';
+import { useTexts } from '../i18n/use-texts';
 import type { StructureChapter, StructureScene } from './novel-structure';
 
 export function usePartName() {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (kind: PartKind, number: number | string) => translate(`novels.parts.${kind}`, { number });
 }
 

@@ -1,9 +1,9 @@
-import { useTranslate } from 'react-admin';
 import type { Language } from '#shared/records/languages';
+import { useTexts } from '../i18n/use-texts';
 import { useWholeList } from '../kit/records/whole-list';
 import { findSpellcheckLocaleOption } from '../textcheck/spellcheck-settings';
 
-type Translate = ReturnType<typeof useTranslate>;
+type Translate = ReturnType<typeof useTexts>;
 
 /** The order of languages in all lists, which the writer can change. */
 export const languageOrder = { sort: { field: 'position', order: 'ASC' } } as const;
@@ -19,7 +19,7 @@ export function localizeLanguageChoice<Choice extends Pick<Language, 'id' | 'nam
 
 /** The languages that a novel can have. The current one of the novel is included even if it was deleted. */
 export function useLanguageChoices(ofNovel?: string) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { data: languages = [], isPending } = useWholeList('languages', languageOrder);
   const choices: Pick<Language, 'id' | 'name'>[] = languages.map((language) =>
     localizeLanguageChoice(language, translate),

@@ -1,7 +1,6 @@
 import Save from '@mui/icons-material/BookmarkAddOutlined';
 import { Alert, Box, Button, Paper, Typography } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
 import { useTexts } from '../i18n/use-texts';
 import { messageOf } from '../kit/errors';
@@ -30,7 +29,7 @@ export const NovelRevisionsScreen = () => (
 
 function Heading({ novel }: { novel: NovelStructure }) {
   const text = useTexts('novels.revisions');
-  const untitled = useTranslate()('novels.diffMock.untitledNovel');
+  const untitled = useTexts()('novels.diffMock.untitledNovel');
   return (
     <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'flex-end', gap: 2, mb: 3 }}>
       <Box sx={{ flexGrow: 1 }}>
@@ -54,7 +53,7 @@ function Heading({ novel }: { novel: NovelStructure }) {
 }
 
 function RevisionTable({ novel }: { novel: NovelStructure }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { history, error, showOlder } = useRevisionHistory(novel.id);
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
   if (!history) {
@@ -75,7 +74,7 @@ function RevisionTable({ novel }: { novel: NovelStructure }) {
 }
 
 function OlderButton({ onClick }: { onClick: () => void }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Box sx={{ textAlign: 'center', mt: 2 }}>
       <Button

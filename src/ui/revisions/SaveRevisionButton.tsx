@@ -1,8 +1,9 @@
 import { Button, type ButtonProps, TextField } from '@mui/material';
 import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import type { NovelRevision } from '#shared/records/revisions';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { ActionDialog } from '../kit/notices/ActionDialog';
 
@@ -34,7 +35,7 @@ type NameDialogProps = Pick<SaveRevisionButtonProps, 'novelId' | 'texts' | 'onSa
 };
 
 function NameDialog({ novelId, texts, onSaved, onClose }: NameDialogProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = (name: string) => translate(`novels.${texts}${name}`);
   const notify = useNotify();
   const client = useQueryClient();

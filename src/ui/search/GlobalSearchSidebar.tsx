@@ -1,6 +1,5 @@
 import { Alert, Stack, Typography } from '@mui/material';
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { EntitySearchResult } from '#shared/records/search';
 import { useTexts } from '../i18n/use-texts';
 import { messageOf } from '../kit/errors';
@@ -28,7 +27,7 @@ export const GlobalSearchSidebar = ({ novelId, focusKey }: GlobalSearchSidebarPr
   novelId && <NovelSearch key={novelId} novelId={novelId} focusKey={focusKey} />;
 
 function NovelSearch({ novelId, focusKey }: { novelId: string; focusKey: number }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [stored, setState] = useSessionStorageState(searchStateKey(novelId), DEFAULT_GLOBAL_SEARCH_STATE);
   const state = useMemo(() => readSearchState(stored), [stored]);
   const search = useSearch(novelId, state);

@@ -1,7 +1,7 @@
 import { Alert, Box, Button, Divider, Portal, Stack, Typography } from '@mui/material';
 import { useQuery } from '@tanstack/react-query';
 import { type ReactNode, useEffect, useRef } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { docToPlainText, type EditorDocument, richTextToPlainText } from '#shared/documents/index';
 import type { LoreEntryFieldValue } from '#shared/records/lore';
 import type { ChatSearchHit, EntitySearchHit, LoreSearchHit, NoteSearchHit } from '#shared/records/search';
@@ -172,7 +172,7 @@ function parseJson(text: string): unknown {
 function ChatSearchPreview({ hit, onClose }: PreviewProps<ChatSearchHit>) {
   const { conversationId, branchId } = hit;
   const branchLabel = useBranchLabel();
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const text = usePreviewTexts();
   const openDetached = () =>

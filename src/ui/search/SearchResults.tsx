@@ -1,7 +1,6 @@
 import { Box, ButtonBase, Chip, Stack, Typography } from '@mui/material';
 import { alpha, type Theme } from '@mui/material/styles';
 import { Fragment } from 'react';
-import { useTranslate } from 'react-admin';
 import type { EntitySearchHit, EntitySearchResult, SearchExcerpt } from '#shared/records/search';
 import { useTexts } from '../i18n/use-texts';
 import { type ListStop, useArrowKeyList } from '../kit/lists/arrow-key-list';
@@ -46,7 +45,7 @@ interface SearchResultGroupProps {
 }
 
 function SearchResultGroup({ kind, hits, children }: SearchResultGroupProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const title = translate(`search.sidebar.groups.${kind}`);
   if (hits.length === 0) return null;
   return (

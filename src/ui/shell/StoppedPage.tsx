@@ -1,13 +1,13 @@
 import { Box, Button, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import { useSearchParams } from 'react-router';
+import { useTexts } from '../i18n/use-texts';
 import { WindowControlButtons } from '../kit/bars/WindowControlButtons';
 import { WindowTitleBar } from '../kit/bars/WindowTitleBar';
 import { useLink } from '../kit/link';
 
 /** Replaces a page that has crashed several times in a row. */
 export function StoppedPage() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const stopped = useSearchParams()[0].get('page') ?? '/novels';
   const retryLink = useLink(stopped);
   const toNovels = useLink('/novels');

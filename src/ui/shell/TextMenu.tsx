@@ -1,7 +1,7 @@
 import { Divider, ListItemText, Menu, MenuItem, Typography } from '@mui/material';
 import { useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { EditCommand } from '#shared/records/windows';
+import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { isMacPlatform } from '../kit/platform';
 import { useWindowListeners } from '../kit/window-events';
@@ -24,7 +24,7 @@ interface Place {
 
 /** The context menu of texts. */
 export function TextMenu() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [place, setPlace] = useState<Place | null>(null);
   const chosenCommand = useRef<EditCommand | null>(null);
   useWindowListeners({

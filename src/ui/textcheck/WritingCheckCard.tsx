@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { useNavigate } from 'react-router';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import type { DecoratedGrammarFinding } from '../editor/grammar-marks';
@@ -127,7 +127,7 @@ function useClosingCard(
 }
 
 function useChangeAll({ checker, item }: OpenFinding, settings: SpellcheckSettings | null | undefined) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const sameFindings = item.type === 'spelling' ? undefined : findAlike(checker, item);
   if (!sameFindings) return undefined;
   return {

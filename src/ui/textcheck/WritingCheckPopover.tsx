@@ -1,6 +1,5 @@
 import { Box, Button, Chip, Paper, Typography } from '@mui/material';
 import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { Rect } from '../editor/popover-placement';
 import { useTexts } from '../i18n/use-texts';
 import { useWindowListeners } from '../kit/window-events';
@@ -35,7 +34,7 @@ const width = 380;
  * The card with the explanation of a finding and its suggestions. It is placed beside the words and never covers them.
  */
 export function WritingCheckPopover({ card, anchorRect, ...content }: WritingCheckPopoverProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const rect = usePlace(card, content.finding, anchorRect);
   return (
     <Paper

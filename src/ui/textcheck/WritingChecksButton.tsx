@@ -15,7 +15,6 @@ import {
   Typography,
 } from '@mui/material';
 import { useId, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { defaultSpellcheckLocales } from '#shared/textcheck/locales';
 import { defaultChecksFor } from '#shared/textcheck/novel-language';
 import { useTexts } from '../i18n/use-texts';
@@ -31,7 +30,7 @@ import { useLocaleChoice } from './locale-choice';
  * The button for the writing checks in the manuscript's toolbar: on or off, language, and steps through the findings.
  */
 export function WritingChecksButton() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const checks = useCheckSettings(useOpenNovelId());
   // The hook is here and not in the popover, so that a confirmed download goes on after the popover has closed.
@@ -62,7 +61,7 @@ interface ChoicesProps extends ReturnType<typeof useCheckSettings> {
 }
 
 function Choices({ settings, isLoading, error, change, locale, anchor, onClose }: ChoicesProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const titleId = useId();
   const text = useTexts('editor.novelEditor.appBar');
   const isUnread = isLoading || error !== null;

@@ -1,4 +1,3 @@
-import { useTranslate } from 'react-admin';
 import { offeredSpellcheckLocales } from '#shared/textcheck/locales';
 import { useTexts } from '../i18n/use-texts';
 import type { useCheckSettings } from './check-settings';
@@ -10,7 +9,7 @@ export function useLocaleChoice({
   settings,
   change,
 }: Pick<ReturnType<typeof useCheckSettings>, 'settings' | 'change'>) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('novels.settings.spellcheck');
   const { ask, isBusyWith, dialog } = useLanguageDownload();
   const choose = (locale: string) => {

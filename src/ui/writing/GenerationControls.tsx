@@ -1,6 +1,5 @@
 import { Box, Button, Typography } from '@mui/material';
 import type { MouseEvent, ReactNode } from 'react';
-import { useTranslate } from 'react-admin';
 import { useTexts } from '../i18n/use-texts';
 import { useFocusFallback } from './focus-fallback';
 
@@ -21,7 +20,7 @@ interface GenerationControlsProps {
 /** The buttons for a text that a model is writing or has written. */
 export function GenerationControls(props: GenerationControlsProps) {
   const { isRunning, canApply = true, canRetry = true, wordCount, onLeave, children } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('ai.generationControls');
   const thenLeave = (act: () => void) => (event: MouseEvent<HTMLElement>) => {
     const hadFocus = event.currentTarget.contains(document.activeElement);

@@ -1,12 +1,12 @@
-import { useTranslate } from 'react-admin';
 import { positionToNumber } from '#shared/scene-labels';
+import { useTexts } from '../i18n/use-texts';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
 import { chaptersOf } from '../novel/novel-structure';
 import { sceneNumber, usePartName } from '../novel/part-names';
 
 /** Finds a scene of the open novel, with a label such as "The Weir > High water > Scene 2". */
 export function useFindScene() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const nameOf = usePartName();
   const { structure } = useLatestNovel();
   return (sceneId: string) => {

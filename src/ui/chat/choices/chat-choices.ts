@@ -1,6 +1,7 @@
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { chooseReasoningEffort } from '#shared/models/reasoning';
 import type { ChatConversation, ChatConversationPatch, ChatSessionSelection } from '#shared/records/chat';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { connectionsFingerprint } from '../../models/model-options';
 import { useModels } from '../../models/use-models';
@@ -14,7 +15,7 @@ import { useSessionSelection } from './session-selection';
  * The prompt, the model and the reasoning effort for the next reply. A choice applies to this chat and to new chats.
  */
 export function useChatChoices(conversation: ChatConversation | null, isEnabled: boolean) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const attempt = useAttempt();
   const models = useModels();

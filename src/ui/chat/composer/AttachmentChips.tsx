@@ -1,6 +1,6 @@
 import { Box, Chip } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import type { ChatAttachmentRef } from '#shared/records/chat';
+import { useTexts } from '../../i18n/use-texts';
 import { keepFocus } from '../../kit/bars/keep-focus';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { type AttachmentChoice, isSameAttachment } from './attachments';
@@ -8,7 +8,7 @@ import { PinButton } from './PinButton';
 
 /** The attachments of the next message. */
 export function AttachmentChips({ pinned, attached, options, onToggle, onTogglePin }: AttachmentChoice) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const remove = (attachment: ChatAttachmentRef) => {
     focusAfterDeletion(document.activeElement);
     onToggle(attachment);

@@ -14,8 +14,8 @@ import {
   Typography,
 } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { ChatAttachmentType } from '#shared/records/chat';
+import { useTexts } from '../../i18n/use-texts';
 import { type ListStop, useArrowKeyList } from '../../kit/lists/arrow-key-list';
 import { SearchField } from '../../kit/lists/SearchField';
 import { isSearchMatch } from '../../kit/lists/search-match';
@@ -35,7 +35,7 @@ interface ChatAttachmentPickerProps extends AttachmentChoice {
 /** A dialog for attaching parts of the story to the next message. */
 export function ChatAttachmentPicker(props: ChatAttachmentPickerProps) {
   const { open, onClose, options } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const [tab, setTab] = useState<ChatAttachmentType>('loreEntry');
   const [search, setSearch] = useState('');
   const shownOptions = options.filter(({ type, label }) => type === tab && isSearchMatch(search, label));
@@ -84,7 +84,7 @@ interface ChoiceProps extends ChatAttachmentPickerProps {
 }
 
 function Choice({ option, stop, attached, pinned, onToggle, onTogglePin }: ChoiceProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { label: name, isHiddenFromAi = false, ...attachment } = option;
   const isPinned = includesAttachment(pinned, attachment);
   const isChosen = isPinned || includesAttachment(attached, attachment);

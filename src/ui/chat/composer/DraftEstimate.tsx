@@ -1,7 +1,8 @@
 import { Box, Chip, Tooltip, Typography } from '@mui/material';
-import { useLocale, useTranslate } from 'react-admin';
+import { useLocale } from 'react-admin';
 import type { TokenEstimate } from '#shared/records/chat';
 import { oneDecimal } from '../../i18n/one-decimal';
+import { useTexts } from '../../i18n/use-texts';
 
 interface DraftEstimateProps {
   estimate: TokenEstimate | null;
@@ -18,7 +19,7 @@ const labels = { runtime: 'draftLabelRuntime', max: 'draftLabelMax', unknown: 'd
 
 /** The estimated share of the model's context that the next message will take. */
 export function DraftEstimate({ estimate, isEstimating }: DraftEstimateProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { summary, percent, parts } = useSummary(estimate ?? {});
   if (!summary && !isEstimating) return null;
   const { color, chip } = levels[percent >= 100 ? 'over' : percent >= 90 ? 'near' : 'ok'];
@@ -47,7 +48,7 @@ export function DraftEstimate({ estimate, isEstimating }: DraftEstimateProps) {
 const chipSize = { height: 18, flexShrink: 0 };
 
 function useSummary(estimate: TokenEstimate) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const locale = useLocale();
   const { promptTokens, contextLength, messageTokens, attachmentTokens } = estimate;
   const label = translate(`chat.contextUsage.${labels[estimate.contextLengthSource ?? 'unknown']}`);
@@ -72,7 +73,7 @@ function useSummary(estimate: TokenEstimate) {
 }
 
 function Breakdown({ estimate }: { estimate: TokenEstimate }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const locale = useLocale();
   const { promptTokens, systemTokens, toolTokens, attachmentTokens, contextLength } = estimate;
   const [system, tools, attachments] = [systemTokens, toolTokens, attachmentTokens].map((tokens) =>

@@ -1,6 +1,6 @@
 import { Box, Button, type ButtonProps, Tooltip, Typography } from '@mui/material';
 import { type KeyboardEvent, useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { PromptSelector } from '../../prompts/choices/PromptSelector';
 import type { Thread } from '../thread/use-thread';
 import { MessageField } from './MessageField';
@@ -118,7 +118,7 @@ interface SaveButtonProps extends ButtonProps {
 }
 
 function SaveButton({ label, shortcut, ...button }: SaveButtonProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = translate(label);
   return (
     <Tooltip title={`${text} (${translate(`chat.composer.${shortcut}`)})`}>

@@ -1,7 +1,7 @@
 import PushPin from '@mui/icons-material/PushPin';
 import PushPinOutlined from '@mui/icons-material/PushPinOutlined';
 import type { SxProps } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { IconAction } from '../IconAction';
 
 interface PinButtonProps {
@@ -13,7 +13,7 @@ interface PinButtonProps {
 
 /** Pins an attachment to the chat, so that it is sent with every message, or unpins it. */
 export function PinButton({ name, isPinned, ...button }: PinButtonProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <IconAction
       icon={isPinned ? PushPin : PushPinOutlined}

@@ -1,8 +1,8 @@
 import { useMemo } from 'react';
-import { useTranslate } from 'react-admin';
 import { isEntryKeptFromAi } from '#shared/kept-from-ai';
 import type { ChatAttachmentRef, ChatAttachmentType } from '#shared/records/chat';
 import { formatSceneLabelWithSubtitle, positionToNumber } from '#shared/scene-labels';
+import { useTexts } from '../../i18n/use-texts';
 import { useWholeList } from '../../kit/records/whole-list';
 import { useLoreByName } from '../../novel/lore-of-novel';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
@@ -46,7 +46,7 @@ const newestFirst = { field: 'updatedAt', order: 'DESC' } as const;
 
 /** Everything that can be attached from a novel. Without a novel, the novels themselves. */
 export function useAttachmentOptions(novelId: string | null, enabled: boolean): AttachmentOption[] {
-  const translate = useTranslate();
+  const translate = useTexts();
   const nameOf = usePartName();
   const { novelStructure } = useNovelEditor();
   const inNovel = { enabled: enabled && Boolean(novelId) };

@@ -1,4 +1,4 @@
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { useChatActions, useOpenWindow } from '../chat-actions';
 import { useConversationSummaries } from '../chat-queries';
 import { useLoadWarning } from '../notify-failures';
@@ -7,7 +7,7 @@ import { ChatConversationList } from './ChatConversationList';
 
 /** The list of all chats. Each one opens in its own window. */
 export function AllChatsPage() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { data: chats = [], isLoading, error } = useConversationSummaries();
   useLoadWarning(error);
   const openWindow = useOpenWindow();

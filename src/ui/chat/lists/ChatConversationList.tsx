@@ -1,8 +1,9 @@
 import OpenInNew from '@mui/icons-material/OpenInNew';
 import { Box, Card, List, ListItem, ListItemButton, Typography } from '@mui/material';
 import type { ReactNode } from 'react';
-import { useLocale, useTranslate } from 'react-admin';
+import { useLocale } from 'react-admin';
 import type { ChatConversationSummary } from '#shared/records/chat';
+import { useTexts } from '../../i18n/use-texts';
 import { type ListStop, useArrowKeyList } from '../../kit/lists/arrow-key-list';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { useDetachedChats } from '../chat-queries';
@@ -27,7 +28,7 @@ interface ChatConversationListProps {
 
 export function ChatConversationList(props: ChatConversationListProps) {
   const { subtitle, conversations, isLoading, children } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const detachedIds = useDetachedChats();
   const { list, stopOf } = useArrowKeyList(conversations.map(({ id }) => id));
   return (
@@ -65,7 +66,7 @@ export function ChatConversationList(props: ChatConversationListProps) {
 }
 
 function NoChats() {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Box sx={{ py: 8, textAlign: 'center' }}>
       <Typography variant="h6" component="p">
@@ -84,7 +85,7 @@ interface ChatRowProps extends ChatConversationListProps {
 }
 
 function ChatRow({ chat, stop, isDetached, ...list }: ChatRowProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { novelTitle } = chat;
   const title = shownChatTitle(chat);
   const isDisabled = isDetached && (list.disableWhenDetached ?? false);

@@ -1,8 +1,8 @@
 import { Box, FormControlLabel, Switch } from '@mui/material';
 import { useEffect, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { useSearchParams } from 'react-router';
 import type { ChatConversationSummary } from '#shared/records/chat';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
@@ -25,7 +25,7 @@ export function NovelChatsPage() {
 }
 
 function NovelChats({ novelId }: { novelId: string }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [withNovelLess, setWithNovelLess] = useState(false);
   const [isChoosing, setChoosing] = useState(false);
   const { data, isLoading, error } = useConversationSummaries(withNovelLess ? undefined : novelId);

@@ -2,13 +2,13 @@ import ChevronLeft from '@mui/icons-material/ChevronLeft';
 import ChevronRight from '@mui/icons-material/ChevronRight';
 import { Box, IconButton, Tooltip, Typography } from '@mui/material';
 import { useContext } from 'react';
-import { useTranslate } from 'react-admin';
 import type { ChatBranchSlot } from '#shared/records/chat';
+import { useTexts } from '../../i18n/use-texts';
 import { ThreadActionsContext } from '../thread/message-actions';
 
 /** Switches between alternative continuations of a chat. */
 export function BranchNavigator({ slot }: { slot: ChatBranchSlot }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { onStepBranch } = useContext(ThreadActionsContext)!;
   const { slotId, anchorMessageId, variantBranchIds, selectedVariantBranchId } = slot;
   const at = variantBranchIds.indexOf(selectedVariantBranchId);

@@ -1,11 +1,12 @@
 import { Box, Typography } from '@mui/material';
-import { useLocale, useTranslate } from 'react-admin';
+import { useLocale } from 'react-admin';
 import type { ChatGenerationInfo } from '#shared/records/chat';
 import { oneDecimal } from '../../i18n/one-decimal';
+import { useTexts } from '../../i18n/use-texts';
 
 /** The model, the prompt and the token usage of an answer. */
 export function ChatGenerationInfoTooltip({ info }: { info: ChatGenerationInfo | undefined }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const locale = useLocale();
   const { model, prompt, usage } = info ?? {};
   const text = (name: string, context?: string) =>

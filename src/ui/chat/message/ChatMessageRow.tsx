@@ -1,8 +1,9 @@
 import { Box, Chip, Tooltip, Typography } from '@mui/material';
 import type { Theme } from '@mui/material/styles';
 import { memo, useState } from 'react';
-import { useLocale, useTranslate } from 'react-admin';
+import { useLocale } from 'react-admin';
 import type { ChatBranchSlot, ChatMessage, ChatToolInvocation } from '#shared/records/chat';
+import { useTexts } from '../../i18n/use-texts';
 import { Reasoning } from '../../models/Reasoning';
 import { chatRoleLabel } from '../role-label';
 import { useSearchMarks } from '../search/ChatSearchProvider';
@@ -37,7 +38,7 @@ interface ChatMessageRowProps {
 /** A message with its buttons. It renders again only when its own data changes. */
 export const ChatMessageRow = memo((props: ChatMessageRowProps) => {
   const { message, isReply, isEditing, isLast, canRegenerate } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const [isNear, setNear] = useState(false);
   const isUser = message.role === 'user';
   return (
@@ -93,7 +94,7 @@ function isSameRow(before: ChatMessageRowProps, after: ChatMessageRowProps): boo
 
 function Content(props: ChatMessageRowProps) {
   const { message, isReply, toolInvocations } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const chat = isReply ? message.conversationId : null;
   const streamedContent = useChatStream(chat, ({ streamingContent }) => streamingContent);
   const streamedReasoning = useChatStream(chat, ({ reasoning }) => reasoning);
@@ -123,7 +124,7 @@ function Content(props: ChatMessageRowProps) {
 }
 
 function Header({ message, assistantLabel, isEditing, showCharacterBadge }: ChatMessageRowProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const locale = useLocale();
   const edited = message.metadataJson?.edited;
   const when = (time: string) =>

@@ -5,8 +5,8 @@ import InfoOutlined from '@mui/icons-material/InfoOutlined';
 import Refresh from '@mui/icons-material/Refresh';
 import Subject from '@mui/icons-material/Subject';
 import { type ComponentProps, useContext } from 'react';
-import { useTranslate } from 'react-admin';
 import type { ChatMessage } from '#shared/records/chat';
+import { useTexts } from '../../i18n/use-texts';
 import { IconAction } from '../IconAction';
 import { ThreadActionsContext } from '../thread/message-actions';
 import { ChatGenerationInfoTooltip } from './ChatGenerationInfoTooltip';
@@ -20,7 +20,7 @@ interface MessageActionsProps {
 }
 
 export function MessageActions({ message, isReply, canRegenerate }: MessageActionsProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { copyRich, copyMarkdown } = useCopyMessage(message);
   const { onEdit, onDelete, onRegenerate, isBusy, requiresPromptSelection } =
     useContext(ThreadActionsContext)!;

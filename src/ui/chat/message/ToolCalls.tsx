@@ -3,8 +3,8 @@ import CheckCircle from '@mui/icons-material/CheckCircleOutlined';
 import ErrorIcon from '@mui/icons-material/ErrorOutlined';
 import RemoveCircle from '@mui/icons-material/RemoveCircleOutlined';
 import { Box, CircularProgress, Stack, Tooltip, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import type { ChatToolInvocation } from '#shared/records/chat';
+import { useTexts } from '../../i18n/use-texts';
 import { describeArguments, outcomeOf } from './metadata';
 
 const marks = {
@@ -24,7 +24,7 @@ export const ToolCalls = ({ invocations }: { invocations: readonly ChatToolInvoc
 );
 
 function ToolCall({ invocation }: { invocation: ChatToolInvocation }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const outcome = outcomeOf(invocation);
   const status = translate(`chat.tools.status.${outcome}`);
   const argumentsText = describeArguments(invocation.argsJson);

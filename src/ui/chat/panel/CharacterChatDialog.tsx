@@ -12,9 +12,9 @@ import {
   ListItemText,
 } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { ChatConversationInput } from '#shared/records/chat';
 import type { LoreEntryOutline } from '#shared/records/lore';
+import { useTexts } from '../../i18n/use-texts';
 import { messageOf } from '../../kit/errors';
 import { useArrowKeyList } from '../../kit/lists/arrow-key-list';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
@@ -34,7 +34,7 @@ const isEligible = ({ type, aiVisibility, state }: LoreEntryOutline) =>
 
 /** A dialog for choosing the character of a new chat. */
 export function CharacterChatDialog({ novelId, onClose, onCreate }: CharacterChatDialogProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { isLoading, error } = useLoreOfNovel(novelId);
   const characters = (useLoreByName(novelId) ?? []).filter(isEligible);
   const [search, setSearch] = useState('');
@@ -92,7 +92,7 @@ interface CharactersProps {
 }
 
 function Characters({ characters, selectedId, onSelect }: CharactersProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { list, stopOf } = useArrowKeyList(
     characters.map(({ id }) => id),
     selectedId,

@@ -3,8 +3,8 @@ import Delete from '@mui/icons-material/DeleteOutlined';
 import Edit from '@mui/icons-material/EditOutlined';
 import OpenInNew from '@mui/icons-material/OpenInNew';
 import Search from '@mui/icons-material/Search';
-import { useTranslate } from 'react-admin';
 import type { ChatConversation } from '#shared/records/chat';
+import { useTexts } from '../../i18n/use-texts';
 import { useIsTitling } from '../chat-queries';
 import { IconAction } from '../IconAction';
 import { useChatSearcher } from '../search/ChatSearchProvider';
@@ -21,7 +21,7 @@ interface ChatButtonsProps extends Omit<CopyAndDeleteProps, 'disabled'> {
 
 /** The buttons for the chat that a window or the sidebar shows. */
 export function ChatButtons({ chat, renameButton, isRenaming, onOpenWindow, ...others }: ChatButtonsProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { openSearch } = useChatSearcher();
   const isTitling = useIsTitling(chat?.id ?? null);
   const canRename = renameButton && !isRenaming && !isTitling && chat?.kind !== 'character';
@@ -51,7 +51,7 @@ interface CopyAndDeleteProps {
 }
 
 export function CopyAndDelete({ title, disabled, onCopy, onDelete }: CopyAndDeleteProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <>
       <IconAction

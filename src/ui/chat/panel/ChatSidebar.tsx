@@ -1,6 +1,6 @@
 import { Alert, AlertTitle } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { ChatSearchBar } from '../search/ChatSearchBar';
@@ -24,7 +24,7 @@ export const ChatSidebar = (props: ChatSidebarProps) => (
 
 function ChatSidebarPanel(props: ChatSidebarProps) {
   const panel = useChatPanel(props);
-  const translate = useTranslate();
+  const translate = useTexts();
   const [isChoosing, setChoosing] = useState(false);
   return (
     <>

@@ -1,6 +1,6 @@
 import { TextField } from '@mui/material';
 import { type KeyboardEvent, useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 
 interface ChatTitleFieldProps {
   title: string;
@@ -30,7 +30,7 @@ export function useRenaming() {
 
 /** The field for a chat's title. Enter or leaving the field saves the title, Escape discards it. */
 export function ChatTitleField({ title, onRename, onClose }: ChatTitleFieldProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   // A model may write another title while the field is open. If the writer types nothing, that one stays.
   const [titleBefore] = useState(title);
   const [text, setText] = useState(title);

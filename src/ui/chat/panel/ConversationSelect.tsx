@@ -1,6 +1,6 @@
 import { ListItemText, MenuItem, TextField } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import type { ChatConversation } from '#shared/records/chat';
+import { useTexts } from '../../i18n/use-texts';
 import { useDetachedChats } from '../chat-queries';
 import { shownChatTitle } from '../conversations';
 
@@ -15,7 +15,7 @@ interface ConversationSelectProps {
 export function ConversationSelect(props: ConversationSelectProps) {
   const { conversations, selectedId, emptyLabel = '', onSelect } = props;
   const detachedIds = useDetachedChats();
-  const translate = useTranslate();
+  const translate = useTexts();
   const titleOf = (id: unknown) => {
     const chat = conversations.find((listed) => listed.id === id);
     return chat ? shownChatTitle(chat) : emptyLabel;

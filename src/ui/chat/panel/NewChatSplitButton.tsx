@@ -1,7 +1,7 @@
 import Add from '@mui/icons-material/Add';
 import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
 import { Button, ButtonGroup, Menu, MenuItem, Tooltip } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { useMenu } from '../../kit/lists/menu';
 
 interface NewChatSplitButtonProps {
@@ -13,7 +13,7 @@ interface NewChatSplitButtonProps {
 
 export function NewChatSplitButton(props: NewChatSplitButtonProps) {
   const { disabled = false, onCreateStandard, onCreateCharacter } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const menu = useMenu();
   const menuLabel = translate('chat.sidebar.newCharacter');
   return (

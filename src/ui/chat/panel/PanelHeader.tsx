@@ -1,5 +1,5 @@
 import { Box } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { shownChatTitle } from '../conversations';
 import { ChatButtons } from './ChatButtons';
 import { ChatTitleField, useRenaming } from './ChatTitleField';
@@ -16,7 +16,7 @@ interface PanelHeaderProps {
 export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
   const { shown, isLoading } = panel;
   const { isRenaming, close, button } = useRenaming();
-  const untitled = useTranslate()('chat.sidebar.newStandard');
+  const untitled = useTexts()('chat.sidebar.newStandard');
   const title = shown ? shownChatTitle(shown) : '';
   return (
     <>

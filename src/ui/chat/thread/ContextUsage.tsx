@@ -1,8 +1,9 @@
 import { Box, CircularProgress, Tooltip, Typography } from '@mui/material';
-import { useLocale, useTranslate } from 'react-admin';
+import { useLocale } from 'react-admin';
 import type { ChatMessage } from '#shared/records/chat';
 import type { TokenUsage } from '#shared/records/generation';
 import { oneDecimal } from '../../i18n/one-decimal';
+import { useTexts } from '../../i18n/use-texts';
 import { useChatStream } from '../streaming-store';
 
 interface ContextUsageProps {
@@ -25,7 +26,7 @@ const isKnown = (usage: TokenUsage | null | undefined): usage is Known =>
   usage?.promptTokens !== undefined && Boolean(usage.contextLength);
 
 function Ring({ promptTokens, contextLength, predictedTokens, totalTokens }: Known) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const locale = useLocale();
   const used = Math.min(Math.round((promptTokens / contextLength) * 1000) / 10, 100);
   const formatCount = (name: string, count: number | undefined) =>

@@ -1,6 +1,6 @@
 import { Box, Stack } from '@mui/material';
 import { useLayoutEffect, useMemo, useRef } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { useArrowKeyList } from '../../kit/lists/arrow-key-list';
 import { ChatMessageRow } from '../message/ChatMessageRow';
 import { ChatTypingIndicator } from '../message/ChatTypingIndicator';
@@ -18,7 +18,7 @@ interface MessageListProps {
 
 export function MessageList({ thread, conversationId, characterName }: MessageListProps) {
   const { messages, isStreaming, replyId, branchContent, editing } = thread;
-  const translate = useTranslate();
+  const translate = useTexts();
   const { from, to, isEndRendered } = useMessageRange(conversationId, messages.length);
   const scroller = useScrollAnchor(thread, conversationId, from, isEndRendered);
   const slotsOf = useGroupedByMessage(branchContent?.slots ?? none, 'anchorMessageId');

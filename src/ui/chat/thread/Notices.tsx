@@ -1,8 +1,8 @@
 import { Alert, AlertTitle, Box, Button, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useEffect, useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { ChatMessage } from '#shared/records/chat';
+import { useTexts } from '../../i18n/use-texts';
 import type { AiJobView } from '../../jobs/job';
 import { useAiJobs } from '../../jobs/queue';
 import { ProvidersDialog } from '../../models/providers-dialog';
@@ -12,7 +12,7 @@ import type { Thread } from './use-thread';
 
 /** Shown in place of the messages of a new chat. */
 export function EmptyThread() {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Box sx={{ m: 'auto', textAlign: 'center', p: 2 }}>
       <Typography variant="subtitle1">{translate('chat.thread.emptyTitle')}</Typography>
@@ -24,7 +24,7 @@ export function EmptyThread() {
 }
 
 export function PromptMissing() {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Alert severity="warning">
       <AlertTitle>{translate('chat.thread.promptMissingTitle')}</AlertTitle>
@@ -74,7 +74,7 @@ const isReplyTo = (question: ChatMessage | undefined, { source }: AiJobView) =>
 
 /** Shown when a reply was stopped, or when all windows that showed its chat were closed. */
 function AskAgain({ reason, onAsk }: { reason: 'unanswered' | 'brokenOff'; onAsk: () => void }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Alert
       severity="info"
@@ -97,7 +97,7 @@ interface ReplyFailedProps {
 
 /** The error of the last reply. It is shown until something else is asked. */
 function ReplyFailed({ job, isDisabled, onAsk }: ReplyFailedProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [isManaging, setManaging] = useState(false);
   return (
     <Alert
@@ -138,7 +138,7 @@ export function ReplyAnnouncement({
   characterName,
   stored,
 }: ReplyAnnouncementProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const name = chatRoleLabel('assistant', translate, characterName);
   const isReplyExpected = useRef(isStreaming);
   const [announcement, setAnnouncement] = useState('');
@@ -167,7 +167,7 @@ export function ReplyAnnouncement({
 
 /** The name of the character who answers. */
 export function CharacterIdentity({ name }: { name: string }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Box sx={{ display: 'flex', alignItems: 'baseline', gap: 1, px: 0.5 }}>
       <Typography variant="caption" color="text.secondary">

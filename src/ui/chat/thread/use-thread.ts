@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
+import { useTexts } from '../../i18n/use-texts';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useBranchContent, useConversation, useShownBranch } from '../chat-queries';
 import { useChatChoices } from '../choices/chat-choices';
@@ -55,7 +55,7 @@ function useThreadData(conversationId: string | null) {
     ask,
     dialog,
     attempt: useAttempt(),
-    translate: useTranslate(),
+    translate: useTexts(),
   };
 }
 

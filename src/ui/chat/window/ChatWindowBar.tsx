@@ -1,6 +1,6 @@
 import CallMerge from '@mui/icons-material/CallMerge';
 import { Box, Button, Tooltip, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { WindowControlButtons } from '../../kit/bars/WindowControlButtons';
 import { WindowTitleBar } from '../../kit/bars/WindowTitleBar';
 import { isMacPlatform } from '../../kit/platform';
@@ -39,7 +39,7 @@ export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
 }
 
 function MergeButton({ chatWindow: { conversation, merge } }: { chatWindow: ChatWindow }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const hasNoNovel = conversation !== null && !conversation.novelId;
   return (
     <Tooltip title={hasNoNovel ? translate('chat.window.mergeDisabledNoNovel') : ''}>
@@ -70,7 +70,7 @@ interface HeadingProps {
 /** The title of the chat and its buttons. The buttons keep their place, whatever the length of the title. */
 function Heading({ chatWindow, renameButton }: HeadingProps) {
   const { conversation, clone, remove } = chatWindow;
-  const translate = useTranslate();
+  const translate = useTexts();
   const title = (conversation && shownChatTitle(conversation)) || translate('chat.window.titleFallback');
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', width: 1 }}>
@@ -92,7 +92,7 @@ function Heading({ chatWindow, renameButton }: HeadingProps) {
 }
 
 function NovelOfChat({ novelId }: { novelId: string | null | undefined }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { novelStructure } = useNovelEditor();
   const name = novelStructure?.title.trim() || translate('chat.window.novelFallback');
   return (

@@ -1,5 +1,5 @@
 import { Box, GlobalStyles, type Theme, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import {
   LoreChangeRefresher,
@@ -70,7 +70,7 @@ function DetachedChatWindow() {
 }
 
 function ChatMissing() {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Box sx={{ m: 'auto', textAlign: 'center' }}>
       <Typography variant="h6" component="p">

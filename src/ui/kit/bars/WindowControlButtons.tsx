@@ -1,6 +1,6 @@
 import { Box, ButtonBase, SvgIcon, useMediaQuery } from '@mui/material';
 import { type ReactNode, useEffect, useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../bridge';
 import { framelessWindow, isMacPlatform } from '../platform';
 import { noDrag } from './WindowTitleBar';
@@ -16,7 +16,7 @@ export function WindowControlButtons() {
 }
 
 function Buttons() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [isMaximized, setIsMaximized] = useState(false);
   const { windowControls } = bridge;
   useEffect(() => {

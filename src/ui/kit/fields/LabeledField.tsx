@@ -12,7 +12,7 @@ import {
 } from '@mui/material';
 import Typography from '@mui/material/Typography';
 import { type MouseEvent, type ReactNode, useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 
 export interface LabeledFieldProps {
   staticLabel?: string;
@@ -72,7 +72,7 @@ function Header({ source, staticLabel, infoPopover, headerActions, ...props }: H
 
 /** A button that explains a field in a popover, which has the `id` while it is open. */
 export function InfoButton({ id, children }: { id?: string; children: ReactNode }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   return (
     <>

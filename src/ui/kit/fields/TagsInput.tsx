@@ -1,6 +1,6 @@
 import { Box, Chip, InputBase } from '@mui/material';
 import { useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { focusAfterDeletion } from '../keys/focus-after-deletion';
 
 interface TagsInputProps {
@@ -13,7 +13,7 @@ interface TagsInputProps {
 
 /** A field for a list of short texts. A comma, Enter or leaving the field completes the typed one. */
 export function TagsInput({ value, onChange, placeholder, countsAsTyped = false }: TagsInputProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const input = useRef<HTMLInputElement>(null);
   const [typed, setTyped] = useState('');
   const [unfinished, setUnfinished] = useState<readonly string[]>([]);

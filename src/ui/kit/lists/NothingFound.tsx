@@ -1,5 +1,5 @@
 import { Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 
 interface NothingFoundProps {
   search: string;
@@ -7,7 +7,7 @@ interface NothingFoundProps {
 }
 
 export function NothingFound({ search, found }: NothingFoundProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   if (!search.trim() || found?.length !== 0) return null;
   return (
     <Typography role="status" variant="body2" color="text.secondary" sx={{ p: 2, textAlign: 'center' }}>

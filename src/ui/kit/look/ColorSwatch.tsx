@@ -3,8 +3,8 @@ import ButtonBase from '@mui/material/ButtonBase';
 import type { SxProps, Theme } from '@mui/material/styles';
 import Tooltip from '@mui/material/Tooltip';
 import type { MouseEvent } from 'react';
-import { useTranslate } from 'react-admin';
 import { isLabelColor } from '#shared/records/labels';
+import { useTexts } from '../../i18n/use-texts';
 import { colorPalette } from './label-colors';
 
 interface ColorSwatchProps {
@@ -17,7 +17,7 @@ interface ColorSwatchProps {
 }
 
 export function ColorSwatch({ color, tooltip, isChecked = false, onClick, sx }: ColorSwatchProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const state = isChecked ? 'swatchSelected' : 'swatchSelect';
   const swatch = (
     <ButtonBase

@@ -1,6 +1,6 @@
 import { darken, getContrastRatio, lighten, type Theme } from '@mui/material/styles';
-import { useTranslate } from 'react-admin';
 import { LABEL_COLORS, type LabelColor } from '#shared/records/labels';
+import { useTexts } from '../../i18n/use-texts';
 
 const solid: Record<LabelColor, string> = {
   purple: '#a855f7',
@@ -50,7 +50,7 @@ function withContrast(color: string, { palette }: Theme, contrast: number): stri
 }
 
 export function useNamedColors(colors = colorOptions): typeof colorOptions {
-  const translate = useTranslate();
+  const translate = useTexts();
   return colors.map(({ name, value }) => ({
     value,
     name: translate(`system.colorPicker.names.${value}`, { _: name }),

@@ -8,7 +8,7 @@ import {
   DialogTitle,
 } from '@mui/material';
 import type { FormEvent, ReactNode } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 
 interface ActionDialogProps extends Pick<ButtonProps, 'color' | 'disabled'> {
   title: string;
@@ -26,7 +26,7 @@ interface ActionDialogProps extends Pick<ButtonProps, 'color' | 'disabled'> {
 /** A dialog for one action. Enter in one of its fields carries the action out. */
 export function ActionDialog(props: ActionDialogProps) {
   const { title, children, action, onAction, onClose, cancel, isBusy = false, disabled, color } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const onSubmit = (event: FormEvent) => {
     event.preventDefault();
     // React would also send the event to a form around the component that has opened the dialog.

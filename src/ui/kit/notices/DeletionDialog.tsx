@@ -1,6 +1,6 @@
 import { Button, Dialog, DialogActions, DialogContent, DialogContentText, DialogTitle } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
+import { useTexts } from '../../i18n/use-texts';
 import { focusAfterDeletion } from '../keys/focus-after-deletion';
 
 interface DeletionDialogProps {
@@ -14,7 +14,7 @@ interface DeletionDialogProps {
 
 /** Asks before a deletion. "Cancel" has the focus, so that an Enter pressed twice deletes nothing. */
 export function DeletionDialog({ subject, question, action, onDelete, onClose }: DeletionDialogProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Dialog open onClose={onClose} maxWidth="xs" aria-label={action}>
       {subject && <DialogTitle>{subject}</DialogTitle>}

@@ -1,6 +1,6 @@
 import { Alert, Box, Typography } from '@mui/material';
 import type { ReactNode } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { messageOf } from '../errors';
 
 export function CenteredNotice({ children }: { children: ReactNode }) {
@@ -12,7 +12,7 @@ export function CenteredNotice({ children }: { children: ReactNode }) {
 }
 
 export function NovelNotFound() {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <CenteredNotice>
       <Typography color="text.secondary">{translate('novels.manuscript.novelEdit.notFound')}</Typography>
@@ -22,7 +22,7 @@ export function NovelNotFound() {
 
 /** The message for data that could not be read. `text` is the key of a sentence that ends with the error message. */
 export function LoadFailure({ text, error }: { text: string; error: unknown }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <CenteredNotice>
       <Alert severity="error">{translate(text, { message: messageOf(error) })}</Alert>

@@ -19,7 +19,7 @@ import {
   Typography,
 } from '@mui/material';
 import { useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { loreFields } from '#shared/channels/lore';
 import { toCamelCase } from '#shared/prompts/input-keys';
 import { LoreAiContextMode, type LoreEntryType, type LoreField } from '#shared/records/lore';
@@ -105,7 +105,7 @@ function useDetailSettings({ id, type, aiContext, showInList, collects }: LoreFi
 type Form = ReturnType<typeof useDetailSettings>;
 
 function useFailure() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   return (message: string) =>
     notify(`${translate('lore.customDetailForm.error')}: ${message}`, { type: 'warning' });
@@ -114,7 +114,7 @@ function useFailure() {
 export const nameFieldOf = (detailId: string) => `input[name="lore-detail-${detailId}"]`;
 
 function NameField({ detail: { id, name }, isNew }: Pick<CustomDetailFormProps, 'detail' | 'isNew'>) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const changeDetails = useChange<LoreField[]>('loreFields', useOpenNovelId());
   const saving = useAutosave({
     statusKey: `lore-custom-detail-name-${id}`,
@@ -146,7 +146,7 @@ function NameField({ detail: { id, name }, isNew }: Pick<CustomDetailFormProps, 
 }
 
 function DetailMenu({ detail, onDeleted }: { detail: LoreField; onDeleted: () => void }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('lore.customDetailForm');
   const notify = useNotify();
   const reportFailure = useFailure();

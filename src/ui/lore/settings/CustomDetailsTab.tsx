@@ -1,7 +1,6 @@
 import AutoAwesome from '@mui/icons-material/AutoAwesomeOutlined';
 import { Alert, Box, Chip, ListItemButton, ListItemIcon, ListItemText, Typography } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { LoreField } from '#shared/records/lore';
 import { useTexts } from '../../i18n/use-texts';
 import { messageOf } from '../../kit/errors';
@@ -100,7 +99,7 @@ interface DetailItemProps {
 }
 
 function DetailItem({ detail, isChosen, onChoose, stop }: DetailItemProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('lore.customDetailsTab');
   const Icon = detailTypeIcon(detail.type);
   const types = detail.collects

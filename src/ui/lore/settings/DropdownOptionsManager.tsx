@@ -1,7 +1,7 @@
 import Add from '@mui/icons-material/Add';
 import SortByAlpha from '@mui/icons-material/SortByAlpha';
 import { Box, Button } from '@mui/material';
-import { useLocale, useTranslate } from 'react-admin';
+import { useLocale } from 'react-admin';
 import type { LoreField } from '#shared/records/lore';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
@@ -55,7 +55,7 @@ export function DropdownOptionsManager({ detail }: { detail: LoreField }) {
 const messages: Record<string, string> = { createError: 'addError', deleteError: 'updateError' };
 
 function useOptions({ id: loreFieldId, selectOptions }: LoreField) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = (name: string) => translate(`lore.dropdownOptionsManager.${messages[name] ?? name}`);
   return useEditableList({
     name: 'loreFields',

@@ -1,5 +1,4 @@
 import { Box, Button, Card, Chip, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import { providerDefinitions } from '#shared/models/providers';
 import type { FeatureBadge, ProviderKey } from '#shared/records/models';
 import { useTexts } from '../../i18n/use-texts';
@@ -59,7 +58,7 @@ interface ProviderAddCardProps {
 }
 
 function ProviderAddCard({ providerKey, count, onAdd }: ProviderAddCardProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { displayName, featureBadges, helpUrl, websiteUrl } = providerDefinitions[providerKey];
   const text = useTexts('ai.providers.dialog');
   return (
@@ -113,7 +112,7 @@ const WebLink = ({ address, text }: { address: string; text: string }) => (
 
 /** Translates a badge. Its translation key is its name without spaces. */
 function FeatureChip({ label, color }: FeatureBadge) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = translate(`ai.providers.badges.${label.replace(/\W/g, '')}`, { _: label });
   return <Chip size="small" variant="outlined" color={color} label={text} sx={readableChipSx} />;
 }

@@ -1,6 +1,6 @@
 import { Alert, Box, Button, FormControlLabel, Stack, Switch, Tooltip, Typography } from '@mui/material';
 import { useEffect, useMemo } from 'react';
-import { useLocaleState, useNotify, useTranslate } from 'react-admin';
+import { useLocaleState, useNotify } from 'react-admin';
 import { llmProviders } from '#shared/channels/models';
 import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderConnection } from '#shared/records/models';
@@ -47,7 +47,7 @@ export function ConnectionEditor({
   onFilter,
 }: ConnectionEditorProps) {
   const { id } = connection;
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('ai.providers.dialog');
   const notify = useNotify();
   const stored = useMemo(() => connectionToForm(connection), [connection]);
@@ -149,7 +149,7 @@ interface HeaderProps {
 }
 
 function Header({ connection, providers, onTest, onDelete }: HeaderProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [locale] = useLocaleState();
   const { providerKey, name, lastTestedAt } = connection;
   const { displayName, helpUrl } = providerDefinitions[providerKey];

@@ -1,7 +1,7 @@
 import Clear from '@mui/icons-material/Clear';
 import { Box, IconButton, InputAdornment, TextField, Tooltip } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import type { ProviderConnection } from '#shared/records/models';
+import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { useTextWithDefault } from '../../kit/fields/text-with-default';
 import { choosesModel, type ProviderConnectionField, providerConnectionFields } from './connection-fields';
@@ -18,7 +18,7 @@ interface ConnectionFieldsProps {
 }
 
 export function ConnectionFields({ connection, isNew, form, onChange, onSetting }: ConnectionFieldsProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const setValues = (values: ConnectionForm['values']) => {
     onChange((current) => ({ ...current, values: { ...current.values, ...values } }));
     onSetting();
@@ -82,7 +82,7 @@ function Field(props: FieldProps) {
 }
 
 function Text({ row, connection, value, onChange, onLeave }: FieldProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTextWithDefault(value ?? '', onChange);
   const isStored = row.type === 'password' && connection.hasApiKey && value === undefined;
   return (
@@ -106,7 +106,7 @@ function Text({ row, connection, value, onChange, onLeave }: FieldProps) {
 }
 
 function RemoveKey({ onClick }: { onClick: () => void }) {
-  const text = useTranslate()('ai.providers.form.removeKey');
+  const text = useTexts()('ai.providers.form.removeKey');
   return (
     <InputAdornment position="end">
       <Tooltip title={text}>
@@ -119,7 +119,7 @@ function RemoveKey({ onClick }: { onClick: () => void }) {
 }
 
 function Choice({ row, connection, value = '', onChange }: FieldProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const options = choosesModel(row)
     ? modelSelectOptions(translate, row, connection, value)
     : (row.options ?? []).map((option) => ({ ...option, label: translate(option.label) }));

@@ -1,6 +1,5 @@
 import Add from '@mui/icons-material/Add';
 import { Box, Button, Chip, ListItemButton, Tooltip, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderConnection } from '#shared/records/models';
 import { useTexts } from '../../i18n/use-texts';
@@ -74,7 +73,7 @@ interface ConnectionRowProps {
 }
 
 function ConnectionRow({ connection, status, isSelected, onSelect }: ConnectionRowProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { providerKey, enabled } = connection;
   const name = connection.name || providerDefinitions[providerKey].displayName;
   return (
@@ -117,7 +116,7 @@ function ConnectionRow({ connection, status, isSelected, onSelect }: ConnectionR
 export const readableChipSx = { '& .MuiChip-label': { color: 'text.primary' } } as const;
 
 export function StatusChip({ status }: { status: ShownStatus }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Chip
       size="small"

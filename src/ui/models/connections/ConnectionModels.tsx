@@ -14,7 +14,7 @@ import {
   Typography,
 } from '@mui/material';
 import { useState } from 'react';
-import { useLocaleState, useTranslate } from 'react-admin';
+import { useLocaleState } from 'react-admin';
 import type { ProviderConnection } from '#shared/records/models';
 import { useTexts } from '../../i18n/use-texts';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
@@ -169,7 +169,7 @@ interface ModelRowProps {
 
 function ModelRow({ row, onSwitch, onForget, onConfigure }: ModelRowProps) {
   const text = useTexts('ai.providers.dialog.models');
-  const translate = useTranslate();
+  const translate = useTexts();
   const { modelId, displayName, isMissing, isEnabled } = row;
   const [isPending, setPending] = useState(false);
   /** Ignores further clicks until the action is done. Disabled, the control would lose the focus. */
@@ -245,7 +245,7 @@ function ContextLengths({ runtimeContextLength, maxContextLength }: ProviderMode
 
 function ModelChips({ row: { capabilities, hasOverride } }: { row: ProviderModelRow }) {
   const text = useTexts('ai.providers.dialog.models');
-  const translate = useTranslate();
+  const translate = useTexts();
   const labels = [
     capabilities?.tools && text('capabilities.tools'),
     capabilities?.vision && text('capabilities.vision'),

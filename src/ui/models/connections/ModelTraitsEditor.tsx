@@ -1,6 +1,6 @@
 import { Box, Button, Dialog, DialogActions, DialogContent, Stack, Typography } from '@mui/material';
 import { type ReactNode, useState } from 'react';
-import { useLocale, useTranslate } from 'react-admin';
+import { useLocale } from 'react-admin';
 import { resolveModelTraits } from '#shared/models/traits';
 import type { ModelTraits } from '#shared/records/models';
 import { useTexts } from '../../i18n/use-texts';
@@ -26,7 +26,7 @@ interface ModelTraitsEditorProps {
 
 /** The detected traits of a model, and the writer's corrections. */
 export function ModelTraitsEditor({ connectionId, row, providers, onClose }: ModelTraitsEditorProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('ai.providers.dialog.modelTraits');
   const { modelId } = row;
   const stored = providers.overrideMap[modelOptionKey({ connectionId, modelId })];
@@ -61,7 +61,7 @@ export function ModelTraitsEditor({ connectionId, row, providers, onClose }: Mod
 }
 
 function ReasoningMetadata({ row: { capabilities } }: { row: ProviderModelRow }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('ai.providers.dialog.modelTraits');
   const reasoning = capabilities?.reasoning;
   const facts = {
@@ -78,7 +78,7 @@ function ReasoningMetadata({ row: { capabilities } }: { row: ProviderModelRow })
 
 /** The traits that apply now. Unsaved changes are not included. */
 function EffectiveTraits({ row, overrides }: { row: ProviderModelRow; overrides?: ModelTraits }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('ai.providers.dialog.modelTraits');
   const { modelId, displayName, capabilities, traits, traitsDetectedAt, isMissing } = row;
   const timestamp = formatTimestamp(useLocale(), traitsDetectedAt);

@@ -1,6 +1,5 @@
 import { ListItemText, MenuItem, TextField } from '@mui/material';
 import type { ReactNode } from 'react';
-import { useTranslate } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
 import { useTextWithDefault } from '../../kit/fields/text-with-default';
 import { useModels } from '../use-models';
@@ -23,7 +22,7 @@ interface ModelChoiceProps {
 
 /** The fields for the name, the connection and the model of an entry. */
 export function ModelChoice({ entryId, draft, onType, focusHandlers, onChoose }: ModelChoiceProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { enabledConnections, availabilityMap, isModelLoading, modelError } = useModels();
   const text = useTexts('prompts.modelEditor');
   const name = useTextWithDefault(draft.name, (name) => onType({ ...draft, name }));

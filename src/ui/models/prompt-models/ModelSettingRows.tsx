@@ -1,8 +1,8 @@
 import ExpandMore from '@mui/icons-material/ExpandMore';
 import { Box, Button, Collapse, FormControlLabel, Switch, TextField, Typography } from '@mui/material';
 import { type ReactNode, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { PromptModel } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { useTextWithDefault } from '../../kit/fields/text-with-default';
 import {
   generationSettingFields,
@@ -22,7 +22,7 @@ interface ModelSettingRowsProps {
 
 /** Recommended settings for a model. They are stored with the prompt as information, and not sent with requests. */
 export function ModelSettingRows({ settings, onChange, focusHandlers }: ModelSettingRowsProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [isAdvanced, setAdvanced] = useState(false);
   const row = (field: SamplingParameterField) => (
     <SettingRow
@@ -71,7 +71,7 @@ function SettingRow({
   onChange,
   focusHandlers,
 }: SettingRowProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   /** Whether the setting was switched on without a number. It is saved only when a number is entered. */
   const [needsNumber, setNeedsNumber] = useState(false);
   const isEnabled = needsNumber || setting.enabled;
@@ -152,7 +152,7 @@ interface StreamingRowProps {
 }
 
 function StreamingRow({ setting = { enabled: false, value: true }, onChange }: StreamingRowProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const label = translate('prompts.modelEditor.streamingLabel');
   const value = setting.value ?? true;
   return (

@@ -2,7 +2,7 @@ import ContentCopy from '@mui/icons-material/ContentCopyOutlined';
 import Delete from '@mui/icons-material/DeleteOutline';
 import { Box, ButtonBase, Card, Collapse, IconButton, Tooltip, Typography } from '@mui/material';
 import { useMemo, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { promptModels } from '#shared/channels/prompts';
 import type { PromptModel } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
@@ -90,7 +90,7 @@ interface HeaderProps {
 }
 
 function Header({ draft, isExpanded, onToggle, onClone, onDelete }: HeaderProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { enabledConnections } = useModels();
   const [isAsking, setAsking] = useState(false);
   const connection = enabledConnections.find(({ id }) => id === draft.connectionId);

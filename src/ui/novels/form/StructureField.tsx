@@ -1,6 +1,6 @@
 import { Alert, DialogContentText } from '@mui/material';
 import { useState } from 'react';
-import { required, useInput, useRecordContext, useTranslate } from 'react-admin';
+import { required, useInput, useRecordContext } from 'react-admin';
 import type { Novel, StructureMode } from '#shared/records/novels';
 import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
@@ -12,7 +12,7 @@ const defaultMode: StructureMode = 'acts_chapters_scenes';
 
 /** The field for the structure mode. In an existing novel, the writer has to confirm a change. */
 export function StructureField() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const novel = useRecordContext<Novel>();
   const { field } = useInput({ source: 'structureMode', defaultValue: defaultMode, validate: isRequired });
   const [pendingMode, setPendingMode] = useState<StructureMode | null>(null);

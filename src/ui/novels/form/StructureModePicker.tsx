@@ -1,7 +1,6 @@
 import { Box, ButtonBase, Typography } from '@mui/material';
 import { alpha } from '@mui/material/styles';
 import type { ReactNode } from 'react';
-import { useTranslate } from 'react-admin';
 import { StructureMode } from '#shared/records/novels';
 import { useTexts } from '../../i18n/use-texts';
 
@@ -58,7 +57,7 @@ interface CardProps extends Omit<PickerProps, 'selectedMode'> {
 }
 
 function StructureModeCard({ mode, isSelected, onSelect, disabled = false }: CardProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('novels.list.novelForm.structure.preview');
   const isInert = disabled || !onSelect;
   return (

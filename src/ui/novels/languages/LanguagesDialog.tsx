@@ -1,11 +1,12 @@
 import Close from '@mui/icons-material/Close';
 import { Dialog, DialogContent, DialogTitle, IconButton } from '@mui/material';
-import { useRefresh, useTranslate } from 'react-admin';
+import { useRefresh } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { LanguagesManager } from './LanguagesManager';
 
 /** The dialog for editing the languages. When it closes, all language fields on the page are updated. */
 export function LanguagesDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const refresh = useRefresh();
   const close = () => {
     onClose();

@@ -1,6 +1,6 @@
 import { Box, Button, ButtonGroup, FormControl, MenuItem, Select } from '@mui/material';
 import { type ChangeEvent, useEffect, useState } from 'react';
-import { ResettableTextField, useListContext, useTranslate } from 'react-admin';
+import { ResettableTextField, useListContext } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { CreateNovelButton } from './CreateNovelButton';
@@ -34,7 +34,7 @@ const SEARCH_DELAY = 500;
 
 /** The search field. It is no form field, because the form library would slow down the first screen. */
 function Search() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { filterValues, setFilters } = useListContext();
   const [typed, setTyped] = useState<string | null>(null);
   const applied: string = filterValues.q ?? '';

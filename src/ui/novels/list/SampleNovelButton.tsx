@@ -1,6 +1,7 @@
 import { Button, type ButtonProps } from '@mui/material';
 import { useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf, rawMessageOf } from '../../kit/errors';
 import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
@@ -20,7 +21,7 @@ export function SampleNovelButton({
   disabled,
   ...button
 }: Omit<ButtonProps, 'onClick'> & { label?: string }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const navigate = useLateNavigate();
   const [isOpening, setIsOpening] = useState(false);

@@ -1,7 +1,8 @@
 import { Box, Tab, Tabs, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
-import { Loading, useTranslate } from 'react-admin';
+import { Loading } from 'react-admin';
 import { Outlet, useMatch, useNavigate } from 'react-router';
+import { useTexts } from '../../i18n/use-texts';
 import { belowTheBar, useScrollToTop } from '../../kit/frame/scroll-to-top';
 import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
@@ -9,7 +10,7 @@ import { novelSettingsTabs as views } from './tabs';
 
 /** The settings of a novel, with their tabs. */
 export function NovelSettingsLayout() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const navigate = useNavigate();
   const { novelStructure: novel, isLoading, error } = useNovelEditor();
   const view = useMatch('/novels/:novelId/settings/:view')?.params.view;

@@ -1,4 +1,4 @@
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { selectDefaultTitle, useHeadingTitle } from '../../novel/heading-title';
 import type { StructureAct, StructureChapter } from '../../novel/novel-structure';
@@ -29,7 +29,7 @@ function focusFirstPart(title: HTMLElement) {
 
 /** The title of an act or a chapter on its card. The writer can change it there. */
 export function CardTitle({ kind, heading, label, part }: CardTitleProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const title = useHeadingTitle(kind, heading);
   const Heading = headingTag(kind, useStoryboardContext().structureMode);
   return (

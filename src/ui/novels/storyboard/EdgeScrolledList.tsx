@@ -1,6 +1,6 @@
 import { Box } from '@mui/material';
 import type { ReactNode } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { useEdgeScrolling } from './edge-scrolling';
 
@@ -18,7 +18,7 @@ interface EdgeScrolledListProps<Card> {
 
 /** A long list of cards. The page scrolls while a card is dragged near its top or bottom, and marks these edges. */
 export function EdgeScrolledList<Card>({ className, children, ...list }: EdgeScrolledListProps<Card>) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { isDragging, isAtEdge, onStart, onEnd } = useEdgeScrolling();
   const strip = (edge: 'top' | 'bottom') =>
     isDragging && <Box className={`edge-strip ${edge}`} sx={{ opacity: isAtEdge ? 1 : 0.35 }} />;

@@ -1,5 +1,4 @@
 import { memo } from 'react';
-import { useTranslate } from 'react-admin';
 import { positionToNumber } from '#shared/scene-labels';
 import { useTexts } from '../../i18n/use-texts';
 import { SortableList } from '../../kit/sorting/SortableList';
@@ -12,7 +11,7 @@ import { StoryboardChapterCard } from './StoryboardChapterCard';
 import { useStoryboardContext } from './storyboard-context';
 
 export const StoryboardActCard = memo(function StoryboardActCard({ act }: { act: StructureAct }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('novels.storyboard.actCard');
   const actions = useStoryboardContext();
   const label = usePartName()('act', positionToNumber(act.position));

@@ -1,5 +1,4 @@
 import { memo } from 'react';
-import { useTranslate } from 'react-admin';
 import { positionToNumber } from '#shared/scene-labels';
 import { useTexts } from '../../i18n/use-texts';
 import { SortableList } from '../../kit/sorting/SortableList';
@@ -23,7 +22,7 @@ export const StoryboardChapterCard = memo(function StoryboardChapterCard({
   chapter,
   layout = 'nested',
 }: StoryboardChapterCardProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('novels.storyboard.chapterCard');
   const actions = useStoryboardContext();
   const { id, scenes } = chapter;

@@ -1,5 +1,5 @@
 import { memo, useRef } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import type { StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
 import { SceneCardSummary } from '../../manuscript/SceneCardSummary';
 import type { StructureScene } from '../../novel/novel-structure';
@@ -20,7 +20,7 @@ interface StoryboardSceneCardProps {
 /** The card of a scene. There may be hundreds, so one that is not visible shows only its text until its turn. */
 export const StoryboardSceneCard = memo(function StoryboardSceneCard(props: StoryboardSceneCardProps) {
   const { scene, sceneNumber, layout = 'list' } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const card = useRef<HTMLElement>(null);
   const isRendered = useQueuedRender(card);
   const label = usePartName()('scene', sceneNumber);
@@ -81,7 +81,7 @@ function Content({ scene, label }: PartsProps) {
 }
 
 function Words({ sceneId }: { sceneId: string }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const count = useWordsOf([sceneId]);
   return translate('novels.storyboard.sceneCard.words', { count });
 }

@@ -1,7 +1,8 @@
 import { Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useState } from 'react';
-import { Loading, useTranslate } from 'react-admin';
+import { Loading } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
 import { ManuscriptToolbar, type StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
 import { useLoreOfNovel } from '../../novel/lore-of-novel';
@@ -23,7 +24,7 @@ export function StoryboardScreen() {
 }
 
 function Storyboard({ novel }: { novel: NovelStructure }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [sceneLayout, onSceneLayoutChange] = useState<StoryboardLayout>('masonry');
   const [chapterLayout, onChapterLayoutChange] = useState<StoryboardLayout>('masonry');
   useSceneTexts();

@@ -1,5 +1,5 @@
 import { Chip, Tooltip } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import type { ContentSelectionItem } from './input-values';
 import { findContent, type StoryContent } from './story-content';
@@ -12,7 +12,7 @@ interface ContentSelectionChipProps {
 
 /** A chip for a part of the story that the writer has selected. */
 export function ContentSelectionChip({ item, story, onDelete }: ContentSelectionChipProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const content = findContent(story, item);
   const placeholder = story.isLoading ? '…' : translate('prompts.contentSelectionMenu.missing');
   const amount = content?.isHiddenFromAi ? translate('lore.notSent') : content?.amount;

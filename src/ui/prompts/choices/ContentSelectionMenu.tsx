@@ -2,7 +2,6 @@ import Add from '@mui/icons-material/Add';
 import Check from '@mui/icons-material/Check';
 import { Button, CircularProgress, Divider, ListItemIcon, ListItemText, Menu, MenuItem } from '@mui/material';
 import { type ReactNode, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { PromptInput } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
 import { MenuSearch } from '../../kit/lists/MenuSearch';
@@ -156,7 +155,7 @@ interface ChoiceProps {
 }
 
 function Choice({ content, isChosen, onChoose, ...menuProps }: ChoiceProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { name, place, isHiddenFromAi } = content;
   return (
     <MenuItem

@@ -9,8 +9,8 @@ import {
   ToggleButtonGroup,
   Typography,
 } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import type { PromptInput } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { useTextWithDefault } from '../../kit/fields/text-with-default';
 import { colorPalette } from '../../kit/look/label-colors';
 import { optionsOf, type PromptDropdownOption, settingsOf } from '../input-settings';
@@ -27,7 +27,7 @@ export interface InputFieldProps {
 }
 
 export function OptionButtons({ input, value, onChange }: InputFieldProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const isMultiple = input.allowMultiple && !settingsOf('custom_content', input).allowCustom;
   const selectValue = isMultiple ? [value ?? []].flat() : (value ?? '');
   return (
@@ -86,7 +86,7 @@ export function FreeText({ input, value, onChange, rows }: InputFieldProps & { r
 
 /** A choice between the options and a custom text. */
 export function OptionsOrText({ input, value, onChange }: InputFieldProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTextWithDefault(freeTextOf(input, value), onChange);
   const name = translate('prompts.inputsRenderer.customValue', { name: input.name });
   return (

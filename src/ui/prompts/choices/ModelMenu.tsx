@@ -1,12 +1,12 @@
 import { Divider, ListItemText, Menu, MenuItem } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { closeOnSelect, modelItems } from './model-items';
 import type { SelectorMenuProps } from './PromptMenu';
 
 /** The menu of a selector that offers only models. */
 export function ModelMenu(props: SelectorMenuProps) {
   const { anchor, onClose, texts } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Menu
       anchorEl={anchor}

@@ -1,7 +1,7 @@
 import Edit from '@mui/icons-material/EditOutlined';
 import { Box, Button, IconButton, Tooltip } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import type { PromptInput } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { optionsOf, settingsOf } from '../input-settings';
 import {
@@ -90,7 +90,7 @@ function InlineInput({ onOpenTweaker, ...field }: InputFieldProps & { onOpenTwea
 
 /** Opens the dialog in which the text is entered. */
 function TweakButton({ text, onClick }: { text: string; onClick: () => void }) {
-  const hint = useTranslate()('prompts.inputsRenderer.enterCustomValue');
+  const hint = useTexts()('prompts.inputsRenderer.enterCustomValue');
   if (!text) {
     return (
       <Tooltip title={hint}>

@@ -1,7 +1,7 @@
 import { Chip, Divider, Menu, MenuItem, Typography } from '@mui/material';
 import { useEffect, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { useLocation, useNavigate } from 'react-router';
+import { useTexts } from '../../i18n/use-texts';
 import { PromptCollectionDialog } from '../prompt-collection';
 import { closeOnSelect, modelItems, promptModelItems } from './model-items';
 import type { PromptSelectorProps } from './PromptSelector';
@@ -17,7 +17,7 @@ export interface SelectorMenuProps extends PromptSelectorProps {
 /** The menu for the prompt, its settings and the model. */
 export function PromptMenu(props: SelectorMenuProps) {
   const { anchor, texts, prompts, selectedPromptId, modelError, promptModelOptions, onOpenTweaker } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const collection = usePromptCollection();
   const [sideMenu, setSideMenu] = useState<'models' | 'promptModels' | null>(null);
   const close = props.onClose;

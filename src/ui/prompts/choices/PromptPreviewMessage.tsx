@@ -1,12 +1,13 @@
 import ContentCopy from '@mui/icons-material/ContentCopyOutlined';
 import { Box, Button, Typography } from '@mui/material';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { countWhitespaceWords } from '#shared/documents/words';
 import type { LlmMessage } from '#shared/records/generation';
+import { useTexts } from '../../i18n/use-texts';
 import { MarkupView } from './MarkupView';
 
 export function PromptPreviewMessage({ message: { role, content } }: { message: LlmMessage }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const caption = translate(`prompts.preview.${role}Message`);
   const copy = () =>

@@ -1,8 +1,8 @@
 import { Box, ButtonGroup, Tooltip } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { ReasoningCapability, ReasoningEffort } from '#shared/records/models';
 import type { Prompt } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import type { ModelOption } from '../../models/model-options';
 import { ModelMenu } from './ModelMenu';
 import type { ModelChoices } from './model-items';
@@ -59,7 +59,7 @@ export interface PromptSelectorProps extends ModelChoices {
 export function PromptSelector(props: PromptSelectorProps) {
   const { hidePromptMenu = false, primaryAction = 'generate', isLoading, isDisabled = false } = props;
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const texts = selectorTexts(useTranslate(), props);
+  const texts = selectorTexts(useTexts(), props);
   // Another chat may be opened while the menu is open. Its choices are still loading then.
   if (isDisabled && anchor) setAnchor(null);
 

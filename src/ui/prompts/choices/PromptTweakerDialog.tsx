@@ -2,7 +2,6 @@ import ArrowBack from '@mui/icons-material/ArrowBack';
 import Close from '@mui/icons-material/Close';
 import { Box, Button, Dialog, DialogContent, DialogTitle, IconButton } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { ModelConfig } from '#shared/records/models';
 import type { Prompt, PromptInput } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
@@ -39,7 +38,7 @@ interface PromptTweakerDialogProps extends TweakerFooterProps {
  */
 export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
   const { open, tab, prompt } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('prompts.tweakerDialog');
   const [isEditing, setEditing] = useState(false);
   const title = text('generateText_title');

@@ -1,6 +1,6 @@
 import WarningAmber from '@mui/icons-material/WarningAmber';
 import { Box, Tooltip } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { useUIState } from '../../kit/frame/UIStateProvider';
 import { type PromptWarning, resolvePromptWarning } from './prompt-warning';
 
@@ -17,7 +17,7 @@ interface PromptWarningIconProps {
 
 /** Warns about explicit prompts and about providers that moderate content, if the writer wants these warnings. */
 export function PromptWarningIcon({ moderatedProviderLabel, isPromptNsfw }: PromptWarningIconProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { promptWarnings } = useUIState();
   const warning = resolvePromptWarning(promptWarnings, { moderatedProviderLabel, isPromptNsfw });
   if (!warning) return null;

@@ -1,9 +1,9 @@
 import Psychology from '@mui/icons-material/PsychologyOutlined';
 import { Button, Popover, Tooltip } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { chooseReasoningEffort } from '#shared/models/reasoning';
 import type { ReasoningCapability, ReasoningEffort } from '#shared/records/models';
+import { useTexts } from '../../i18n/use-texts';
 import { ChoiceButtons } from '../../kit/fields/ChoiceButtons';
 import { reasoningEffortLabel } from './reasoning-labels';
 
@@ -16,7 +16,7 @@ interface ReasoningButtonProps {
 
 export function ReasoningButton(props: ReasoningButtonProps) {
   const { reasoningControl, reasoningEffort, onReasoningEffortChange, disabled } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   // Another chat may be opened while the options are shown. Its own are still loading then.
   if (disabled && anchor) setAnchor(null);

@@ -3,7 +3,6 @@ import Memory from '@mui/icons-material/Memory';
 import PlayCircle from '@mui/icons-material/PlayCircleOutlined';
 import Tune from '@mui/icons-material/Tune';
 import { Box, Button, CircularProgress, Tooltip, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
 import type { PromptSelectorProps } from './PromptSelector';
 import type { SelectorTexts } from './selector-texts';
@@ -49,7 +48,7 @@ function buttonSize({ allowShrink, hidePromptMenu, minButtonWidth = 240 }: Promp
 const mainButton = { height: 'auto', py: 0.5, justifyContent: 'flex-start', gap: 1 } as const;
 
 function Loading() {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <>
       <CircularProgress size={16} />

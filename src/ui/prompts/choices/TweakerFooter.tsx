@@ -1,6 +1,5 @@
 import PlayArrow from '@mui/icons-material/PlayArrow';
 import { Box, Button, CircularProgress, ListItemText, MenuItem, TextField, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import { chooseReasoningEffort } from '#shared/models/reasoning';
 import type { ReasoningCapability, ReasoningEffort } from '#shared/records/models';
 import { useTexts } from '../../i18n/use-texts';
@@ -21,7 +20,7 @@ export interface TweakerFooterProps extends ModelChoices {
  * The choice of model and reasoning effort with the "Generate" button. Without connections, a link to their settings.
  */
 export function TweakerFooter(props: TweakerFooterProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   if (!props.isModelLoading && props.hasEnabledProviders === false) return <NoProviders />;
   return (
     <Box sx={footer}>
@@ -90,7 +89,7 @@ function ModelSelect(props: TweakerFooterProps) {
 
 function ReasoningSelect(props: TweakerFooterProps & { reasoningControl: ReasoningCapability }) {
   const { reasoningControl, reasoningEffort, onReasoningEffortChange } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <TextField
       select

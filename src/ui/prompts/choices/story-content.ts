@@ -1,8 +1,9 @@
 import { useMemo } from 'react';
-import { useLocale, useTranslate } from 'react-admin';
+import { useLocale } from 'react-admin';
 import { isEntryKeptFromAi } from '#shared/kept-from-ai';
 import type { LoreEntry, LoreEntryType, LoreField } from '#shared/records/lore';
 import { formatSceneLabelWithSubtitle, type PartKind, positionToNumber } from '#shared/scene-labels';
+import { useTexts } from '../../i18n/use-texts';
 import { useWholeList } from '../../kit/records/whole-list';
 import { loreEntryTypeIcon } from '../../novel/entry-type-icon';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
@@ -55,7 +56,7 @@ export function useStoryContent({ enabled }: { enabled: boolean }): StoryContent
 }
 
 function useNames() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const part = usePartName();
   const { compare } = new Intl.Collator(useLocale());
   return {

@@ -1,7 +1,8 @@
 import { DialogContentText, TextField } from '@mui/material';
 import { useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import type { Prompt, PromptType } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { ActionDialog } from '../../kit/notices/ActionDialog';
 import { newRow, useCreation, withNew } from '../../kit/records/pending-changes';
@@ -15,7 +16,7 @@ interface CreatePromptDialogProps {
 
 /** Creates a prompt with a name. Everything else is entered in its editor. */
 export function CreatePromptDialog({ type, title, onCreated, onClose }: CreatePromptDialogProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const createPrompt = useCreation<Prompt[]>('prompts');
   const [name, setName] = useState('');

@@ -1,7 +1,7 @@
 import { Alert, Button, Dialog, DialogActions, DialogContent, DialogTitle, TextField } from '@mui/material';
 import { useQueryClient } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
@@ -17,7 +17,7 @@ interface ImportPromptDialogProps {
 /** Imports a prompt that was exported as a text. */
 export function ImportPromptDialog(props: ImportPromptDialogProps) {
   const { encoded, setEncoded, onImported, onClose } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('prompts.masterView.import');
   const notify = useNotify();
   const client = useQueryClient();

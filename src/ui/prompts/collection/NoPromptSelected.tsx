@@ -1,9 +1,9 @@
 import { Box, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 
 /** The placeholder that is shown until a prompt is selected. */
 export function NoPromptSelected({ hint }: { hint: string }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Box sx={{ display: 'grid', placeContent: 'center', textAlign: 'center', height: 1, minHeight: 160 }}>
       <Typography variant="h6" component="h2">

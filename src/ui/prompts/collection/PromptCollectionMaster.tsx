@@ -1,8 +1,8 @@
 import { Chip, ListItem, ListItemButton, ListItemText } from '@mui/material';
 import { useEventCallback } from '@mui/material/utils';
 import { memo } from 'react';
-import { useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { useWholeList } from '../../kit/records/whole-list';
 import { byName } from '../use-prompts';
 import { NewPromptMenu } from './NewPromptMenu';
@@ -20,7 +20,7 @@ const groupTitles = {
 
 /** The list of the writer's own prompts. */
 export function PromptCollectionMaster(state: PromptListState) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const list = useWholeList('prompts', byName);
   const select = useEventCallback(state.onSelect);
   return (
@@ -56,7 +56,7 @@ interface PromptListItemProps {
 
 const PromptListItem = memo(function PromptListItem(props: PromptListItemProps) {
   const { prompt, isSelected, isTabStop, onSelect } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <ListItem disablePadding>
       <ListItemButton

@@ -1,6 +1,5 @@
 import { Box, Card, Tab, Tabs, type Theme, Typography, useMediaQuery } from '@mui/material';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { useLocation, useNavigate } from 'react-router';
 import { useTexts } from '../../i18n/use-texts';
 import { PromptEditor } from '../editor/PromptEditor';
@@ -24,7 +23,7 @@ export function PromptCollectionScreen({
   height = 'calc(100vh - 190px)',
   hasHeader = true,
 }: PromptCollectionScreenProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [tab, setTab] = useState<CollectionTab>('my');
   const [selected, setSelected] = useState(blankTabs);
   const [searched, setSearched] = useState(blankTabs);

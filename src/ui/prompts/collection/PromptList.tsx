@@ -1,6 +1,6 @@
 import { Alert, Box, List, ListSubheader, Typography } from '@mui/material';
 import { type ReactNode, useDeferredValue } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { messageOf } from '../../kit/errors';
 import { type ListStop, useArrowKeyList } from '../../kit/lists/arrow-key-list';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
@@ -68,7 +68,7 @@ type PromptGroupsProps<Prompt> = Pick<
 /** Prompts in groups with titles. Empty groups are left out. */
 function PromptGroups<Prompt extends { id: string }>(props: PromptGroupsProps<Prompt>) {
   const { prompts, selectedId, titles, groupOf, children } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const groups = Object.entries(titles)
     .map(([group, title]) => ({ title, members: prompts.filter((prompt) => groupOf(prompt) === group) }))
     .filter(({ members }) => members.length);

@@ -1,8 +1,8 @@
 import { Box, Card, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useEffect, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { Template } from '#shared/prompts/language/index';
+import { useTexts } from '../../i18n/use-texts';
 import { TemplateEditor } from '../editor/TemplateEditor';
 import { tamberPromptDemoContext, tamberPromptDemoSchema, tamberPromptDemoTemplates } from './demo-data';
 import { TamberPromptDemoContextPanel } from './TamberPromptDemoContextPanel';
@@ -14,7 +14,7 @@ const short = { height: '150px', minHeight: '150px' };
 
 /** A page for trying out the template language with sample data. */
 export function TamberPromptDemoPage() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [templates, setTemplates] = useState(tamberPromptDemoTemplates);
   const output = useRenderedTemplate(templates);
   const editor = (name: keyof Templates, label: string, height: typeof full | typeof short) => (

@@ -1,7 +1,6 @@
 import type { Diagnostic } from '@codemirror/lint';
 import { Alert, AlertTitle, Box } from '@mui/material';
 import { useMemo, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { PromptInput } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
 import { isSameValue } from '../../kit/records/same-value';
@@ -23,7 +22,7 @@ const height = { minHeight: '80px', maxHeight: '400px' };
 
 /** The editor for the text of a message, with a list of its problems. */
 export function MessageContentEditor({ inputs, isSystem, ...editor }: MessageContentEditorProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [problems, setProblems] = useState<Diagnostic[]>([]);
   const schema = useMemo(() => buildPromptEditorContext(inputs, translate), [inputs, translate]);
   return (

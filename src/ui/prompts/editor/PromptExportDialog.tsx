@@ -1,10 +1,11 @@
 import { Button, Dialog, DialogActions, DialogContent, DialogTitle, TextField } from '@mui/material';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { messageOf } from '../../kit/errors';
 
 /** Shows a prompt as an encoded text that can be copied and imported elsewhere. */
 export function PromptExportDialog({ encoded, onClose }: { encoded: string; onClose: () => void }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const copy = () =>
     navigator.clipboard.writeText(encoded).then(

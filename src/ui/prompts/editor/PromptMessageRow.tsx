@@ -1,7 +1,7 @@
 import ContentCopy from '@mui/icons-material/ContentCopyOutlined';
 import Delete from '@mui/icons-material/DeleteOutline';
 import { Box, Button } from '@mui/material';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { promptMessages } from '#shared/channels/prompts';
 import type { PromptInput, PromptMessage } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
@@ -27,7 +27,7 @@ export const contentOf = (messageId: string) => `[data-message="${messageId}"] .
 
 /** One message with its role. The system message cannot be moved or deleted. */
 export function PromptMessageRow({ message, inputs, changes, isReadOnly }: PromptMessageRowProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('prompts.messageEditor');
   const notify = useNotify();
   const isSystem = message.role === 'system';

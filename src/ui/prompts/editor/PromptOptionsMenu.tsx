@@ -2,7 +2,7 @@ import MoreVert from '@mui/icons-material/MoreVert';
 import { IconButton, Menu, MenuItem, Tooltip } from '@mui/material';
 import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
@@ -21,7 +21,7 @@ export interface PromptOptionsMenuProps {
 
 /** Actions for a whole prompt. Unsaved changes are saved first, so that copies contain them. */
 export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptOptionsMenuProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const client = useQueryClient();
   const { saveNow } = useSavingRegister();

@@ -22,7 +22,7 @@ import {
 } from '@codemirror/view';
 import { Box, useTheme } from '@mui/material';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import type { TamberPromptEditorSchema } from '../language/schema';
 import { tamberPromptLanguageSupport } from '../language/support';
@@ -69,7 +69,7 @@ const baseExtensions = [
 /** A code editor for templates. It colours them, completes names and marks problems. */
 export function TemplateEditor(props: TemplateEditorProps) {
   const { value, schema, label, placeholder = '', isReadOnly = false, height } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const theme = useTheme();
   const container = useRef<HTMLDivElement>(null);
   const latest = useRef(props);

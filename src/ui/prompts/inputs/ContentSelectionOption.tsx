@@ -11,7 +11,6 @@ import {
   type SvgIcon,
   Typography,
 } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
 import { useTexts } from '../../i18n/use-texts';
 import { ChoiceButtons } from '../../kit/fields/ChoiceButtons';
@@ -120,7 +119,7 @@ function PartDetails({ scope, onChange }: Parameters<Details>[0]) {
 const entryTypes: LoreEntryType[] = ['character', 'location', 'object', 'lore', 'subplot', 'other'];
 
 function LoreDetails({ scope, onChange }: Parameters<Details>[0]) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { allowedEntryTypes = [] } = scope;
   const toggle = (type: string) =>
     onChange({

@@ -1,7 +1,6 @@
 import Add from '@mui/icons-material/Add';
 import { Box, Button, Stack, TextField } from '@mui/material';
 import { useId } from 'react';
-import { useTranslate } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { type ContentSelectionSettings, promptScopeKinds } from '../input-settings';
@@ -63,7 +62,7 @@ export function ContentSelectionSettingsEditor(props: ContentSelectionSettingsEd
 }
 
 function Summary({ settings }: { settings: ContentSelectionSettings }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('prompts.inputContentSelectionSettings');
   const kinds = promptScopeKinds.filter((kind) => settings[kind]?.enabled);
   const entryTypes = (settings.lore_entry?.enabled && settings.lore_entry.allowedEntryTypes) || [];

@@ -1,6 +1,5 @@
 import { Box, Button, Stack, TextField, ToggleButton, ToggleButtonGroup, Typography } from '@mui/material';
 import { useId } from 'react';
-import { useTranslate } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { useTextWithDefault } from '../../kit/fields/text-with-default';
@@ -22,7 +21,7 @@ interface CustomContentSettingsEditorProps {
 export function CustomContentSettingsEditor(props: CustomContentSettingsEditorProps) {
   const { settings, onChange, focusHandlers, isReadOnly } = props;
   const { allowCustom = false, allowDropdown = false, options = [], placeholder = '' } = settings;
-  const translate = useTranslate();
+  const translate = useTexts();
   const id = useId();
   const text = useTexts('prompts.inputCustomContentSettings');
   if (isReadOnly) return <Summary {...props} />;
@@ -91,7 +90,7 @@ function DefaultValue({
   allowMultiple,
 }: CustomContentSettingsEditorProps) {
   const { allowCustom, allowDropdown, options = [], placeholder } = settings;
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('prompts.inputCustomContentSettings');
   const value = allowedDefault(settings, allowMultiple) ?? null;
   const isOption = (chosen: unknown) => options.some(({ id }) => id === chosen);
@@ -152,7 +151,7 @@ function DefaultValue({
 
 function Summary({ settings, allowMultiple }: CustomContentSettingsEditorProps) {
   const { allowCustom, allowDropdown, options = [], placeholder } = settings;
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('prompts.inputCustomContentSettings');
   const isOff = (name: string) => `${text(name)}: ${translate('ra.boolean.false')}`;
   const labelOf = (value: string) => options.find(({ id }) => id === value)?.label ?? value;

@@ -1,6 +1,6 @@
 import { Alert, Box, Chip, Typography } from '@mui/material';
 import { useQuery } from '@tanstack/react-query';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
@@ -16,7 +16,7 @@ interface PromptLibraryDetailProps {
 
 /** A library prompt. It is read-only, but can be copied to the writer's own prompts. */
 export function PromptLibraryDetail({ promptId, onAdded }: PromptLibraryDetailProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { addingId, add } = useAddToMyPrompts(onAdded);
   const {
     data: prompt,

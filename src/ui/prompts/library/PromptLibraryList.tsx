@@ -1,5 +1,4 @@
 import { Box, Button, ButtonBase, Chip, ListItem, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import type { LibraryPrompt } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
 import type { ListStop } from '../../kit/lists/arrow-key-list';
@@ -21,7 +20,7 @@ interface PromptLibraryListProps extends PromptListState {
 
 /** The list of the prompts in the library. */
 export function PromptLibraryList({ onAdded, ...state }: PromptLibraryListProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { addingId, add } = useAddToMyPrompts(onAdded);
   const list = useWholeList('promptLibrary', byName);
   return (
@@ -96,7 +95,7 @@ function PromptLibraryCard({ prompt, isSelected, onSelect, isAdding, onAdd, stop
 }
 
 export function LibraryChips({ prompt: { version, nsfw } }: { prompt: LibraryPrompt }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <>
       <Chip size="small" variant="outlined" label={`v${version}`} />

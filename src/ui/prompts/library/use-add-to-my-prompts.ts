@@ -1,12 +1,13 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 
 /** Copies a library prompt with all components that it needs. Components that the writer already has are not copied. */
 export function useAddToMyPrompts(onAdded: (promptId: string) => void) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const client = useQueryClient();
   const [addingId, setAddingId] = useState<string | null>(null);

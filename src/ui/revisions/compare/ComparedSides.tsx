@@ -1,7 +1,7 @@
 import { Box, Chip, Paper, Typography } from '@mui/material';
 import { alpha, type Theme } from '@mui/material/styles';
 import { memo } from 'react';
-import { useLocaleState, useTranslate } from 'react-admin';
+import { useLocaleState } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
 import { useTexts } from '../../i18n/use-texts';
 import { useGrowingList } from '../../kit/lists/growing-list';
@@ -80,7 +80,7 @@ const tintSx = (tone: ChangeTone | undefined) => (theme: Theme) =>
   tone ? { backgroundColor: alpha(theme.palette[toneColors[tone]].main, 0.03) } : {};
 
 function ChapterGroup({ group, showsAll }: { group: DiffChapterGroup; showsAll: boolean }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { title, tone, blocks } = group;
   const shownBlocks = blocks.filter((block) => showsAll || badgeOf(block) !== 'unchanged');
   if (!shownBlocks.length) return null;
@@ -127,7 +127,7 @@ const SceneBlock = memo(function SceneBlock({ block }: { block: DiffSceneBlock }
 });
 
 function DiffBlockCard({ block, side }: { block: DiffSceneBlock; side: 'left' | 'right' }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const badge = badgeOf(block);
   const tone = badge === 'added' || badge === 'removed' ? badge : undefined;
   return (
@@ -171,7 +171,7 @@ const SideText = ({ paragraphs }: { paragraphs: DiffParagraph[] }) => (
 );
 
 function NoText({ badge }: { badge: ChangeTone }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Typography
       variant="body2"

@@ -2,7 +2,7 @@ import Restore from '@mui/icons-material/SettingsBackupRestore';
 import { Button } from '@mui/material';
 import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import type { EditorDocument } from '#shared/documents/index';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
@@ -67,7 +67,7 @@ export function RestoreButton({ sceneId, revisionId, onRestore }: RestoreButtonP
 }
 
 function useRestore() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const { refetch } = useNovelEditor();
   const refreshHistory = useHistoryRefresh();

@@ -1,4 +1,3 @@
-import { useTranslate } from 'react-admin';
 import type { StructureMode } from '#shared/records/novels';
 import {
   formatSceneLabel,
@@ -6,6 +5,7 @@ import {
   positionToNumber,
   resolveSceneNumber,
 } from '#shared/scene-labels';
+import { useTexts } from '../../i18n/use-texts';
 import { shownTitle } from '../../kit/records/default-names';
 import { usePartName } from '../../novel/part-names';
 import type { FlatNovelStructure } from './flat-structure';
@@ -17,7 +17,7 @@ interface Heading {
 
 /** Labels for acts, chapters and scenes, numbered by their position in the draft or revision. */
 export function usePartLabels(mode: StructureMode) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const nameOf = usePartName();
   const labelOf = (kind: 'act' | 'chapter', { position, title }: Heading, separator: string) => {
     const name = nameOf(kind, positionToNumber(position ?? 0));

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import type { NovelStructure } from '../../novel/novel-structure';
 import { flattenNovelStructure } from './flat-structure';
 import type { PartLabels } from './part-labels';
@@ -13,7 +13,7 @@ export interface DiffScopeOption extends DiffScope {
 
 /** The options for the scope: the whole manuscript, then each act, chapter and scene in story order. */
 export function useScopeOptions(novel: NovelStructure, labels: PartLabels): DiffScopeOption[] {
-  const translate = useTranslate();
+  const translate = useTexts();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the labels are new functions on every render
   return useMemo(() => {
     const flat = flattenNovelStructure(novel.acts);

@@ -1,8 +1,8 @@
 import ArrowBack from '@mui/icons-material/ArrowBack';
 import { IconButton, Tooltip } from '@mui/material';
 import { useEffect } from 'react';
-import { useTranslate } from 'react-admin';
 import { useLocation } from 'react-router';
+import { useTexts } from '../../i18n/use-texts';
 import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { useLink } from '../../kit/link';
 
@@ -21,7 +21,7 @@ export function usePlaceInNovel() {
 /** The button back to the open novel. The list of novels has none, since the writer chooses a novel there. */
 export function BackToNovel() {
   const { pathname } = useLocation();
-  const name = useTranslate()('system.nav.backToNovel_action_command');
+  const name = useTexts()('system.nav.backToNovel_action_command');
   const link = useLink(placeInNovel ?? '/novels', {
     before: () => placeInNovel?.includes('/manuscript') && returnToWriting(),
   });

@@ -1,5 +1,5 @@
 import { Box } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { WindowTitleBar } from '../../kit/bars/WindowTitleBar';
 import { BackToNovel } from './BackToNovel';
 import { BarEnd } from './BarEnd';
@@ -8,7 +8,7 @@ import { NovelQuickSwitcher } from './NovelQuickSwitcher';
 
 /** The bar of every page outside a novel. */
 export function MainAppBar() {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <WindowTitleBar
       left={<BackToNovel />}

@@ -6,8 +6,8 @@ import TextSnippet from '@mui/icons-material/TextSnippet';
 import TextSnippetOutlined from '@mui/icons-material/TextSnippetOutlined';
 import { Box, Button } from '@mui/material';
 import type { ComponentType } from 'react';
-import { useTranslate } from 'react-admin';
 import { useMatch } from 'react-router';
+import { useTexts } from '../../i18n/use-texts';
 import { noDrag } from '../../kit/bars/WindowTitleBar';
 import { useLink } from '../../kit/link';
 
@@ -27,7 +27,7 @@ const links = [
 ];
 
 export function MainNavigation() {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Box component="nav" sx={{ display: 'flex', justifyContent: 'center', gap: 1 }}>
       {links.map(({ to, text, icon }) => (

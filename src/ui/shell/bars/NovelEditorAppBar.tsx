@@ -5,7 +5,6 @@ import Settings from '@mui/icons-material/Settings';
 import { Box, Button, Fade, type Theme } from '@mui/material';
 import { alpha } from '@mui/material/styles';
 import { visuallyHidden } from '@mui/utils';
-import { useTranslate } from 'react-admin';
 import { useMatch } from 'react-router';
 import { useTexts } from '../../i18n/use-texts';
 import { inTightBar, noDrag, WindowTitleBar } from '../../kit/bars/WindowTitleBar';
@@ -29,7 +28,7 @@ const modes = [
 
 /** The bar of an open novel, beside the sidebar. */
 export function NovelEditorAppBar() {
-  const translate = useTranslate();
+  const translate = useTexts();
   usePlaceInNovel();
   const novelId = useOpenNovelId();
   const { isSidebarOpen } = useUIState();

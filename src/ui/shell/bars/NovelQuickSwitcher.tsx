@@ -3,7 +3,7 @@ import Check from '@mui/icons-material/Check';
 import MenuBook from '@mui/icons-material/MenuBookOutlined';
 import { Box, Button, Divider, ListItemIcon, ListItemText, Menu, MenuItem, Typography } from '@mui/material';
 import { type RefObject, useEffect, useRef, useState } from 'react';
-import { useGetList, useLocaleState, useTranslate } from 'react-admin';
+import { useGetList, useLocaleState } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
 import { useTexts } from '../../i18n/use-texts';
 import { noDrag } from '../../kit/bars/WindowTitleBar';
@@ -126,7 +126,7 @@ function useOneLine(element: RefObject<HTMLElement | null>, size: 'default' | 'c
 }
 
 function useUpdatedText() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [locale] = useLocaleState();
   let format: Intl.DateTimeFormat | undefined;
   return (updatedAt: string) => {

@@ -2,7 +2,7 @@ import Check from '@mui/icons-material/Check';
 import ErrorOutline from '@mui/icons-material/ErrorOutline';
 import Sync from '@mui/icons-material/Sync';
 import { Box } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { useSavingStatus } from '../../kit/saving/SavingStatusProvider';
 
 const looks = {
@@ -14,7 +14,7 @@ const looks = {
 
 /** Shows whether everything on the page is saved. */
 export function SavingIndicator() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { globalStatus, lastFailure } = useSavingStatus();
   const { icon: Icon, text, color } = looks[globalStatus];
   const label = translate(text, { error: lastFailure });

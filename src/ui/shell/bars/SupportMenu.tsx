@@ -6,7 +6,6 @@ import Settings from '@mui/icons-material/SettingsOutlined';
 import { ListItemIcon, ListItemText, Menu, MenuItem, Switch, Typography } from '@mui/material';
 import { useQuery } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
-import { useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { useTexts } from '../../i18n/use-texts';
 import { RoundButton } from '../../kit/bars/RoundButton';
@@ -65,7 +64,7 @@ const Row = ({ icon, text, end }: { icon: ReactNode; text: string; end?: ReactNo
  * because the first row gets the focus.
  */
 function ThemeRow(props: { autoFocus?: boolean; tabIndex?: number }) {
-  const text = useTranslate()('system.supportMenu.theme_title');
+  const text = useTexts()('system.supportMenu.theme_title');
   const { isDark, toggle } = useThemeToggle();
   return (
     <MenuItem

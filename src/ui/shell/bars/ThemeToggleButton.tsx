@@ -1,7 +1,8 @@
 import DarkMode from '@mui/icons-material/DarkModeOutlined';
 import LightMode from '@mui/icons-material/LightModeOutlined';
 import { useTheme as usePalette } from '@mui/material';
-import { useTheme, useTranslate } from 'react-admin';
+import { useTheme } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { RoundButton } from '../../kit/bars/RoundButton';
 
 export function useThemeToggle() {
@@ -11,7 +12,7 @@ export function useThemeToggle() {
 }
 
 export function ThemeToggleButton() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { isDark, toggle } = useThemeToggle();
   const name = translate('ra.action.toggle_theme_action_command');
   return (

@@ -1,10 +1,10 @@
 import ArrowBack from '@mui/icons-material/ArrowBack';
 import { IconButton } from '@mui/material';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { useLink } from '../../kit/link';
 
 export function BackToNovels() {
-  const name = useTranslate()('system.novelSidebar.backToNovels_action_command');
+  const name = useTexts()('system.novelSidebar.backToNovels_action_command');
   return (
     <IconButton data-tooltip={name} {...useLink('/novels')} aria-label={name}>
       <ArrowBack fontSize="small" />

@@ -1,7 +1,6 @@
 import ChevronLeft from '@mui/icons-material/ChevronLeft';
 import { Box, Button, Divider, Drawer, IconButton, Tab, Tabs, type Theme } from '@mui/material';
 import { useRef } from 'react';
-import { useTranslate } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
 import { keepFocus } from '../../kit/bars/keep-focus';
 import { useNovelEditorLayout } from '../../kit/frame/NovelEditorLayout';
@@ -104,7 +103,7 @@ type SidebarTabs = Omit<ReturnType<typeof useSidebarTabs>, 'open'>;
 function OpenTabs({ panel, choose, searchFocusKey }: SidebarTabs) {
   const strip = useRef<HTMLDivElement>(null);
   const mode = useTabLabelMode(strip);
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <>
       <Tabs
@@ -204,7 +203,7 @@ function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchF
 }
 
 function CollapsedTabs({ choose }: Pick<SidebarTabs, 'choose'>) {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', gap: 0.5, p: 1 }}>
       {tabs.map(({ panel, icon: Icon, title, openAction }) => (

@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import {
   chooseSidebarTabLabelMode,
   type LabelMode,
@@ -11,7 +11,7 @@ import { tabs } from './tabs';
 
 /** The label mode of the tabs for the current width of the strip. */
 export function useTabLabelMode(stripRef: RefObject<HTMLElement | null>): LabelMode {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [mode, setMode] = useState<LabelMode>('full');
   const latest = useRef(mode);
   latest.current = mode;

@@ -3,7 +3,7 @@ import Redo from '@mui/icons-material/Redo';
 import Undo from '@mui/icons-material/Undo';
 import { Box, CircularProgress, IconButton, ListItemText, Menu, MenuItem } from '@mui/material';
 import { type UIEvent, useEffect, useMemo, useRef, useState } from 'react';
-import { useLocaleState, useTranslate } from 'react-admin';
+import { useLocaleState } from 'react-admin';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { useTexts } from '../../i18n/use-texts';
 import { inTightBar, noDrag } from '../../kit/bars/WindowTitleBar';
@@ -88,7 +88,7 @@ function HistoryMenu({ direction }: { direction: Direction }) {
   const newest = useStableEntries(recent, anchor);
   const { older, readOn } = useOlder(newest, direction, anchor);
   const entries = [...newest, ...older];
-  const translate = useTranslate();
+  const translate = useTexts();
   const novelStructure = useLatestNovel().structure.current;
   const { closeMenu, isMenuOpenedByKey } = useUndoRedo();
   // A menu may open because of a shortcut. The writer did not ask for it, so clicks outside of it reach the page.
@@ -171,7 +171,7 @@ function useOlder(newest: UndoHistoryEntry[], direction: Direction, anchor: HTML
 }
 
 function usePlaceAndTime() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const [locale] = useLocaleState();
   // The buttons are drawn again after each save, and making a format takes several milliseconds.
   const format = useMemo(

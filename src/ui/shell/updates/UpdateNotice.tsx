@@ -1,6 +1,5 @@
 import { Button, Typography } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { UpdateStatus } from '#shared/records/windows';
 import { translateFailure } from '../../i18n/failures';
 import { useTexts } from '../../i18n/use-texts';
@@ -104,7 +103,7 @@ interface ReleaseNotesProps {
 }
 
 function ReleaseNotes({ status, onClose, onUpdate }: ReleaseNotesProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('updates.notes');
   const { latestVersion: version } = status;
   const notes = status.notes?.trim();

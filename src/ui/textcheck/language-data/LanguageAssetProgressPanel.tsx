@@ -1,6 +1,5 @@
 import { Button } from '@mui/material';
 import { useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { useLocation } from 'react-router';
 import type { LanguageAssetInstallStatus } from '#shared/records/textcheck';
 import { useTexts } from '../../i18n/use-texts';
@@ -12,7 +11,7 @@ import { languageFileSentence } from './language-files';
 
 /** The progress or failure of installing and removing language data, visible on every page. */
 export function LanguageAssetProgressPanel() {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { status, isBusy } = useLanguageAssets();
   const isChatWindow = useLocation().pathname.startsWith('/chat-window');
   const { phase, progress } = status;

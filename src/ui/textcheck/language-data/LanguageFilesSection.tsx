@@ -1,6 +1,6 @@
 import { Alert, Box, Button, Card, Chip, CircularProgress, Stack, Typography } from '@mui/material';
 import { useEffect, useRef, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { useSearchParams } from 'react-router';
 import type { LanguageAssetLanguage, LanguageAssetState } from '#shared/records/textcheck';
 import { useTexts } from '../../i18n/use-texts';
@@ -61,7 +61,7 @@ interface LanguageCardProps {
 }
 
 function LanguageCard({ language, download, isHeld, setRemoving }: LanguageCardProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const text = useTexts('system.settings.languageFiles');
   const { data: info, error, isLoading, refetch } = useLanguageAssetInfo(language);

@@ -1,5 +1,4 @@
 import { Alert, Button, Dialog, DialogActions, DialogContent, DialogTitle, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
 import { formatBytes } from '../../kit/format-bytes';
 
@@ -19,7 +18,7 @@ export interface LanguageQuestionProps {
 /** Asks before language data is downloaded or removed. */
 export function LanguageQuestion(props: LanguageQuestionProps) {
   const { title, body, action, facts, notice, color, disabled, onConfirm, onClose } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Dialog open onClose={onClose} fullWidth maxWidth="sm">
       <DialogTitle>{title}</DialogTitle>

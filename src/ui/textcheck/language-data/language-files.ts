@@ -1,8 +1,8 @@
-import type { useTranslate } from 'react-admin';
 import type { LanguageAssetErrorCode } from '#shared/records/textcheck';
 import { enMessages, texts } from '../../i18n';
+import type { useTexts } from '../../i18n/use-texts';
 
-type Translate = ReturnType<typeof useTranslate>;
+type Translate = ReturnType<typeof useTexts>;
 
 function languageFileLanguageName(translate: Translate, code: string, form?: 'genitive'): string {
   const language = code === 'uk' ? 'ukrainian' : 'english';

@@ -1,13 +1,13 @@
 import { useQuery } from '@tanstack/react-query';
-import { useTranslate } from 'react-admin';
 import type { NgramStatus } from '#shared/records/textcheck';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { formatLanguageFileMessage } from './language-files';
 
 /** Whether the word statistics for a novel's checks can be used. Undefined when they are not wanted. */
 export function useNgramStatus(novelId: string, isWanted: boolean): NgramStatus | undefined {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { data, error } = useQuery({
     queryKey: ['ngramStatus', novelId],
     queryFn: async () => (await bridge.textCheck.getNgramStatus({ novelId })).data,
@@ -20,7 +20,7 @@ export function useNgramStatus(novelId: string, isWanted: boolean): NgramStatus 
 }
 
 export function useNgramMessage() {
-  const translate = useTranslate();
+  const translate = useTexts();
   return ({ message, language }: NgramStatus) =>
     formatLanguageFileMessage(
       translate,

@@ -1,7 +1,8 @@
 import { Box, Chip, Typography } from '@mui/material';
-import { useLocale, useTranslate } from 'react-admin';
+import { useLocale } from 'react-admin';
 import type { TokenEstimate } from '#shared/records/chat';
 import { oneDecimal } from '../../i18n/one-decimal';
+import { useTexts } from '../../i18n/use-texts';
 
 type Translate = (key: string, values?: object) => string;
 
@@ -43,7 +44,7 @@ interface BeatContextBadgeProps {
 
 /** The share of a model's context that a beat's prompt will take, written shorter in a narrow beat. */
 export function BeatContextBadge({ estimate, isEstimating }: BeatContextBadgeProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const locale = useLocale() ?? 'en';
   const summary = estimate && contextSummary(translate, locale, estimate);
   if (!summary) {

@@ -1,7 +1,7 @@
 import WarningAmber from '@mui/icons-material/WarningAmber';
 import { Alert, Box, Button, Tooltip } from '@mui/material';
 import { useMemo, useRef } from 'react';
-import { useTranslate } from 'react-admin';
+import { useTexts } from '../../i18n/use-texts';
 import { messageOf } from '../../kit/errors';
 import { useStore } from '../../kit/store';
 import { announce } from '../../kit/window-events';
@@ -22,7 +22,7 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
   const form = useRef<HTMLDivElement>(null);
   const isOnScreen = useOnScreen(form);
   const { inputs, entered, selector, tweaker, model } = beat;
-  const translate = useTranslate();
+  const translate = useTexts();
   const fields = {
     inputs,
     values: entered.values,
@@ -91,7 +91,7 @@ function Context({ beat, isOnScreen }: { beat: Beat; isOnScreen: boolean }) {
 function Warnings({ beat }: { beat: Beat }) {
   const text = useBeatText(beat);
   const { scene, inputs, entered } = beat;
-  const translate = useTranslate();
+  const translate = useTexts();
   const novel = useOpenNovel();
   const loreEntries = useStore(useSceneSurroundings().loreEntries);
   const hasPointOfView = Boolean(scene?.pov?.type || novel?.pov?.type);
@@ -114,7 +114,7 @@ function Warnings({ beat }: { beat: Beat }) {
 }
 
 function NoProviders() {
-  const translate = useTranslate();
+  const translate = useTexts();
   return (
     <Alert
       severity="info"

@@ -1,9 +1,10 @@
 import { useEffect, useMemo } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { resolveReasoningOptions } from '#shared/models/reasoning';
 import { resolveModelTraits } from '#shared/models/traits';
 import type { ModelConfig } from '#shared/records/models';
 import type { Prompt } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import {
   connectionDefaultModelId,
   connectionLabel,
@@ -22,7 +23,7 @@ const labelOf = (option: ModelOption) => `${option.modelName} • ${connectionCa
 
 /** The model of a beat: its own, that of its prompt, or the default one of the connections. */
 export function useBeatModel(ownModel: ModelConfig | null, prompt: Prompt | null) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const models = useModels();
   const { connections, enabledConnections, modelOptions, availabilityMap, overrideMap } = models;

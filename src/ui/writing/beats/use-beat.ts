@@ -1,7 +1,8 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { chooseReasoningEffort } from '#shared/models/reasoning';
 import { ReasoningEffort } from '#shared/records/models';
+import { useTexts } from '../../i18n/use-texts';
 import { updateAiJobLabels } from '../../jobs/queue';
 import { messageOf } from '../../kit/errors';
 import { isSameValue } from '../../kit/records/same-value';
@@ -23,7 +24,7 @@ const noInputs: PromptInputValues = {};
 
 /** The settings of a beat, which are stored in it, and the functions to write from it. */
 export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatId }: BeatControlsProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
   const { novelId, spellcheckSettings } = useSceneSurroundings();

@@ -1,11 +1,12 @@
 import { Paper, Popper } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import { type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { defaultDialogueLineSettings } from '#shared/records/preferences';
 import { isModelAt } from '../../editor/pending-text-plugin';
 import { useToolbarKey } from '../../editor/toolbar-key';
 import { getTrackedCaret, onTrackedCaretChange, type TrackedCaret } from '../../editor/tracked-caret';
+import { useTexts } from '../../i18n/use-texts';
 import { keepFocus } from '../../kit/bars/keep-focus';
 import { bridge } from '../../kit/bridge';
 import { useNovelPreferences } from '../../kit/records/novel-preferences';
@@ -102,7 +103,7 @@ interface BelowTextProps {
 
 /** A toolbar that stays below the text of a call while the page scrolls. */
 function BelowText({ editor, callId, children }: BelowTextProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const bar = useRef<HTMLDivElement>(null);
   useToolbarKey(editor, bar);
   const anchor = useMemo(

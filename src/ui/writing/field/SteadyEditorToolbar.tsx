@@ -4,10 +4,10 @@ import FormatListNumbered from '@mui/icons-material/FormatListNumbered';
 import { Box, IconButton, Tooltip, Typography } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import { memo, type ReactNode } from 'react';
-import { useTranslate } from 'react-admin';
 import { EditorToggle, HistoryButtons, MarkToggle } from '../../editor/FormatButtons';
 import { HighlightColorPicker } from '../../editor/HighlightColorPicker';
 import { useEditorRerender } from '../../editor/transactions';
+import { useTexts } from '../../i18n/use-texts';
 import { asParagraphs, BlockStylePicker } from './BlockStylePicker';
 
 interface SteadyEditorToolbarProps {
@@ -28,7 +28,7 @@ export const SteadyEditorToolbar = memo(function SteadyEditorToolbar({
   sticky = true,
 }: SteadyEditorToolbarProps) {
   useEditorRerender(editor);
-  const translate = useTranslate();
+  const translate = useTexts();
   const clearFormatting = translate('editor.dragHandle.clearFormatting_action_command');
   return (
     <Box

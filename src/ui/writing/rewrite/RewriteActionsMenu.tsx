@@ -1,7 +1,6 @@
 import AutoFixHigh from '@mui/icons-material/AutoFixHigh';
 import { Box } from '@mui/material';
 import type { Editor } from '@tiptap/core';
-import { useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import { Picker } from '../../editor/Picker';
 import { isModelAt } from '../../editor/pending-text-plugin';
@@ -36,7 +35,7 @@ function reasonAgainstRewrite(editor: Editor, target: RewriteTarget, prompts: re
 
 /** The menu for rewriting the selected text. If that is impossible, its tooltip says why. */
 export function RewriteActionsMenu({ editor, target }: SelectionToolProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('novels.manuscript.rewrite');
   const prompts = usePrompts('text_enhancement');
   // A text that belongs to no record cannot be rewritten.

@@ -1,7 +1,7 @@
 import Close from '@mui/icons-material/Close';
 import { Alert, Button, IconButton, Paper, Snackbar } from '@mui/material';
 import { useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { reportCrash } from '../../kit/diagnostics/crash-reports';
@@ -26,7 +26,7 @@ type Outcome = { job: SyncJob; failure?: string };
 
 /** Updates the summary of a scene when the writer accepts text of a model, and shows the result. */
 export function AutoSceneSummary({ novelId }: { novelId: string }) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
   const findScene = useFindScene();

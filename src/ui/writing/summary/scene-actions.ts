@@ -1,6 +1,7 @@
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import type { ModelConfig } from '#shared/records/models';
 import type { Prompt } from '#shared/records/prompts';
+import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { useWholeList } from '../../kit/records/whole-list';
@@ -26,7 +27,7 @@ function readModelKey(key?: string): ModelConfig | null {
 
 /** The actions that models offer for a whole scene: to summarise it and to rewrite it. */
 export function useModelActions(scene: StructureScene): Partial<StructureActionsMenuProps> {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
   const { structure, refetch } = useLatestNovel();

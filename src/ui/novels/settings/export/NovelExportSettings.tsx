@@ -12,7 +12,6 @@ import {
   Typography,
 } from '@mui/material';
 import { type ReactNode, useId, useMemo, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import type { NovelExportRequest } from '#shared/records/export';
 import { LABEL_COLORS } from '#shared/records/labels';
 import { useTexts } from '../../../i18n/use-texts';
@@ -203,7 +202,7 @@ function SceneChoice({ novel, selected, onSelect }: SceneChoiceProps) {
 }
 
 function ColorChoice({ colors, change, isRead }: ReturnType<typeof useSectionColors>) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const text = useTexts('novels.settings.export');
   const areAll = colors.length === LABEL_COLORS.length;
   return (

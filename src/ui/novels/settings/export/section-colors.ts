@@ -1,8 +1,9 @@
 import { useMemo } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { novelPreferences } from '#shared/channels/novels';
 import { isLabelColor, LABEL_COLORS, type LabelColor } from '#shared/records/labels';
 import type { NovelPreferences } from '#shared/records/preferences';
+import { useTexts } from '../../../i18n/use-texts';
 import { useNovelPreferences } from '../../../kit/records/novel-preferences';
 import { useAutosave } from '../../../kit/saving/autosave';
 import { requestOf } from '../../../kit/saving/unsent-requests';
@@ -18,7 +19,7 @@ const changeTo = (includedSectionColors: LabelColor[]) => ({ exportSettings: { i
 
 /** The colours of the sections to export, saved with the novel. */
 export function useSectionColors(novelId: string) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const notify = useNotify();
   const { preferences, isLoading, save } = useNovelPreferences(novelId);
   const settings = preferences?.exportSettings;

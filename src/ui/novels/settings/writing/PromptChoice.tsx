@@ -1,6 +1,6 @@
 import { MenuItem, TextField } from '@mui/material';
-import { useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
+import { useTexts } from '../../../i18n/use-texts';
 
 interface PromptChoiceProps {
   label: string;
@@ -19,7 +19,7 @@ interface PromptChoiceProps {
 /** The field for choosing a prompt. It shows a message if the chosen one was deleted. */
 export function PromptChoice(props: PromptChoiceProps) {
   const { label, prompts, value, onChange, noneOption, help, missingHelp, neededHelp } = props;
-  const translate = useTranslate();
+  const translate = useTexts();
   const isMissing = Boolean(value && prompts && !prompts.some(({ id }) => id === value));
   const problem = (isMissing && missingHelp) || (!value && neededHelp);
   const isListed = !value || prompts?.some(({ id }) => id === value);

@@ -1,8 +1,9 @@
 import { Alert, Box, Button, Card, CircularProgress, Typography } from '@mui/material';
 import type { ReactNode } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useNotify } from 'react-admin';
 import { novelPreferences } from '#shared/channels/novels';
 import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared/records/preferences';
+import { useTexts } from '../../../i18n/use-texts';
 import { messageOf } from '../../../kit/errors';
 import { useNovelPreferences } from '../../../kit/records/novel-preferences';
 import { isSameValue } from '../../../kit/records/same-value';
@@ -19,7 +20,7 @@ interface SettingsCardProps {
 
 /** A card for some of a novel's preferences. Its fields appear only after the preferences have been read. */
 export function SettingsCard({ novelId, title, description, loading, children }: SettingsCardProps) {
-  const translate = useTranslate();
+  const translate = useTexts();
   const { isLoading, error, refetch } = useNovelPreferences(novelId);
   return (
     <Card
