@@ -3,6 +3,7 @@ import { describeTool, withoutForcedNulls } from './strict-tools';
 
 const text = { type: 'string' };
 const nullType = { type: 'null' };
+const nullable = { anyOf: [text, nullType] };
 const tool = (parameters?: Record<string, unknown>) =>
   describeTool({ type: 'function', function: { name: 'update', parameters } });
 
@@ -11,16 +12,16 @@ const scene = {
   properties: {
     id: text,
     title: { ...text, default: 'Untitled' },
-    pov: { anyOf: [text, nullType] },
+    pov: nullable,
     beats: { type: 'array', items: { type: 'object', properties: { note: text }, required: [] } },
   },
-  required: ['id'],
+  required: ['id', 'pov'],
 };
 
 test('optional parameters may be null, at every depth', () => {
   const beat = {
     type: 'object',
-    properties: { note: { anyOf: [text, nullType] } },
+    properties: { note: nullable },
     required: ['note'],
     additionalProperties: false,
   };
@@ -33,8 +34,8 @@ test('optional parameters may be null, at every depth', () => {
       type: 'object',
       properties: {
         id: text,
-        title: { anyOf: [text, nullType] },
-        pov: { anyOf: [text, nullType] },
+        title: nullable,
+        pov: nullable,
         beats: { anyOf: [{ type: 'array', items: beat }, nullType] },
       },
       required: ['id', 'title', 'pov', 'beats'],
@@ -49,9 +50,13 @@ test.each([
   { type: 'object', properties: { fields: { type: 'object', properties: {}, additionalProperties: text } } },
   { type: 'object', properties: { content: {} } },
   { type: 'object', properties: { either: { oneOf: [text] } } },
-])('a schema with an open object is sent unchanged: %j', (parameters) => {
-  expect(tool(parameters)).toMatchObject({ strict: false, parameters });
-});
+  { type: 'object', properties: { patch: { type: 'object', properties: { color: nullable } } } },
+])(
+  'an open object, or an optional parameter that may be null, does not allow strict mode: %j',
+  (parameters) => {
+    expect(tool(parameters)).toMatchObject({ strict: false, parameters });
+  },
+);
 
 test('a null for an optional parameter does not reach the tool', () => {
   const parameters = {

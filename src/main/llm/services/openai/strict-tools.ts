@@ -16,7 +16,8 @@ const UNSUPPORTED = ['oneOf', 'allOf', 'not', 'if', 'patternProperties', 'prefix
 
 /**
  * Describes a tool to the service. In strict mode the model follows the schema exactly, but must give every parameter,
- * so optional ones may be null. Open objects do not allow strict mode.
+ * so unused ones are null. Open objects do not allow strict mode, nor do optional parameters for which null is a value:
+ * a model that renames something would also remove its colour.
  */
 export function describeTool({ function: tool }: ToolSchema) {
   const parameters: Schema = { type: 'object', properties: {}, ...tool.parameters };
@@ -35,8 +36,11 @@ function isClosed(schema: Schema): boolean {
   if (schema.anyOf) return schema.anyOf.every(isClosed);
   if (schema.type === 'array') return schema.items !== undefined && isClosed(schema.items);
   if (schema.type !== 'object') return Boolean(schema.type ?? schema.enum ?? schema.const);
-  const { properties, additionalProperties } = schema;
-  return properties !== undefined && !additionalProperties && Object.values(properties).every(isClosed);
+  const { properties, additionalProperties, required = [] } = schema;
+  if (!properties || additionalProperties) return false;
+  return Object.entries(properties).every(
+    ([name, property]) => isClosed(property) && (required.includes(name) || !allowsNull(property)),
+  );
 }
 
 function requireAll({ $schema, default: _, ...schema }: Schema): Schema {
@@ -45,8 +49,8 @@ function requireAll({ $schema, default: _, ...schema }: Schema): Schema {
   if (!schema.properties) return schema;
   const properties = Object.entries(schema.properties).map(([name, property]) => {
     const strict = requireAll(property);
-    const isOptional = !schema.required?.includes(name) && !allowsNull(property);
-    return [name, isOptional ? { anyOf: [strict, { type: 'null' }] } : strict] as const;
+    const isRequired = schema.required?.includes(name);
+    return [name, isRequired ? strict : { anyOf: [strict, { type: 'null' }] }] as const;
   });
   return {
     ...schema,
