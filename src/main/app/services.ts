@@ -61,7 +61,8 @@ export async function composeServices(context: ProgramContext): Promise<void> {
   reindex.serve(router);
   await reindex.waitUntilReady(context.openMainWindowOnce);
 
-  const { entitySearchIndex, languages, novels } = services;
+  const { entitySearchIndex, languages, novels, sceneRevisions } = services;
+  sceneRevisions.acceptOldTexts();
   void novels.finishRemovals();
   if (entitySearchIndex.isBackgroundRebuildRequired())
     entitySearchIndex

@@ -15,7 +15,7 @@ export function manuscriptText(content: EditorDocument | null | undefined): stri
 }
 
 /** The mark on pending text: a model has written it, and the writer has neither accepted nor rejected it yet. */
-const PENDING_MARK = 'aiInteraction';
+export const PENDING_MARK = 'aiInteraction';
 const isPendingMark = (mark: DocumentMark | null) => mark?.type === PENDING_MARK;
 
 export const holdsPendingText = (content: EditorDocument | null) =>

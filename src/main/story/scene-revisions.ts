@@ -7,6 +7,7 @@ import { RecordModel } from '../records/record-model';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import {
+  PENDING_MARK,
   readStoredText,
   revisionContent,
   storedContentHash,
@@ -129,15 +130,15 @@ export class SceneRevisionsModel extends RecordModel<
   }
 
   /**
-   * Marks the previous part of a change as undone, so that the next entry contains both parts. `textBefore` is the
-   * text without either. Returns the revision of the previous part, or null if it was undone or followed by another
-   * change.
+   * Stores the text to which undo returns, and marks the previous part of the change as undone, so that the next entry
+   * contains both parts. Returns the revision of the previous part, or null if there is none, or if it was undone or
+   * followed by another change.
    */
   private reopen(
     sceneId: string,
     { undoGroupId, textBefore }: NonNullable<SceneRevisionCreateInput['__continues']>,
   ): SceneRevision | null {
-    const steps = this.services.undoLog.listUndoableGroupRange(undoGroupId);
+    const steps = undoGroupId ? this.services.undoLog.listUndoableGroupRange(undoGroupId) : [];
     const last = steps.find(({ groupId }) => groupId);
     const isAlone = steps.every(
       ({ entityId, actionType, groupId }) =>
@@ -212,8 +213,26 @@ export class SceneRevisionsModel extends RecordModel<
     this.create({ sceneId, content }, { skipUndo, isLate: true });
   }
 
+  /**
+   * Accepts the texts of models that have waited since an earlier start. Called before pages read the scenes: a page
+   * accepts the old text of a scene that it opens, but revisions of all others would lack it.
+   */
+  acceptOldTexts(): void {
+    const { id, content, updatedAt } = scenesTable;
+    const isWaiting = and(gt(updatedAt, this.keptAt), sql`instr(${content}, ${PENDING_MARK})`);
+    for (const scene of this.db.select({ id }).from(scenesTable).where(isWaiting).all()) {
+      this.keepCurrent(scene.id);
+      this.keepWithPending(scene.id);
+    }
+  }
+
+  /** The time at which the texts were last checked for missing revisions. */
+  private get keptAt(): string {
+    return this.db.select({ keptAt: keptTextsTable.keptAt }).from(keptTextsTable).get()?.keptAt ?? '';
+  }
+
   /** Keeps the current text together with the text of a model that the writer has not accepted yet. */
-  keepWithPending(sceneId: string, options: MutationOptions): void {
+  keepWithPending(sceneId: string, options?: MutationOptions): void {
     const content = withPendingTextAccepted(this.readStored(sceneId)?.json ?? null);
     if (content) this.db.update(scenesTable).set({ content }).where(eq(scenesTable.id, sceneId)).run();
     this.keepCurrent(sceneId, options);
@@ -262,7 +281,6 @@ export class SceneRevisionsModel extends RecordModel<
   /** Stores revisions of all texts that a crash has left without one. Scenes checked before are skipped. */
   keepAllCurrent(): void {
     const { sceneId, createdAt } = sceneRevisionsTable;
-    const checked = this.db.select({ keptAt: keptTextsTable.keptAt }).from(keptTextsTable).get();
     const lastRevision = this.db
       .select({ createdAt: max(createdAt) })
       .from(sceneRevisionsTable)
@@ -271,7 +289,7 @@ export class SceneRevisionsModel extends RecordModel<
     const written = this.db
       .select({ id })
       .from(scenesTable)
-      .where(and(gt(updatedAt, checked?.keptAt ?? ''), gt(updatedAt, lastRevision)))
+      .where(and(gt(updatedAt, this.keptAt), gt(updatedAt, lastRevision)))
       .orderBy(updatedAt)
       .all();
     const keptAt = new Date().toISOString();

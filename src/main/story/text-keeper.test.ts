@@ -85,6 +85,18 @@ test('no undo step is stored when an editor adds ids to a text', async () => {
   expect(story.scenes.getOne('dawn')!.content).toEqual(textBefore);
 });
 
+test('an accepted text of the AI is stored as such, even as the first revision of its novel', () => {
+  const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
+  const __applied = { source: 'ai', undoGroupId: 'taken', textBefore: paragraph('Ann rows home.') } as const;
+  story.scenes.update('dawn', { content: paragraph('Ann rows home. Rain.'), __basedOn, __applied });
+  const revisions = story.sceneRevisions.list({ filter: { sceneId: 'dawn' } }).data;
+  expect(revisions.map(({ source, contentText }) => [source, contentText])).toEqual([
+    ['ai', 'Ann rows home. Rain.'],
+    ['auto', 'Ann rows home.'],
+    ['auto', 'Ann rows.'],
+  ]);
+});
+
 test('the first words of a scene can be undone after a crash', async () => {
   const { id } = story.scenes.create({ chapterId: 'chapter' });
   openEditor(id)('Ann rows.');
@@ -231,6 +243,20 @@ test.each<[how: string, meet: () => unknown, left: string]>([
     expect(words()).toBe(whole);
   },
 );
+
+test('text of a model that waits since an earlier start is part of the next revision, and undone alone', async () => {
+  const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
+  story.undoHistory.list();
+  const rain = addMarkToNodes(paragraph('Rain.').content!, { type: 'aiInteraction' });
+  const content = { type: 'doc', content: [...paragraph('Ann rows home.').content!, ...rain] };
+  story.scenes.update('dawn', { content, __basedOn });
+  expect(text().contentText).toBe('Ann rows home.');
+  story = buildStory(handles);
+  story.sceneRevisions.acceptOldTexts();
+  expect(text().contentText).toBe('Ann rows home.\n\nRain.');
+  await story.undoHistory.undo();
+  expect(text().contentText).toBe('Ann rows home.');
+});
 
 test.each(['dawn', 'noon'])(
   'one undo takes a reply back from all scenes and keeps the words typed in %s meanwhile',

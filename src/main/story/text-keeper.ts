@@ -129,8 +129,7 @@ export class SceneTextKeeper {
   /** Adds a change that a page has applied. If it continues an earlier one, both become one undo step. */
   private keepApplied(sceneId: string, content: TextChange['content'], applied: AppliedChange): void {
     const { source, undoGroupId: __undoGroupId, textBefore, continues } = applied;
-    const __continues = continues ? { undoGroupId: continues, textBefore } : null;
-    if (!continues) this.revisions.create({ sceneId, content: textBefore });
+    const __continues = { undoGroupId: continues, textBefore };
     this.revisions.create({ sceneId, content, source, __undoGroupId, __continues });
   }
 }

@@ -11,10 +11,10 @@ export const SceneRevisionCreateInput = z.object({
   source: SceneRevisionSource.optional(),
   __undoGroupId: z.string().nullish(),
   /**
-   * Continues an earlier change: both become one undo step and one revision. `textBefore` is the text without either of
-   * them, to which undo returns.
+   * The text to which undo returns. With the undo group of an earlier change, both become one undo step and one
+   * revision, and this is the text without either of them.
    */
-  __continues: z.object({ undoGroupId: z.string(), textBefore: z.unknown() }).nullish(),
+  __continues: z.object({ undoGroupId: z.string().nullish(), textBefore: z.unknown() }).nullish(),
 });
 export type SceneRevisionCreateInput = z.infer<typeof SceneRevisionCreateInput>;
 
