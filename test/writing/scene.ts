@@ -108,12 +108,10 @@ export const rewriteButton = (name: string) =>
   page.locator(`[data-testid=scene-rewrite-panel] button::-p-text(${name})`);
 
 /** Turns on automatic summaries, which are written again after each accepted text. */
-export const letSummariesFollow = async () => {
+export const letSummariesFollow = async (mode: 'regenerate' | 'smart' = 'regenerate') => {
   const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 });
-  const { id: regeneratePromptId } = prompts.find(({ type }) => type === 'scene_summarization')!;
-  const autoSummarySettings = {
-    ...{ mode: 'regenerate', regeneratePromptId, updatePromptId: null, model: null },
-    includeRewriteApply: true,
-  };
+  const { id } = prompts.find(({ type }) => type === 'scene_summarization')!;
+  const prompt = { regeneratePromptId: id, updatePromptId: id, model: null };
+  const autoSummarySettings = { ...prompt, mode, includeRewriteApply: true };
   await call('novelPreferences.save', { novelId: await openNovelId(), autoSummarySettings });
 };

@@ -1,6 +1,6 @@
 import { and, desc, eq } from 'drizzle-orm';
 import { docToPlainText, type EditorDocument, richTextToPlainText } from '#shared/documents/index';
-import { isEntryKeptFromAi, richTextForAi } from '#shared/kept-from-ai';
+import { isEntryKeptFromAi, proseForAi, richTextForAi } from '#shared/kept-from-ai';
 import type { TemplateRecord } from '#shared/prompts/language/index';
 import type {
   DialogueLineRequest,
@@ -46,16 +46,15 @@ export class ContextDataLoader {
   }
 
   fetchSceneSummaryContext(request: SceneSummaryRequest): PromptContext {
-    const {
-      sceneId,
-      mode = 'regenerate',
-      existingSummary,
-      appliedProse = '',
-      sceneProseContext = '',
-    } = request;
-    const { novelId } = this.findScene(sceneId);
-    const { jobId = null, undoGroupId = null } = request;
-    const texts = { existingSummary: existingSummary ?? '', appliedProse, sceneProseContext };
+    const { sceneId, mode = 'regenerate', jobId = null, undoGroupId = null } = request;
+    const { novelId, content } = this.findScene(sceneId);
+    const sceneProseContext = proseForAi(content);
+    // The writer may have hidden a part of the new text, also while the request has waited.
+    const appliedProse = (request.appliedProse ?? '')
+      .split(/\n{2,}/)
+      .filter((paragraph) => sceneProseContext.includes(paragraph))
+      .join('\n\n');
+    const texts = { existingSummary: request.existingSummary ?? '', appliedProse, sceneProseContext };
     return {
       ...emptyContext,
       novelId,

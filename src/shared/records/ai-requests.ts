@@ -76,7 +76,6 @@ export const SceneSummaryRequest = z.object({
   existingSummary: z.string().nullish(),
   /** The text that was added to the scene since the last summary. */
   appliedProse: z.string().optional(),
-  sceneProseContext: z.string().optional(),
   jobId: z.string().optional(),
   undoGroupId: z.string().optional(),
 });

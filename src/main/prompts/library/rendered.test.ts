@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { findNodes } from '#shared/documents/index';
+import { proseForAi } from '#shared/kept-from-ai';
 import type { StructureMode } from '#shared/records/novels';
 import type { LibraryPrompt, PromptType } from '#shared/records/prompts';
 import { createSampleNovel } from '../../../../test/support/sample-novel';
@@ -24,7 +25,8 @@ function requests(): Partial<Record<PromptType, PromptContext[]>> {
   const rewrite = { ...request, sourceText: 'It rained.', instruction: 'Make it colder.' };
   const pia = story.loreEntries.list({ perPage: 500 }).data.find(({ name }) => name === 'Pia Laskaris')!;
   const line = { ...request, loreEntryId: pia.id, textAfterCursor: 'He laughed.' };
-  const update = { mode: 'update', existingSummary: 'It rained.', appliedProse: 'It stopped.' } as const;
+  const [appliedProse] = proseForAi(scene.content).split('\n\n');
+  const update = { mode: 'update', existingSummary: 'It rained.', appliedProse } as const;
   return {
     scene_beat_completion: [
       contexts.fetchContext({ ...request, beatNodeId: 'none' }),

@@ -1,5 +1,4 @@
 import { docToPlainText } from '#shared/documents/index';
-import { proseForAi } from '#shared/kept-from-ai';
 import {
   type AutoSummarySettings,
   defaultAutoSummarySettings,
@@ -71,7 +70,6 @@ export async function syncSummary(job: SyncJob, saveAll: () => Promise<unknown>)
       mode,
       existingSummary: scene.summary ?? null,
       appliedProse,
-      sceneProseContext: proseForAi(scene.content),
       jobId,
       undoGroupId,
     },
