@@ -251,20 +251,17 @@ export function pendingWords({ doc }: EditorState, callId: string): string {
 }
 
 /** Removes a text and its place, and restores the replaced passage. Returns the range of the passage. */
-export function removeText({ view }: Editor, callId: string): DocumentRange | null {
+export function removeText({ view }: Editor, callId: string): DocumentRange | undefined {
   readCaret(view);
   const { state } = view;
   const { waiting, texts } = pendingIn(state);
   const { tr } = state;
-  const text = texts.find((each) => each.callId === callId);
-  const pieces = piecesOf(state.doc, callId);
-  const place = pieces[0]
-    ? { from: pieces[0].from, to: pieces.at(-1)!.to }
-    : waiting.find((each) => each.callId === callId)?.place;
-  if (text) restoreOriginal(tr, text);
+  const isOf = (each: { callId: string }) => each.callId === callId;
+  const text = texts.find(isOf);
+  const passage = text ? restoreOriginal(tr, text) : waiting.find(isOf)?.place;
   keepCaret(tr, state);
   view.dispatch(asModelChange(tr, withoutCall(pendingIn(state), callId)));
-  return place ? { from: tr.mapping.map(place.from, -1), to: tr.mapping.map(place.to) } : null;
+  return passage;
 }
 
 /** Moves a caret whose text was removed to the end of the text before it, not to the start of the next paragraph. */

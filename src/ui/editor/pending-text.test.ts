@@ -10,8 +10,10 @@ import {
   changeAround,
   continueText,
   type PendingText,
+  piecesOf,
   readWritten,
   restoreOriginal,
+  withoutOuterBlanks,
   withoutPending,
 } from './pending-text';
 import type { DocumentRange } from './transactions';
@@ -182,42 +184,72 @@ function placesForText(doc: Node): number[] {
   return places;
 }
 
-test('any text in place of any passage leaves all other words, and no trace when it is removed', () => {
-  for (let seed = 1; seed <= 100; seed++) {
-    const random = createRandom(seed);
-    const { below, pick } = random;
-    const tr = new Transform(randomScene(random));
-    // The same scene without the model.
-    const own = new Transform(tr.doc);
-    const ends = [pick(placesForText(tr.doc)), pick(placesForText(tr.doc))];
-    const place = { from: Math.min(...ends), to: Math.max(...ends) };
-    if (!tr.doc.textBetween(place.from, place.to).trim()) continue;
-    const passage = () => ({ from: own.mapping.map(place.from), to: own.mapping.map(place.to, -1) });
-    const typeBeside = () => {
-      const { from, to } = passage();
-      const places = placesForText(own.doc).filter((at) => at < from || at > to);
-      if (!places.length) return;
-      const at = pick(places);
-      const behind = at > to ? tr.doc.content.size - own.doc.content.size : 0;
-      const isEnter = below(3) === 0;
-      for (const [text, position] of [[own, at] as const, [tr, at + behind] as const])
-        if (isEnter) text.split(position, 1, [{ type: schema.nodes.paragraph! }]);
-        else text.insert(position, schema.text('typed '));
-    };
-    const answer = pick([
-      'New.',
-      'New.\n\nNewer.',
-      '- new\n- newer',
-      '> new\n\nNewer.',
-      '# New\n\nNewer.',
-      'New:\n\n1. newer\n   - newest',
-      '- new\n\n> newer\n\nNewest.',
-    ]);
-    const text = write(tr, place, answer, typeBeside);
-    tr.doc.check();
+const randomAnswers = [
+  'New.',
+  'New.\n\nNewer.',
+  'New.\n\nNewer.\n\nNewest.',
+  '- new\n- newer',
+  '> new\n\nNewer.',
+  '# New\n\nNewer.',
+  'New:\n\n1. newer\n   - newest',
+  '- new\n\n> newer\n\nNewest.',
+];
+
+/** Lets a model rewrite any passage of any scene, while the writer types beside and inside its words. */
+function rewriteRandomly(seed: number) {
+  const random = createRandom(seed);
+  const { below, pick } = random;
+  const tr = new Transform(randomScene(random));
+  // The same scene without the model.
+  const own = new Transform(tr.doc);
+  const [from, to] = [pick(placesForText(tr.doc)), pick(placesForText(tr.doc))].sort((a, b) => a - b);
+  const place = withoutOuterBlanks(tr.doc, { from: from!, to: to! });
+  const passage = () => ({ from: own.mapping.map(place.from), to: own.mapping.map(place.to, -1) });
+  const typeInside = () => {
+    const piece = pick(piecesOf(tr.doc, 'call'));
+    // The first letters can still become the sign of a list or a heading.
+    if (piece.to - piece.from < 4) return;
+    const at = piece.from + 1 + below(piece.to - piece.from - 1);
+    tr.insert(at, schema.text('+', tr.doc.resolve(at).marks()));
+  };
+  const typeBeside = () => {
     const { from, to } = passage();
-    const words = [own.doc.cut(0, from), written(answer)!, own.doc.cut(to)].map((part) => part.textContent);
-    expect([seed, tr.doc.textContent]).toEqual([seed, words.join('')]);
+    const places = placesForText(own.doc).filter((at) => at < from || at > to);
+    if (!places.length) return;
+    const at = pick(places);
+    const behind = at > to ? tr.doc.content.size - own.doc.content.size : 0;
+    const isEnter = below(3) === 0;
+    for (const [text, position] of [[own, at] as const, [tr, at + behind] as const])
+      if (isEnter) text.split(position, 1, [{ type: schema.nodes.paragraph! }]);
+      else text.insert(position, schema.text('typed '));
+  };
+  const answer = pick(randomAnswers);
+  const text = write(tr, place, answer, () => (below(3) ? typeBeside() : typeInside()));
+  const words = [own.doc.cut(0, passage().from), written(answer)!, own.doc.cut(passage().to)];
+  return { tr, own, text, expected: words.map((part) => part.textContent).join('') };
+}
+
+test('any text in place of any passage leaves all other words, and no trace when it is removed', () => {
+  for (let seed = 1; seed <= Number(process.env.SEEDS ?? 100); seed++) {
+    const { tr, own, text, expected } = rewriteRandomly(seed);
+    tr.doc.check();
+    expect([seed, tr.doc.textContent.replaceAll('+', '')]).toEqual([seed, expected]);
     expect([seed, withoutPending(tr.doc, [text]).toJSON()]).toEqual([seed, own.doc.toJSON()]);
   }
+});
+
+test.each([
+  ['New.', 'It rose. / - New. / - - and ropes / - - oars'],
+  ['New.\n\nNewer.', 'It rose. / - New. / - - Newer. and ropes / - - oars'],
+  ['- new\n- newer', 'It rose. / - new / - newer / - - and ropes / - - oars'],
+])('%j in place of the first line of a list item leaves no empty item', (answer, expected) => {
+  const doc = read('It rose. Ann took:\n\n- things\n  - a boat and ropes\n  - oars');
+  const tr = new Transform(doc);
+  write(tr, passage(doc, 'Ann took', 'a boat'), answer);
+  const lines: string[] = [];
+  tr.doc.descendants((node, position) => {
+    const depth = tr.doc.resolve(position).depth / 2;
+    if (node.isTextblock) lines.push('- '.repeat(depth) + node.textContent.trim());
+  });
+  expect(lines.join(' / ')).toBe(expected);
 });

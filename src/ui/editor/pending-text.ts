@@ -1,15 +1,19 @@
-import { Fragment, type Node, type Schema } from '@tiptap/pm/model';
+import { Fragment, type Node, type Schema, type Slice } from '@tiptap/pm/model';
+import { Selection } from '@tiptap/pm/state';
 import { Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
-import { kindsAround, placeOfText, type ReplacedPassage, replacePassage } from './replaced-passage';
+import { replacePassage } from './replaced-passage';
 import type { DocumentRange } from './transactions';
 
 /**
  * A text that a model has written into a document and that the writer has neither accepted nor rejected. Its words
  * carry the mark of its call. `original` is the content that it replaces.
  */
-export interface PendingText extends ReplacedPassage {
+export interface PendingText {
   callId: string;
+  original: Slice;
+  /** The number of block borders between the text and the ends of what it has replaced. */
+  borders: { before: number; behind: number };
   /** The text as the model has written it, without the writer's changes, in a document of its own. */
   written: Node;
   /** True when the model has finished. */
@@ -20,36 +24,47 @@ export interface PendingText extends ReplacedPassage {
 export function readWritten(schema: Schema, callId: string, blocks: DocumentNode[]): Node | null {
   const mark = { type: 'aiInteraction', attrs: { callId, isPending: true } };
   const doc = schema.nodeFromJSON({ type: 'doc', content: addMarkToNodes(blocks, mark) });
-  const words = piecesOf(doc, callId);
-  return words[0] ? doc.cut(words[0].from, words.at(-1)!.to) : null;
+  const words = wordsOf(doc, callId);
+  return words ? doc.cut(words.from, words.to) : null;
 }
 
 const isOf = (callId: string) => (node: Node) =>
   node.marks.some(({ type, attrs }) => type.name === 'aiInteraction' && attrs.callId === callId);
 
-/** The results of `holdsModelText`. A block is the same object until it changes, so most are searched only once. */
-const modelTextCache = new WeakMap<Node, boolean>();
-
 export function holdsModelText(block: Node): boolean {
-  const cached = modelTextCache.get(block);
-  if (cached !== undefined) return cached;
   const mark = block.type.schema.marks.aiInteraction;
-  const isPending = Boolean(mark && block.rangeHasMark(0, block.content.size, mark));
-  modelTextCache.set(block, isPending);
-  return isPending;
+  return Boolean(mark && block.rangeHasMark(0, block.content.size, mark));
 }
 
 /** The ranges that the text of a call covers now. */
 export function piecesOf(doc: Node, callId: string): DocumentRange[] {
   const pieces: DocumentRange[] = [];
   doc.descendants((node, position) => {
-    if (!node.isText) return !node.isInline && holdsModelText(node);
+    if (!node.isText) return !node.isInline;
     if (!isOf(callId)(node)) return;
     const last = pieces.at(-1);
     if (last?.to === position) last.to += node.nodeSize;
     else pieces.push({ from: position, to: position + node.nodeSize });
   });
   return pieces;
+}
+
+/** The range from the first word of a text to its last. */
+function wordsOf(doc: Node, callId: string): DocumentRange | undefined {
+  const pieces = piecesOf(doc, callId);
+  return pieces[0] && { from: pieces[0].from, to: pieces.at(-1)!.to };
+}
+
+/**
+ * A range from its first word to its last. A model returns no spaces at the ends, so its words would stick to their
+ * neighbours.
+ */
+export function withoutOuterBlanks(doc: Node, { from, to }: DocumentRange): DocumentRange {
+  const isBlank = (position: number) => !doc.textBetween(position, position + 1).trim();
+  let [start, end] = [from, to];
+  while (start < end && isBlank(start)) start += 1;
+  while (end > start && isBlank(end - 1)) end -= 1;
+  return start < end ? { from: start, to: end } : { from, to };
 }
 
 /** Whether the text replaces words of the writer. */
@@ -59,38 +74,60 @@ export const isRewriting = ({ original: { content } }: PendingText): boolean =>
 /** Whether the writer has changed the text. */
 export function isChanged(doc: Node, { callId, written }: PendingText): boolean {
   const [present, asWritten] = [doc, written].map((node) =>
-    piecesOf(node, callId).map(({ from, to }) => node.slice(from, to).content),
+    piecesOf(node, callId).map(({ from, to }) => `${node.slice(from, to)}`),
   );
-  return (
-    present!.length !== asWritten!.length || present!.some((piece, index) => !piece.eq(asWritten![index]!))
-  );
+  return `${present}` !== `${asWritten}`;
 }
 
-type Written = Pick<PendingText, 'callId' | 'written'>;
-
 /** Inserts the first words of a text. */
-export const beginText = (tr: Transform, passage: DocumentRange, text: Written): PendingText => ({
-  ...text,
-  ...replacePassage(tr, passage, text.written, text.callId),
-});
+export function beginText(
+  tr: Transform,
+  passage: DocumentRange,
+  text: Pick<PendingText, 'callId' | 'written'>,
+): PendingText {
+  const goesOn = passage.from < passage.to ? {} : { atStart: false, atEnd: false };
+  const { from, to, slice } = replacePassage(tr.doc, passage, text.written, text.callId, goesOn)!;
+  const original = tr.doc.slice(from, to);
+  tr.step(new ReplaceStep(from, to, slice));
+  const ends = endsOf(tr.doc, text.callId)!;
+  return { ...text, original, borders: { before: ends.from - from, behind: from + slice.size - ends.to } };
+}
 
-/**
- * Continues a text. Only the end that has changed since the last piece is replaced. If other blocks stand around its
- * first or last words now, it is inserted anew.
- */
+/** The range from the first word of a text to its last, or into the second half of the block that it has cut. */
+function endsOf(doc: Node, callId: string): DocumentRange | undefined {
+  const words = wordsOf(doc, callId);
+  let to = words?.to;
+  doc.nodesBetween(to ?? 0, doc.content.size, (node, position) => {
+    if (node.attrs.id === callId && position >= words!.to) to = position + 1;
+    return !node.isTextblock;
+  });
+  return words && { from: words.from, to: to! };
+}
+
+/** The place of a text in the document, with the borders of blocks that it has replaced. */
+function placeOf(doc: Node, { callId, borders }: PendingText): DocumentRange | undefined {
+  const ends = endsOf(doc, callId);
+  /** Passes a number of borders, and what the writer has added between them. */
+  const pass = (start: number, count: number, side: -1 | 1) => {
+    let at = start;
+    for (let left = count; left > 0 && at + side >= 0 && at + side <= doc.content.size; at += side)
+      if (!doc.nodeAt(Math.min(at, at + side))?.isLeaf) left -= 1;
+    return at;
+  };
+  return ends && { from: pass(ends.from, borders.before, -1), to: pass(ends.to, borders.behind, 1) };
+}
+
+/** Continues a text. Only the end that has changed since the last piece is replaced, if the text still begins alike. */
 export function continueText(tr: Transform, text: PendingText, written: Node): PendingText {
-  const { callId, original, start } = text;
-  const end = piecesOf(tr.doc, callId).at(-1)?.to;
+  const { callId, borders } = text;
+  const place = placeOf(tr.doc, text);
   const changedAt = text.written.content.findDiffStart(written.content);
-  if (changedAt === null || end === undefined) return text;
-  const kindsIn = (node: Node) => String([kindsAround(node, 'firstChild'), kindsAround(node, 'lastChild')]);
-  if (kindsIn(text.written) !== kindsIn(written) && !isChanged(tr.doc, text)) {
-    const from = restoreOriginal(tr, text)!;
-    const passage = { from: from + start.margin, to: from + original.size - text.end.margin };
-    return { ...text, ...beginText(tr, passage, { callId, written }) };
-  }
-  const endOf = (node: Node) => node.content.size - kindsAround(node, 'lastChild').length;
-  const [writtenEnd, newEnd] = [endOf(text.written), endOf(written)];
+  if (changedAt === null || !place) return text;
+  const end = wordsOf(tr.doc, callId)!.to;
+  const [writtenEnd, newEnd] = [text.written, written].map((doc) => Selection.atEnd(doc).to) as [
+    number,
+    number,
+  ];
   const changedLength = Math.max(writtenEnd - changedAt, 0);
   const wordsBetween = (doc: Node, from: number, to: number) => doc.textBetween(Math.max(from, 0), to, '\n');
   // Words that the writer has changed at the end stay, and the model continues after them.
@@ -98,16 +135,24 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
     wordsBetween(tr.doc, end - changedLength, end) ===
     wordsBetween(text.written, writtenEnd - changedLength, writtenEnd);
   const replacedLength = isAsWritten ? changedLength : 0;
-  tr.replace(end - replacedLength, end, written.slice(Math.min(writtenEnd - replacedLength, newEnd), newEnd));
-  return { ...text, written };
+  const passage = { from: end - replacedLength, to: place.to };
+  const rest = written.cut(Math.min(writtenEnd - replacedLength, newEnd));
+  const atEnd = isRewriting(text) ? undefined : false;
+  const step =
+    replacePassage(tr.doc, passage, rest, callId, { atStart: true, atEnd }) ??
+    replacePassage(tr.doc, passage, rest, callId, { atStart: false, atEnd })!;
+  if ((changedAt === 0 || step.to !== place.to) && !isChanged(tr.doc, text))
+    return { ...text, ...beginText(tr, restoreOriginal(tr, text)!, { callId, written }) };
+  tr.step(step);
+  const behind = step.from + step.slice.size - endsOf(tr.doc, callId)!.to;
+  return { ...text, written, borders: { ...borders, behind } };
 }
 
-/** Removes the text, and restores the content that it replaced. Returns where this content begins. */
-export function restoreOriginal(tr: Transform, text: PendingText): number | undefined {
-  const pieces = piecesOf(tr.doc, text.callId);
-  if (!pieces.length) return undefined;
-  const words = { from: pieces[0]!.from, to: pieces.at(-1)!.to };
-  const { from, to } = placeOfText(tr.doc, words, text, text.callId);
+/** Removes the text, and restores the passage that it replaced. Returns the range of the passage. */
+export function restoreOriginal(tr: Transform, text: PendingText): DocumentRange | undefined {
+  const place = placeOf(tr.doc, text);
+  if (!place) return undefined;
+  const { from, to } = place;
   const own = ownContent(tr.doc.slice(from, to).content, text.callId);
   const nextStep = tr.steps.length;
   // The writer may have changed the blocks around the text, so that the original fits in another way only.
@@ -115,7 +160,7 @@ export function restoreOriginal(tr: Transform, text: PendingText): number | unde
   const $end = tr.doc.resolve(tr.mapping.slice(nextStep).map(to));
   const isBehindBlock = $end.parent.isTextblock && !own.firstChild?.isInline;
   if (own.size) tr.insert(isBehindBlock ? $end.after() : $end.pos, own);
-  return from;
+  return withoutOuterBlanks(tr.doc, { from, to: $end.pos });
 }
 
 /** What the writer has added to a text: words, and dividing lines. */
@@ -146,31 +191,25 @@ export function changeAround(
   change: () => void,
 ): PendingText[] {
   const taken = new Transform(tr.doc);
-  const firstStep = tr.steps.length;
-  const places = texts.map((text) => {
-    const from = restoreOriginal(taken, text);
-    return { text, from, nextStep: firstStep + taken.steps.length };
+  const firstSteps = texts.map((text) => {
+    const nextStep = taken.steps.length;
+    return restoreOriginal(taken, text) ? nextStep : -1;
   });
   const restoringSteps = taken.steps.map((step, index) => step.invert(taken.docs[index]!));
   for (const step of taken.steps) tr.step(step);
   const start = tr.steps.length;
-  const readOriginals = () =>
-    places.map(({ text, from, nextStep }) => {
-      if (from === undefined) return text.original;
-      const mapping = tr.mapping.slice(nextStep);
-      const begin = mapping.map(from, 1);
-      return tr.doc.slice(begin, Math.max(begin, mapping.map(from + text.original.size, -1)));
-    });
-  const before = readOriginals();
   change();
-  const after = readOriginals();
+  const changed = [...texts];
   const mapping = new Mapping(tr.mapping.maps.slice(start - restoringSteps.length));
   for (let index = restoringSteps.length - 1; index >= 0; index--) {
     const step = restoringSteps[index]!.map(mapping.slice(index + 1));
+    const { doc } = tr;
+    if (!step || tr.maybeStep(step).failed) continue;
     // The index links this step with the one that it reverts, so that positions within the text are found again.
-    if (step && !tr.maybeStep(step).failed) mapping.appendMap(step.getMap(), index);
+    mapping.appendMap(step.getMap(), index);
+    const at = firstSteps.indexOf(index);
+    if (at >= 0 && step instanceof ReplaceStep)
+      changed[at] = { ...texts[at]!, original: doc.slice(step.from, step.to) };
   }
-  return texts.map((text, index) =>
-    before[index]!.eq(text.original) ? { ...text, original: after[index]! } : text,
-  );
+  return changed;
 }

@@ -150,7 +150,7 @@ export class TextRun {
   }
 
   /** Discards the text. Returns the range of the passage that it had replaced. */
-  discard(): DocumentRange | null {
+  discard(): DocumentRange | undefined {
     this.endGeneration();
     const passage = this.removeFromEditor();
     this.endRun();
@@ -274,10 +274,10 @@ export class TextRun {
     this.editor = null;
   }
 
-  private removeFromEditor(): DocumentRange | null {
+  private removeFromEditor(): DocumentRange | undefined {
     const { editor, isPlaced } = this;
     this.isPlaced = false;
-    return isPlaced && editor && !editor.isDestroyed ? removeText(editor, this.callId) : null;
+    return isPlaced && editor && !editor.isDestroyed ? removeText(editor, this.callId) : undefined;
   }
 
   private endRun() {

@@ -43,18 +43,6 @@ export function rewriteSceneSegments(doc: Node): DocumentRange[] {
   return segments.filter(({ from, to }) => doc.textBetween(from, to).trim());
 }
 
-/**
- * The selection from its first word to its last. A model returns no spaces at the ends, so its words would stick to their
- * neighbours.
- */
-export function withoutOuterBlanks(doc: Node, { from, to }: DocumentRange): DocumentRange {
-  const isBlank = (position: number) => /^\s?$/.test(doc.textBetween(position, position + 1));
-  let [start, end] = [from, to];
-  while (start < end && isBlank(start)) start += 1;
-  while (end > start && isBlank(end - 1)) end -= 1;
-  return { from: start, to: end };
-}
-
 const leftOut = { excludeNodeTypes: ['beat'], excludeAiHiddenSections: true };
 
 /** The text of a passage as a model gets it. */

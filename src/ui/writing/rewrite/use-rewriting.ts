@@ -5,6 +5,7 @@ import { useNotify } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { documentJson } from '../../editor/editor-value';
+import { withoutOuterBlanks } from '../../editor/pending-text';
 import { acceptedParts, endRewritingInParts, isModelAt } from '../../editor/pending-text-plugin';
 import type { DocumentRange } from '../../editor/transactions';
 import { useTexts } from '../../i18n/use-texts';
@@ -19,13 +20,7 @@ import { announce, type RewriteRequest, type RewriteTarget, usePageEvent } from 
 import { byName } from '../../prompts/use-prompts';
 import { useFindScene } from '../find-scene';
 import { isBusy, runAt, useHasRun } from '../runs';
-import {
-  isHiddenFromAi,
-  rangeTouchesNode,
-  readPassage,
-  rewriteSceneSegments,
-  withoutOuterBlanks,
-} from './passages';
+import { isHiddenFromAi, rangeTouchesNode, readPassage, rewriteSceneSegments } from './passages';
 import { defaultRewritePrompt, modeTexts } from './rewrite-prompts';
 import { rewrite, rewriteKey } from './rewrite-run';
 
@@ -196,9 +191,8 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     onApply: thenNext(() => run()?.accept()),
     onDiscard: thenNext(() => run()?.discard()),
     onRetry: () => {
-      const discardedRange = run()?.discard();
+      const selection = run()?.discard();
       if (!pass) return;
-      const selection = discardedRange && withoutOuterBlanks(editor!.state.doc, discardedRange);
       const retriedPass = selection ? { ...pass, selection } : pass;
       if (canBegin(retriedPass)) begin(retriedPass);
     },
