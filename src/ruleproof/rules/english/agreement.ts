@@ -2,7 +2,7 @@ import type { Lexicon } from '../../spelling/lexicon';
 import { type Passage, withStraightApostrophes } from '../../text/passage';
 import { readClasses } from '../../text/word-classes';
 import type { Facts, Hit } from '../rule';
-import { readSubject, type SubjectKind } from './subjects';
+import { type AgreementRule, readShape, readSubject } from './subjects';
 
 export const thirdPerson = (verb: string) => {
   const irregular: Record<string, string> = { have: 'has', do: 'does', go: 'goes', be: 'is' };
@@ -19,41 +19,47 @@ const pairs = [
   ['isn’t', 'aren’t'],
   ['hasn’t', 'haven’t'],
   ['doesn’t', 'don’t'],
+  ['does', 'do'],
 ] as const;
 const formsForMany = new Map(pairs.map(([one, many]) => [withStraightApostrophes(one), many]));
 const formsForOne = new Map(pairs.map(([one, many]) => [withStraightApostrophes(many), one]));
 
 interface Disagreement extends Hit {
-  kind: SubjectKind;
+  ruleId: AgreementRule;
 }
 
 const found = new WeakMap<Passage, Disagreement[]>();
 
 /** Finds verbs that do not agree with their subjects. A passage is searched once for all the rules that report them. */
-export const disagreements = (kind: SubjectKind) => (passage: Passage, facts: Facts) => {
+export const disagreements = (ruleId: AgreementRule) => (passage: Passage, facts: Facts) => {
   if (!found.has(passage)) found.set(passage, [...findDisagreements(passage, facts)]);
-  return found.get(passage)!.filter((hit) => hit.kind === kind);
+  return found.get(passage)!.filter((hit) => hit.ruleId === ruleId);
 };
 
 function* findDisagreements({ tokens, sentences }: Passage, { lexicon }: Facts): Iterable<Disagreement> {
   for (const { first, end } of sentences) {
     const words = tokens.slice(first, end);
     if (words.length < 3 || words.every(({ spoken }) => spoken)) continue;
-    const classes = readClasses(words.map(({ text }) => text));
+    const shape = readShape(words, readClasses(words.map(({ text }) => text)), lexicon);
     for (const at of words.keys()) {
       if (words[at]!.spoken) continue;
-      const subject = readSubject(words, classes, at, lexicon);
+      const subject = readSubject(words, shape, at, lexicon);
       const verb = subject && words[subject.verb];
       if (!verb || verb.gap === 'line') continue;
       const { from, to } = verb;
       const form = (subject.number === 'many' ? formsForMany : formsForOne).get(verb.lower);
       if (form) {
         // "A fine friend have you been": the subject comes after its verb.
-        const comesAfter = /^(?:i|you|he|she|we|they)$/.test(words[subject.verb + 1]?.lower ?? '');
-        if (!comesAfter) yield { from, to, replacements: [form], kind: subject.kind };
-      } else if (subject.isCertain && classes[subject.verb] === 'v') {
+        const comesAfter =
+          subject.verb > at && /^(?:i|you|he|she|we|they)$/.test(words[subject.verb + 1]?.lower ?? '');
+        if (!comesAfter) yield { from, to, replacements: [form], ruleId: subject.ruleId };
+      } else if (
+        subject.isCertain &&
+        shape[subject.verb] === 'v' &&
+        !(pasts[verb.lower] && words[subject.verb + 1]?.lower === 'by')
+      ) {
         const corrected = correctVerb(verb.lower, subject.number, lexicon);
-        if (corrected) yield { from, to, replacements: corrected, kind: 'verb' };
+        if (corrected) yield { from, to, replacements: corrected, ruleId: 'HE_VERB_AGR' };
       }
     }
   }

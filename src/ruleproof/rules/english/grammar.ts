@@ -111,7 +111,7 @@ export const grammar: Rule[] = [
     message: 'This form of the verb does not go with who does it.',
     category: 'GRAMMAR',
     narration: true,
-    find: disagreements('verb'),
+    find: disagreements('HE_VERB_AGR'),
     wrong: [
       'He [go] to school. → goes',
       'She laughed when he [say] it. → says',
@@ -145,7 +145,7 @@ export const grammar: Rule[] = [
       ['^ i [is|are]', 'am'],
       ['^ he|she|it [am]', 'is'],
     ],
-    find: disagreements('pronoun'),
+    find: disagreements('BE_AGR'),
     wrong: [
       'They [was] late. → were',
       'We [is] ready. → are',
@@ -174,7 +174,7 @@ export const grammar: Rule[] = [
         manyOf,
       ],
     ],
-    find: disagreements('thing'),
+    find: disagreements('THINGS_WAS'),
     wrong: [
       'The dogs [was] barking. → were',
       'These things [is] old. → are',
@@ -216,11 +216,7 @@ export const grammar: Rule[] = [
     message: '“One of them” is one, and so is its verb.',
     category: 'GRAMMAR',
     narration: true,
-    phrases: [
-      ['^ one|each of the|my|his|her|our|their|these|those <things> [were|are|have]', oneOf],
-      ['^ the number of (the|his|her|their) <things> [were|are|have]', oneOf],
-      ['^ the|his|her|this news [were|are|have]', oneOf],
-    ],
+    find: disagreements('ONE_OF_WAS'),
     wrong: ['One of the windows [were] open. → was', 'The number of ships [were] growing. → was'],
     right: ['One of the windows was open.', 'A number of letters were missing.'],
   },
@@ -229,10 +225,7 @@ export const grammar: Rule[] = [
     message: 'This word means one at a time, and so does its verb.',
     category: 'GRAMMAR',
     narration: true,
-    phrases: [
-      ['^ everyone|everybody|everything|nobody|nothing|somebody|someone|something [have]', 'has'],
-      ['^ everyone|everybody|everything|nobody|nothing|somebody|someone|something [were]', 'was'],
-    ],
+    find: disagreements('EVERYONE_HAS'),
     wrong: ['Everyone [have] left. → has', 'Nobody [were] there. → was'],
     right: ['Did everyone have a cup?', 'Everyone has left.'],
   },
