@@ -56,7 +56,7 @@ export const oneThing = new Set(
 );
 
 export const manyThings = new Set(
-  'things people men women children brothers sisters feet teeth mice geese wives knives leaves wolves lives clothes'.split(
+  'things people men women children brothers sisters feet teeth mice geese wives knives leaves wolves lives clothes scissors'.split(
     ' ',
   ),
 );

@@ -1,8 +1,9 @@
 import type { Lexicon } from '../../spelling/lexicon';
-import { type Passage, withStraightApostrophes } from '../../text/passage';
+import { type Passage, type Token, withStraightApostrophes } from '../../text/passage';
 import { readClasses } from '../../text/word-classes';
+import { likeOriginal } from '../phrases';
 import type { Facts, Hit } from '../rule';
-import { type AgreementRule, readShape, readSubject } from './subjects';
+import { type AgreementRule, readShape, readSubject, type Subject } from './subjects';
 
 export const thirdPerson = (verb: string) => {
   const irregular: Record<string, string> = { have: 'has', do: 'does', go: 'goes', be: 'is' };
@@ -44,25 +45,33 @@ function* findDisagreements({ tokens, sentences }: Passage, { lexicon }: Facts):
     for (const at of words.keys()) {
       if (words[at]!.spoken) continue;
       const subject = readSubject(words, shape, at, lexicon);
-      const verb = subject && words[subject.verb];
-      if (!verb || verb.gap === 'line') continue;
-      const { from, to } = verb;
-      const form = (subject.number === 'many' ? formsForMany : formsForOne).get(verb.lower);
-      if (form) {
-        // "A fine friend have you been": the subject comes after its verb.
-        const comesAfter =
-          subject.verb > at && /^(?:i|you|he|she|we|they)$/.test(words[subject.verb + 1]?.lower ?? '');
-        if (!comesAfter) yield { from, to, replacements: [form], ruleId: subject.ruleId };
-      } else if (
-        subject.isCertain &&
-        shape[subject.verb] === 'v' &&
-        !(pasts[verb.lower] && words[subject.verb + 1]?.lower === 'by')
-      ) {
-        const corrected = correctVerb(verb.lower, subject.number, lexicon);
-        if (corrected) yield { from, to, replacements: corrected, ruleId: 'HE_VERB_AGR' };
-      }
+      const found = subject && correct(words, shape, at, subject, lexicon);
+      if (!found) continue;
+      const { from, to, text } = words[subject.verb]!;
+      const replacements = found.forms.map((form) => likeOriginal(form, text));
+      yield { from, to, replacements, ruleId: found.ruleId };
     }
   }
+}
+
+/** Returns the forms that agree with the subject, and nothing if the verb has one of them. */
+function correct(
+  words: Token[],
+  shape: string,
+  at: number,
+  { verb, number, ruleId, isCertain }: Subject,
+  lexicon: Lexicon,
+): { forms: string[]; ruleId: AgreementRule } | undefined {
+  const [written, next] = [words[verb], words[verb + 1]?.lower ?? ''];
+  if (!written || (verb > at && written.gap === 'line')) return undefined;
+  const form = (number === 'many' ? formsForMany : formsForOne).get(written.lower);
+  // "A fine friend have you been": the subject comes after its verb.
+  const comesAfter = verb > at && /^(?:i|you|he|she|we|they)$/.test(next);
+  if (form) return comesAfter ? undefined : { forms: [form], ruleId };
+  // "The shop run by his sister."
+  if (!isCertain || shape[verb] !== 'v' || (pasts[written.lower] && next === 'by')) return undefined;
+  const forms = correctVerb(written.lower, number, lexicon);
+  return forms && { forms, ruleId: 'HE_VERB_AGR' };
 }
 
 /** Verbs that have the same form in the past tense, or that are more often other words. */

@@ -6,9 +6,6 @@ import type { Facts, Hit, Rule } from '../rule';
 import { disagreements, thirdPerson } from './agreement';
 import { groups } from './subjects';
 
-const manyOf = (words: string[]) => (words.includes('was') ? 'were' : words.includes('is') ? 'are' : 'have');
-const oneOf = (words: string[]) => ({ were: 'was', are: 'is', have: 'has' })[words.at(-1)!]!;
-
 export const grammar: Rule[] = [
   {
     id: 'EN_A_VS_AN',
@@ -121,8 +118,12 @@ export const grammar: Rule[] = [
       'He [run] down the stairs. → ran',
       'She and her mother [walks] to the well. → walk',
       'Everybody in the village [know] his name. → knows',
+      'The man beside the horses [lift] his hand. → lifts',
+      'The stairs [creaks] under his weight. → creak',
     ],
     right: [
+      'A night watch on the walls.',
+      'An arch look expressed her surprise.',
       'Should he go?',
       'They let him go.',
       'He had to go.',
@@ -139,9 +140,7 @@ export const grammar: Rule[] = [
     category: 'GRAMMAR',
     narration: true,
     phrases: [
-      ['where|what|why|how|when [was] you|they|we', 'were'],
-      ['^ [was] you|they|we', 'were'],
-      ['^ they|we|you|i [has]', 'have'],
+      ['^ i [has]', 'have'],
       ['^ i [is|are]', 'am'],
       ['^ he|she|it [am]', 'is'],
     ],
@@ -164,16 +163,6 @@ export const grammar: Rule[] = [
     message: 'This form of the verb does not go with its subject: one thing, or several.',
     category: 'GRAMMAR',
     narration: true,
-    phrases: [
-      ['^ these|those [was|is|has]', manyOf],
-      ['^ the|his|her|my scissors|trousers|glasses|jeans|clothes [was|is|has]', manyOf],
-      ['where|what|why|how|when [was|is] the|my|your|his|her|our|their <things>', manyOf],
-      ['^ there [was|is] (so|too) many|several <plural>|people|men|women|children', manyOf],
-      [
-        '^ my|your|his|her|our|their mother|father|brother|sister|wife|husband|son|daughter and (my|your|his|her) father|mother|brother|sister|son|daughter|wife|husband [was|is|has]',
-        manyOf,
-      ],
-    ],
     find: disagreements('THINGS_WAS'),
     wrong: [
       'The dogs [was] barking. → were',
@@ -190,6 +179,12 @@ export const grammar: Rule[] = [
       'Her mother and father [was] waiting. → were',
       'Here [is] the keys you wanted. → are',
       'Neither of the doors [were] locked. → was',
+      'The boy who lived above the shops [were] asleep. → was',
+      'The books she had borrowed [was] on the table. → were',
+      'The captain, along with his officers, [were] drunk. → was',
+      '[Was] the windows open? → Were',
+      'Behind the curtain [was] two small doors. → were',
+      'The rest of the apples [was] rotten. → were',
     ],
     right: [
       'There was many a night like that.',
@@ -207,6 +202,9 @@ export const grammar: Rule[] = [
       'He hated the Dalmar who have moved here.',
       'Romeo and Juliet is a play.',
       'The way the mill works is a secret.',
+      'The moment she looked up the lights were out.',
+      'He saw the degree to which people are bored.',
+      'In the morning came the men and asked for bread.',
       'He was a leader of men who was loved.',
       'There were a man and a woman.',
     ],

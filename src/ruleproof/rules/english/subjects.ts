@@ -21,6 +21,8 @@ interface Place {
   /** The shape of the sentence, from `readShape`. */
   shape: string;
   at: number;
+  /** The shape from here on, as far as a subject and its verb can reach. */
+  ahead: string;
   /** The previous word in the same clause. */
   before: string | undefined;
   lexicon: Lexicon;
@@ -28,15 +30,16 @@ interface Place {
 
 /**
  * Returns the shape of a sentence, in which patterns find subjects and verbs: "the boy who lived above the shops was
- * asleep" gives "dnwvpdnxa". The letters are those of `readClasses`, and four more: h for "he", "they" and other
- * subjects, w for "who", "which" and "that" after a noun, "&" for "and", and the comma.
+ * asleep" gives "dnwvpdnxa". The letters are those of `readClasses`, and a few more: h for "he", "they" and other
+ * subjects, w for "who", "which" and "that" after a noun, e for "there" and "here", "&" for "and", and the comma.
  */
 export function readShape(words: Token[], classes: string, lexicon: Lexicon): string {
   const letters = words.map(({ lower }, index) => {
+    const [before, letter] = [classes[index - 1], classes[index]!];
     if (lower === 'and') return '&';
     if (lower === ',') return ',';
     if (/^(?:i|you|he|she|it|we|they)$/.test(lower)) return 'h';
-    const [before, letter] = [classes[index - 1], classes[index]!];
+    if (/^t?here$/.test(lower)) return 'e';
     if (/^(?:who|which|that)$/.test(lower) && (before === 'n' || words[index - 1]?.lower === ',')) return 'w';
     // "The degree to which people are bored."
     if (/^(?:wh(?:ich|at|om|ose|y|ere|en)|how)$/.test(lower)) return 's';
@@ -55,13 +58,33 @@ const place = `p+(?:${thing}(?:&a*n+)?|[oh])`;
 /** A verb with its auxiliaries: "had slept". */
 const action = 'r?(?:x+r?v|x+(?!r?[xv])|v)';
 /** "Who lived above the shops", "that he had borrowed", "she remembered". */
-const clause = `(?:w${action}(?:${thing}|[oh])?r?(?:${place})*|w(?:h|d{1,2}a*n+)${action}[rp]?(?:${place})*|h${action}[rp]?)`;
+const clause = `(?:w${action}(?:${thing}|[oh])?r?(?:${place})*p?|w(?:h|d{1,2}a*n+)${action}[rp]?(?:${place})*|h${action}[rp]?)`;
 const details = `(?:${place}|${clause}|,(?:${place}|${clause})+,)*`;
 
+/** "The old man by the windows was", "one of the boys who had run away was". */
 const phrase = new RegExp(`^(${thing}|[da]*[ado])(${details})r?[xv]`);
-const pair = new RegExp(`^(d[ar]*n+|[hn])&(${thing}|h)r?[xv]`);
+/** "The lamp and the old chair were", "he and his father were". */
+const pair = new RegExp(`^(${thing}|h)&(${thing}|h)r?[xv]`);
+/** "Were the windows". */
 const question = new RegExp(`^x(${thing}|h)`);
-const placeFirst = new RegExp(`^(?:p${thing})+[xv](${thing})(?!r?[xv&])`);
+/** "There were two doors", "behind the curtain were two doors". */
+const inversion = new RegExp(`^(e|(?:p${thing})+)[xv]x?r?(${thing})(?!n)`);
+
+/** Reads the subject that begins at a word, or the question or the "there was" that begins there. */
+export function readSubject(
+  words: Token[],
+  shape: string,
+  at: number,
+  lexicon: Lexicon,
+): Subject | undefined {
+  const ahead = shape.slice(at, at + 60);
+  const found = { words, shape, at, ahead, before: previousInClause(words, shape, at), lexicon };
+  return (
+    readPronoun(found) ??
+    readQuestion(found) ??
+    (beginsClause(found) ? (readInversion(found) ?? readPair(found) ?? readPhrase(found)) : undefined)
+  );
+}
 
 /** The previous word in the same clause. The comma in "In the morning, the men ..." begins a new clause. */
 function previousInClause(words: Token[], shape: string, at: number): string | undefined {
@@ -69,29 +92,17 @@ function previousInClause(words: Token[], shape: string, at: number): string | u
   return isLedIn ? undefined : words[at - 1]?.lower;
 }
 
-export function readSubject(
-  words: Token[],
-  shape: string,
-  at: number,
-  lexicon: Lexicon,
-): Subject | undefined {
-  const found = { words, shape, at, before: previousInClause(words, shape, at), lexicon };
-  return (
-    readPronoun(found) ??
-    readQuestion(found) ??
-    (beginsClause(found) ? (readExistence(found) ?? readPair(found) ?? readPhrase(found)) : undefined)
-  );
-}
-
 const clauseOpeners =
-  /^(?:["“‘—;:]|because|when|while|where|that|if|though|although|said|knew|thought|wish|wished)$/;
+  /^(?:["“‘—;:]|because|when|while|where|that|if|though|although|said|knew|thought|wish|wished|only)$/;
 
 const opensPlainly = (before: string | undefined) => before === undefined || clauseOpeners.test(before);
 
 function beginsClause({ words, shape, at, before }: Place): boolean {
+  // "Scrubbing the floors is hard work."
+  if (/[^h]ing$/.test(words[at]!.lower)) return false;
   const earlier = words[at - 2]?.lower;
   // "The contrast between him and his sons" joins no clauses.
-  if (before === 'and') return earlier === ',' && /[vx]/.test(shape.slice(0, at));
+  if (before === 'and') return /[vx](?:.*,|[^p]*)&$/.test(shape.slice(0, at));
   // "All but Jane were there."
   if (before === 'but') return !/^(?:all|none|nobody|nothing|everyone)$/.test(earlier ?? '');
   // "Her questions after her sister were many."
@@ -143,150 +154,137 @@ function readPronoun(found: Place): Subject | undefined {
 function readRelative(found: Place): Subject | undefined {
   const { words, shape, at, lexicon } = found;
   const end = shape[at - 1] === ',' ? at - 1 : at;
-  const who = words[end - 1];
-  const earlier = words.slice(Math.max(0, at - 8), at);
+  const [who, earlier] = [words[end - 1], words.slice(Math.max(0, at - 8), at)];
   if (!who || earlier.some(({ lower }) => /^(?:one|and|or|including|like)$/.test(lower))) return undefined;
-  const areMany = /(?:^|[^p])da*n$/.test(shape.slice(0, end)) && numberOf(who.lower, lexicon) === 'many';
+  const isPerson = words[at]!.lower === 'who';
   // "The Dalmar who have come" are a people.
-  const isPeople = /dn$/.test(shape.slice(0, end));
-  if (
-    /(?:^|[^p])da*n$/.test(shape.slice(0, end)) &&
-    numberOf(who.lower, lexicon) === 'one' &&
-    words[at]!.lower === 'who' &&
-    mayBeOne(found)
-  )
-    return { number: 'one', ruleId: 'THINGS_WAS', verb: at + 1 };
-  if (!areMany && (isPeople || words[at]!.lower === 'which' || !isName(who, lexicon))) return undefined;
-  return { number: areMany ? 'many' : 'one', ruleId: 'THINGS_WAS', verb: at + 1, isCertain: true };
+  const number = /(?:^|[^p])da*n$/.test(shape.slice(0, end))
+    ? numberOf(who.lower, lexicon)
+    : isPerson && isName(who, lexicon) && !/dn$/.test(shape.slice(0, end))
+      ? 'one'
+      : undefined;
+  if (!number || (number === 'one' && !(isPerson && mayBeOne(found)))) return undefined;
+  return { number, ruleId: 'THINGS_WAS', verb: at + 1, isCertain: number === 'many' };
 }
 
 /** Reads a question, in which the verb comes first: "was the windows open", "why has they gone", "do he know". */
-function readQuestion({ words, shape, at, before, lexicon }: Place): Subject | undefined {
-  if (!/^(?:["“‘—;:]|where|what|why|how|when)$/.test(before ?? ':') || (/^\w/.test(before ?? '') && at > 1))
-    return undefined;
-  const [all, subject] = question.exec(shape.slice(at)) ?? [];
+function readQuestion({ words, at, ahead, before = ':', lexicon }: Place): Subject | undefined {
+  const isAsked = at === 1 && /^(?:where|what|why|how|when)$/.test(before);
+  const [all, subject] = isAsked || /^["“‘—;:]$/.test(before) ? (question.exec(ahead) ?? []) : [];
   if (!all || !subject) return undefined;
   const last = words[at + all.length - 1]!.lower;
-  if (subject !== 'h') {
-    const number = subject.startsWith('d') ? numberOf(last, lexicon) : undefined;
-    return number === 'many' ? { number, ruleId: 'THINGS_WAS', verb: at } : undefined;
-  }
+  if (subject.startsWith('d') && numberOf(last, lexicon) === 'many')
+    return { number: 'many', ruleId: 'THINGS_WAS', verb: at };
   if (/^(?:you|we|they)$/.test(last)) return { number: 'many', ruleId: 'BE_AGR', verb: at };
   // "Were he here, ..." is a wish.
-  const isWish = words[at]!.lower === 'were';
-  return /^s?he$/.test(last) && !isWish ? { number: 'one', ruleId: 'BE_AGR', verb: at } : undefined;
+  return /^s?he$/.test(last) && words[at]!.lower !== 'were'
+    ? { number: 'one', ruleId: 'BE_AGR', verb: at }
+    : undefined;
 }
 
-/**
- * Reads a sentence whose subject follows its verb: "there was footsteps", "there were a man", "here is the keys",
- * "behind the curtain was two doors".
- */
-function readExistence(found: Place): Subject | undefined {
-  const { words, shape, at, lexicon } = found;
-  const [opening, door] = placeFirst.exec(shape.slice(at)) ?? [];
-  const isPlace =
-    /^(?:on|in|behind|under|beneath|beside|above|below|over|at|against|between|from|inside|near|around)$/.test(
-      words[at]!.lower,
-    );
-  if (isPlace && opening && door && numberOf(words[at + opening.length - 1]!.lower, lexicon) === 'many')
-    return {
-      number: 'many',
-      ruleId: 'THINGS_WAS',
-      verb: at + opening.length - door.length - 1,
-      isCertain: true,
-    };
-  if (!/^t?here$/.test(words[at]!.lower)) return undefined;
-  const length = /^d?r?a{0,3}n+/.exec(shape.slice(at + 2, at + 12))?.[0].length ?? 0;
-  const [article, thing, after] = [words[at + 2], words[at + 1 + length], words[at + 2 + length]];
-  if (!length || !thing || thing.text !== thing.lower || after?.lower === "'s") return undefined;
-  const number = numberOf(thing.lower, lexicon);
-  const isOne = /^an?$/.test(article!.lower);
-  if (isOne !== (number === 'one') || /^(?:one|every|each|many)$/.test(article!.lower)) return undefined;
-  // "There were a man and a woman."
-  if (
-    isOne &&
-    !(mayBeOne(found) && /^(?:[ps.w]|$)/.test(shape.slice(at + 2 + length)) && after?.text !== ',')
-  )
-    return undefined;
-  return number && { number, ruleId: 'THINGS_WAS', verb: at + 1 };
+const places =
+  /^(?:t?here|on|in|behind|under|beneath|beside|above|below|over|at|against|between|from|inside|near|by)$/;
+
+/** Reads a sentence whose subject follows its verb: "there was footsteps", "behind the curtain was two doors". */
+function readInversion(found: Place): Subject | undefined {
+  const { words, shape, at, ahead, lexicon } = found;
+  const [all, opening, subject] = places.test(words[at]!.lower) ? (inversion.exec(ahead) ?? []) : [];
+  if (!all || !opening || !subject) return undefined;
+  const end = at + all.length;
+  // "In the morning came the men and asked for bread."
+  if (opening !== 'e' && /^r?[xv&]/.test(shape.slice(end))) return undefined;
+  const number = numberOf(words[end - 1]!.lower, lexicon);
+  // "There were a man, a woman and a child."
+  const isOne =
+    opening === 'e' &&
+    /^an?$/.test(words[end - subject.length]!.lower) &&
+    /^(?:[ps.w]|$)/.test(shape.slice(end)) &&
+    mayBeOne(found);
+  if (!number || (number === 'one' && !isOne)) return undefined;
+  return { number, ruleId: 'THINGS_WAS', verb: at + opening.length, isCertain: number === 'many' };
 }
+
+const kin = /^(?:mother|father|brother|sister|wife|husband|son|daughter|aunt|uncle|boy|girl)$/;
 
 /** Reads two subjects: "the lamp and the old chair", "he and his father". */
-function readPair({ words, shape, at, before, lexicon }: Place): Subject | undefined {
-  const [all, one, other] = before === 'and' ? [] : (pair.exec(shape.slice(at)) ?? []);
+function readPair({ words, at, ahead, before, lexicon }: Place): Subject | undefined {
+  const [all, one, other] = before === 'and' ? [] : (pair.exec(ahead) ?? []);
   if (!all || !one || !other) return undefined;
-  const [first, second] = [words[at]!, words[at + one.length + 1]!];
-  // Not "another moment and ..." nor "rain and ...", which may be one thing.
-  const areTwo =
-    one.length > 1
-      ? !/^(?:every|each|no|another|one|that|this)$/.test(first.lower)
-      : /^(?:he|she|i)$/.test(first.lower) || [first, second].every(({ text, lower }) => text !== lower);
   const verb = at + all.length - 1;
-  // "His face and hands" are several things, "his help and support" may be one.
-  if (one.length > 1 && /^[^dh]/.test(other) && numberOf(words[verb - 1]!.lower, lexicon) !== 'many')
-    return undefined;
+  const [first, second, last] = [words[at]!, words[at + one.length + 1]!, words[verb - 1]!];
+  const areNames = [first, second].every(({ text, lower }) => text !== lower);
   // "Romeo and Juliet is a play."
-  const isTitle =
-    first.text !== first.lower && second.text !== second.lower && /^(?:is|has)/.test(words[verb]!.lower);
-  return areTwo && !isTitle ? { number: 'many', ruleId: 'THINGS_WAS', verb, isCertain: true } : undefined;
+  if (areNames && /^(?:is|has)/.test(words[verb]!.lower)) return undefined;
+  // Not "another moment and ..." nor "his help and support", which may be one thing.
+  const areTwo =
+    /^(?:he|she|i)$/.test(first.lower) ||
+    (one.length === 1
+      ? areNames
+      : !/^(?:every|each|no|another|one|that|this)$/.test(first.lower) &&
+        (/^[dh]/.test(other) || kin.test(last.lower) || numberOf(last.lower, lexicon) === 'many'));
+  return areTwo ? { number: 'many', ruleId: 'THINGS_WAS', verb, isCertain: true } : undefined;
 }
-
-const oneByOne = /^(?:everyone|everybody|everything|nobody|nothing|somebody|someone|something)$/;
-const oneOfThem = /^(?:one|each|neither)$/;
-/** "The number of ships was growing", but "a number of ships were missing". */
-const isTheNumber = (words: Token[], at: number) =>
-  words[at]!.lower === 'the' && words[at + 1]?.lower === 'number';
-const manyOfThem = /^(?:both|several|many|few|two|three|four|five|six|seven|eight|nine|ten)$/;
-const partOfThem = /^(?:some|most|all|half|rest)$/;
 
 /** Reads a subject with its details: "the old man by the windows", "one of the boys who had run away". */
 function readPhrase(found: Place): Subject | undefined {
-  const { words, shape, at, before, lexicon } = found;
-  const [all, own, rest] = phrase.exec(shape.slice(at)) ?? [];
-  if (!all || !own || rest === undefined || /[^h]ing$/.test(words[at]!.lower)) return undefined;
+  const { words, shape, at, ahead, before } = found;
+  const [all, own, rest] = phrase.exec(ahead) ?? [];
+  if (!all || !own || rest === undefined) return undefined;
   // "The sight that meets the men is ...": its "meets" may look like several.
   if (before === 'that' && shape[at] !== 'd') return undefined;
   const verb = at + all.length - 1;
-  const head = words[at + own.length - 1]!;
-  const isOf = words[at + own.length]?.lower === 'of';
-  const ruleId = oneByOne.test(head.lower)
-    ? 'EVERYONE_HAS'
-    : isOf && (/^(?:one|each)$/.test(head.lower) || isTheNumber(words, at))
-      ? 'ONE_OF_WAS'
-      : 'THINGS_WAS';
-  const parts = new RegExp(`^p${thing}`).exec(rest)?.[0].length ?? 0;
-  const isManyThings = parts > 0 && numberOf(words[at + own.length + parts - 1]!.lower, lexicon) === 'many';
+  const { number, ruleId } = readNumber(found, own, rest);
   const hasOwner = shape[at] === 'd';
-  const isPerson = own.endsWith('n') && !hasOwner && isName(head, lexicon);
-  const isCommon = head.text === head.lower || (head === words[0] && manyThings.has(head.lower));
-  const number =
-    ruleId !== 'THINGS_WAS' || isPerson || (isOf && oneOfThem.test(head.lower))
-      ? 'one'
-      : isOf && (manyOfThem.test(head.lower) || (partOfThem.test(head.lower) && isManyThings))
-        ? 'many'
-        : isCommon && /n$/.test(own)
-          ? numberOf(head.lower, lexicon)
-          : undefined;
-  const isOne = hasOwner || isPerson || isOf || ruleId === 'EVERYONE_HAS';
-  const areMany = /^th[eo]se$/.test(words[at]!.lower);
-  if (!number || (number === 'one' && !(isOne && !areMany && mayBeOne(found)))) return undefined;
+  if (!number || (number === 'one' && !mayBeOne(found))) return undefined;
   if (before === 'and' && !(hasOwner && number === 'many')) return undefined;
   const isCertain =
     (hasOwner || (ruleId === 'EVERYONE_HAS' && rest !== '')) &&
     !/^(?:this|that|all|no|such|any)$/.test(words[at]!.lower) &&
     // "God help him", "the devil take it"; "after a while take it out".
-    !/^(?:god|lord|heaven|devil)$/.test(head.lower) &&
+    !/^(?:god|lord|heaven|devil)$/.test(words[at + own.length - 1]!.lower) &&
     !/^(?:after|before|until|since|as)$/.test(before ?? '') &&
-    // "The old watch he wore" is no watching.
-    (number === 'many' ? /^[doprasv]/ : /^[dopras]/).test(shape.slice(verb + 1)) &&
+    // "The old watch he wore", "a night watch on the walls".
+    (number === 'many' || rest ? /^[doprastv]/ : /^[do]/).test(shape.slice(verb + 1)) &&
     words[verb + 1]!.lower !== 'of';
   return { number, ruleId, verb, isCertain };
+}
+
+/** Tells the number of a subject by its first words: "one of the doors", "both of us", "the rest of the apples". */
+function readNumber(
+  { words, shape, at, lexicon }: Place,
+  own: string,
+  rest: string,
+): Pick<Subject, 'ruleId'> & { number?: Subject['number'] } {
+  const ruleId = 'THINGS_WAS';
+  const end = at + own.length;
+  const opening = words
+    .slice(at, end + 1)
+    .map(({ lower }) => lower)
+    .join(' ');
+  if (/^(?:every|some|no)(?:one|body|thing)\b/.test(opening))
+    return { number: 'one', ruleId: 'EVERYONE_HAS' };
+  if (/\b(?:one|each) of$|^the number of$/.test(opening)) return { number: 'one', ruleId: 'ONE_OF_WAS' };
+  if (/\bneither of$/.test(opening)) return { number: 'one', ruleId };
+  if (/^th[eo]se$/.test(words[end - 1]!.lower)) return { number: 'many', ruleId };
+  if (/\b(?:both|several|many|few|two|three|four|five|six) of$/.test(opening))
+    return { number: 'many', ruleId };
+  const part = /\b(?:some|most|all|half|rest) of$/.test(opening) && new RegExp(`^p${thing}`).exec(rest)?.[0];
+  const noun = words[part ? end + part.length - 1 : end - 1]!;
+  const number = numberOf(noun.lower, lexicon);
+  if (part) return { number: number === 'many' ? number : undefined, ruleId };
+  if (!own.endsWith('n')) return { ruleId };
+  const hasOwner = shape[at] === 'd';
+  if (!hasOwner && isName(noun, lexicon)) return { number: 'one', ruleId };
+  const isCommon = noun.text === noun.lower || (noun === words[0] && manyThings.has(noun.lower));
+  // "Man is ...", "these will be ..."
+  const isPlain = number === 'many' || (hasOwner && !/^th[eo]se$/.test(words[at]!.lower));
+  return { number: isCommon && isPlain ? number : undefined, ruleId };
 }
 
 /** Singular nouns that can have a plural verb: "the crew were tired". */
 export const groups = new Set(
   `acquaintance chief panel family group duo trio cast club choir band version crew party lot staff team pack crowd herd gang council company army guard court public majority
-  minority number couple pair dozen hundred thousand rest half most police people variety range series quantity amount
+  minority number couple pair dozen hundred thousand rest half most police variety range series quantity amount
   village town house household congregation class committee jury press enemy clan tribe kind sort type handful bunch batch
   score remainder seconds days years hours minutes months weeks pounds dollars miles feet inches yards times cents lots thirds
   halves quarters third quarter part percent cattle fish sheep deer data media audience government world living dying`.split(
@@ -299,7 +297,7 @@ const isName = ({ text, lower }: Token, lexicon: Lexicon) =>
   text !== lower && /[aeiouy]/.test(lower) && !lexicon.knows(lower) && !/(?:s|ese|ish|x)$/.test(lower);
 
 function numberOf(noun: string, lexicon: Lexicon): 'one' | 'many' | undefined {
-  if (noun === 'people') return 'many';
+  if (noun === 'news') return 'one';
   if (groups.has(noun) || oneThing.has(noun)) return undefined;
   const isMen = noun.endsWith('men') && lexicon.knows(noun.replace(/men$/, 'man'));
   if (isMen || manyThings.has(noun) || lexicon.isPlural(noun)) return 'many';
