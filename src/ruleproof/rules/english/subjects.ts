@@ -58,7 +58,7 @@ const place = `p+(?:${thing}(?:&a*n+)?|[oh])`;
 /** A verb with its auxiliaries: "had slept". */
 const action = 'r?(?:x+r?v|x+(?!r?[xv])|v)';
 /** "Who lived above the shops", "that he had borrowed", "she remembered". */
-const clause = `(?:w${action}(?:${thing}|[oh])?r?(?:${place})*p?|w(?:h|d{1,2}a*n+)${action}[rp]?(?:${place})*|h${action}[rp]?)`;
+const clause = `(?:w${action}(?:${thing}|[oh])?r?(?:${place})*p?|w(?:h|d{1,2}a*n+)${action}[rp]?(?:${place})*|h${action}[rp]?(?=r?[xv]))`;
 const details = `(?:${place}|${clause}|,(?:${place}|${clause})+,)*`;
 
 /** "The old man by the windows was", "one of the boys who had run away was". */
