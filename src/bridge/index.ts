@@ -3,7 +3,7 @@ import * as channels from '#shared/channels/index';
 import { overrideBrowserDefaults } from './browser-defaults';
 import { mockLanguageAssets } from './mock-language-assets';
 import { pageArea } from './page-area';
-import { environment, isAnswerDue, isOwnPage } from './transport';
+import { environment, isAnswerDue, isOwnPage, lastRequest } from './transport';
 
 const isTestBuild = environment.E2E_TEST_BUILD === '1';
 const isScripted = environment.E2E === '1';
@@ -21,7 +21,7 @@ function buildBridge(): Partial<channels.Bridge> {
 
 /** Defines the bridge's objects as read-only globals before the page's own scripts run. */
 function publish() {
-  for (const [name, value] of Object.entries({ ...buildBridge(), isAnswerDue }))
+  for (const [name, value] of Object.entries({ ...buildBridge(), isAnswerDue, lastRequest }))
     Object.defineProperty(globalThis, name, { value: Object.freeze(value), enumerable: true });
 }
 

@@ -43,6 +43,9 @@ export function request(channel: string, payload?: unknown): Promise<unknown> {
   });
 }
 
+/** The number of the last request. Whatever the page does now comes after it, and before the next one. */
+export const lastRequest = () => lastId;
+
 /** Whether the program still owes the page an answer. */
 export const isAnswerDue = () => pendingRequests.size > 0;
 

@@ -9,7 +9,7 @@ export { findBrowser, howToInstallBrowser } from './find-browser';
 export type { Layer, Point } from './layer';
 export { showNotice } from './notice';
 export { openInBrowser } from './open-in-browser';
-export type { Page, PageHandler } from './page-connection';
+export { currentRequest, type Page, type PageHandler } from './page-connection';
 export { compareVersions, parseReleaseInfo, type ReleaseInfo } from './releases';
 export type { PathAsker, SaveQuestion } from './save-dialog';
 export { Secrets } from './secrets';

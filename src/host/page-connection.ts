@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { Signal } from '#shared/signal';
 import type { Session } from './devtools-connection';
 import type { LocalStorageFlush } from './local-storage-flush';
@@ -31,6 +32,13 @@ interface Message {
   id?: number;
 }
 
+/** The request that the program is answering. */
+export const currentRequest = new AsyncLocalStorage<{
+  /** Stands for the loaded page, which counts its requests anew after a reload. */
+  document: object;
+  number: number;
+}>();
+
 /** The parts of the host that all pages share. */
 export interface HostServices {
   handler: PageHandler;
@@ -61,6 +69,7 @@ export class FramePage implements Page {
   protected readonly hostMessages = new Signal<{ name: string; payload: unknown }>();
   private open = true;
   private context: number | null = null;
+  private document = {};
   /** The file input of the current document, through which large messages arrive. */
   private inbox: string | undefined;
   /**
@@ -77,6 +86,7 @@ export class FramePage implements Page {
   async enter(context: number) {
     this.leave();
     this.context = context;
+    this.document = {};
     this.inbox = undefined;
     this.entered.emit();
     const inbox = await this.evaluate(`${RECEIVER}.inbox`);
@@ -120,7 +130,9 @@ export class FramePage implements Page {
   private async answer(id: number, channel: string, payload: unknown) {
     const context = this.context;
     try {
-      this.deliver(context, { id, payload: await this.host.handler.handleRequest(channel, payload, this) });
+      const request = { document: this.document, number: id };
+      const handle = () => this.host.handler.handleRequest(channel, payload, this);
+      this.deliver(context, { id, payload: await currentRequest.run(request, handle) });
     } catch (error) {
       const { code } = Object(error) as { code?: unknown };
       this.deliver(context, { id, error: String(error), code });

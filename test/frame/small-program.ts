@@ -17,6 +17,8 @@ export const program = {
   maximizeToggles: 0,
   undone: [] as string[],
   history: [] as Partial<UndoHistoryEntry>[],
+  /** The number of changes that the page has sent since it was opened. */
+  requests: 0,
   /** The number of times that the page has read the list of novels. */
   listsRead: 0,
   announceStructure: (_change: Change) => {},
@@ -33,8 +35,10 @@ export const program = {
   applyAiText() {
     const event = { sceneId: 'opening', undoGroupId: 'g', appliedProse: 'Rain.', source: 'beat_apply' };
     window.dispatchEvent(new CustomEvent('tamberlyn:sceneAiApplied', { detail: event }));
+    program.requests += 1;
     program.history.unshift({
       id: 'ai text',
+      request: program.requests,
       entityType: 'scene',
       entityId: 'opening',
       actionType: 'scene.content.revision',
@@ -132,6 +136,7 @@ const answering = {
   },
 };
 
+Object.assign(globalThis, { lastRequest: () => program.requests });
 for (const [name, area] of Object.entries(channels as Record<string, Area>))
   Object.assign(globalThis, { [name]: quiet(area) });
 for (const [name, members] of Object.entries(answering))

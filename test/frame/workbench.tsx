@@ -2,6 +2,7 @@ import { EditorContent, useEditor } from '@tiptap/react';
 import StarterKit from '@tiptap/starter-kit';
 import { useEffect } from 'react';
 import { Link } from 'react-router';
+import { beforeChange } from '../../src/ui/kit/records/pending-changes';
 import { useAutosave } from '../../src/ui/kit/saving/autosave';
 import { useOptionalUndoActions } from '../../src/ui/kit/undo/UndoRedoProvider';
 import { usePageEvent } from '../../src/ui/kit/window-events';
@@ -46,8 +47,9 @@ function Scene() {
   const undo = useOptionalUndoActions();
   const editor = useEditor({
     extensions: [StarterKit],
-    onCreate: ({ editor }) => undo?.follow(editor),
+    onCreate: ({ editor }) => undo?.follow(editor, () => false),
   });
+  usePageEvent('tamberlyn:sceneAiApplied', () => beforeChange.emit());
   return (
     <div data-scene-id="opening">
       <EditorContent editor={editor} id="scene" />

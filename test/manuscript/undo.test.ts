@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { scenesToLabels } from '#shared/channels/index';
 import type { Act } from '#shared/records/structure';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { eventually } from '../support/waiting';
@@ -264,7 +265,9 @@ test('an undo in the text reverts the last label on the screen, although another
   await putCaretAfter(page, near, 'Line 0');
   await page.keyboard.type('!');
   await setLabels(page, near, 'Fog');
-  await call('scenesToLabels.create', { sceneId: far, labelId: label.id });
+  const { router } = program.program;
+  // In another window.
+  await router.handleRequest(scenesToLabels.create.channel, { sceneId: far, labelId: label.id }, {} as never);
   const state = async () => [(await shown(page, near)).slice(0, 7), ...(await labelsOf(page, near))];
   for (const left of [['Line 0!'], ['Line 0 ']]) {
     await pressWithControl(page, 'z');
@@ -318,5 +321,44 @@ test('undo takes back the last change first, in whichever scene on the screen it
   for (const left of [cut, before]) {
     await pressWithControl(page, 'z');
     await eventually(async () => expect(await texts()).toEqual(left));
+  }
+});
+
+test('a paragraph that was dragged into another scene goes back and forth in one step', async () => {
+  const { sceneIds } = await openNovel(paragraphs('One.', 'Two.'), paragraphs('Elsewhere.'));
+  const [first, last] = sceneIds as [string, string];
+  const texts = async () => [await shown(page, first), await shown(page, last)];
+  const states = [await texts()];
+  const block = `${textIn(first)} > p`;
+  await page.hover(block);
+  const handle = await page.waitForSelector(`#scene-${first} [aria-label="Drag block or open options"]`);
+  await eventually(async () => {
+    // The handle follows the pointer a moment later.
+    await page.mouse.move(500, 2);
+    await page.hover(block);
+    const [top, blockTop] = [
+      (await handle!.boundingBox())!.y,
+      (await (await page.$(block))!.boundingBox())!.y,
+    ];
+    expect(Math.abs(top - blockTop)).toBeLessThan(10);
+  });
+  await handle!.hover();
+  await page.mouse.down();
+  const target = (await (await page.$(`${textIn(last)} > p`))!.boundingBox())!;
+  await page.mouse.move(target.x + 60, target.y + target.height - 2);
+  await page.mouse.up();
+  await eventually(async () => expect(await texts()).toEqual(['Two.', 'Elsewhere.One.']));
+  states.push(await texts());
+  await putCaretAfter(page, first, 'Two.');
+  await page.keyboard.type('!');
+  states.push(await texts());
+  for (const [key, state] of [
+    ['z', 1],
+    ['z', 0],
+    ['y', 1],
+    ['y', 2],
+  ] as const) {
+    await pressWithControl(page, key);
+    await eventually(async () => expect(await texts()).toEqual(states[state]));
   }
 });

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { programFolder } from '#host';
+import { currentRequest, programFolder } from '#host';
 import { PromptsModel } from '../prompts/prompts';
 import type { DatabaseHandles } from '../storage/database';
 import { ActsModel } from '../story/acts';
@@ -41,6 +41,7 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
   const entitySearchIndex = new EntitySearchIndexService(db);
   const mentions = new LoreMentionService(db);
   const undoLog = new UndoHistoryModel(db);
+  undoLog.currentRequest = () => currentRequest.getStore();
   const novelPreferences = new NovelPreferencesModel(db);
   const prompts = new PromptsModel(db, undoLog);
 

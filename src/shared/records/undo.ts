@@ -50,6 +50,11 @@ export interface UndoHistoryEntry {
   createdAt: string;
   undoneAt: string | null;
   invalidatedAt: string | null;
+  /**
+   * The number of the request in which the asking page has last made, undone or redone this change. Changes by others
+   * have none.
+   */
+  request?: number;
   /** The current names of the record and its novel. Only history lists have them. */
   entityLabel: string | null;
   novelLabel: string | null;

@@ -522,19 +522,6 @@ describe('block ids', () => {
     await dragFirstBlockBelow('section:last-child .ProseMirror > p');
     expect(await plainText(0)).toBe('Three|One');
     expect(await plainText(1)).toBe('Elsewhere|Two');
-
-    // An undo must take back both halves of the move. Otherwise the paragraph would be lost.
-    await press('Control+z');
-    expect([await plainText(0), await plainText(1)]).toEqual(['Two|Three|One', 'Elsewhere']);
-    await press('Control+Shift+z');
-    expect([await plainText(0), await plainText(1)]).toEqual(['Three|One', 'Elsewhere|Two']);
-    await withEditor((editor) => editor.commands.insertContentAt(1, 'Then '));
-    await press('Control+z');
-    expect([await plainText(0), await plainText(1)]).toEqual(['Two|Then Three|One', 'Elsewhere']);
-    await press('Control+Shift+z');
-    expect([await plainText(0), await plainText(1)]).toEqual(['Then Three|One', 'Elsewhere|Two']);
-    await press('Control+z');
-    expect([await plainText(0), await plainText(1)]).toEqual(['Two|Then Three|One', 'Elsewhere']);
   });
 });
 

@@ -7,9 +7,11 @@ import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
 import type { TextSave } from '#shared/records/common';
 import type { AppliedChange } from '#shared/records/revisions';
 import type { ScenePatch } from '#shared/records/structure';
-import type { ChangedThing } from '#shared/records/undo';
+import type { ChangedThing, UndoHistoryEntry } from '#shared/records/undo';
+import { beforeChange } from '../kit/records/pending-changes';
 import { isSameValue } from '../kit/records/same-value';
 import { type AutosaveOptions, type EditSaver, type HistoryStep, useAutosaver } from '../kit/saving/autosave';
+import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { usePageEvent } from '../kit/window-events';
 import { documentJson, type EditorValue, mergeChanges, replaceDocument } from './editor-value';
 import { holdsSharedPendingText, writersDocument } from './pending-text-plugin';
@@ -120,6 +122,13 @@ export function isEmptyText(text: EditorValue): boolean {
 const isSameText = (one: EditorValue, other: EditorValue) =>
   isSameValue(one, other) || (isEmptyText(one) && isEmptyText(other));
 
+/** Whether a change of a scene, a note or a codex entry is one that was typed in a text of it. */
+function isTyped({ actionType, groupId, before, after }: UndoHistoryEntry): boolean {
+  if (actionType === 'scene.content.revision') return !groupId;
+  if (actionType !== 'lore.entry.update') return actionType === 'note.content';
+  return before?.description !== after?.description || !isSameValue(before?.fields, after?.fields);
+}
+
 /**
  * Saves a text while the writer types, and updates the editor when the text changes elsewhere. Scenes, notes and the
  * texts of the codex all use it.
@@ -133,8 +142,11 @@ export function useTextSync({
   ...options
 }: TextSyncOptions) {
   const notify = useNotify();
+  const undoActions = useOptionalUndoActions();
   const [editor, setEditor] = useState<Editor | null>(null);
 
+  const isOfThis = ({ entityType, entityId }: ChangedThing) =>
+    entityType === thing.entityType && entityId === thing.entityId;
   const changeOf = (details: Partial<TextChange>): TextChange => {
     // The text of a save that has no answer yet is newer than the stored one.
     const { isSaving: __isAhead } = autosaver;
@@ -199,10 +211,7 @@ export function useTextSync({
   }, [stored.text, editor]);
 
   usePageEvent('tamberlyn:storyRestored', ({ entries, waitFor }) => {
-    const isAffected = entries.some(
-      ({ entityType, entityId }) => entityType === thing.entityType && entityId === thing.entityId,
-    );
-    if (isAffected) waitFor(showRestored());
+    if (entries.some(isOfThis)) waitFor(showRestored());
   });
   const showRestored = async () => {
     const restored = await read();
@@ -228,6 +237,7 @@ export function useTextSync({
     editor,
     autosaver,
     onEditorReady(ready: Editor | null) {
+      if (ready) undoActions?.follow(ready, (entry) => isOfThis(entry) && isTyped(entry));
       previousText.current = ownText(ready);
       setEditor(ready);
     },
@@ -245,8 +255,10 @@ export function useTextSync({
       return step;
     },
     /** Saves the present text as an undo step of its own. */
-    apply: (applied: AppliedChange) =>
-      autosaver.send(autosaver.value, (text) => save(text, { __applied: applied })),
+    apply(applied: AppliedChange) {
+      beforeChange.emit();
+      return autosaver.send(autosaver.value, (text) => save(text, { __applied: applied }));
+    },
     showStored,
   };
 }

@@ -6,5 +6,10 @@ import type { Bridge } from '#shared/channels/index';
  */
 export const bridge = globalThis as unknown as Bridge;
 
+const page = globalThis as { isAnswerDue?: () => boolean; lastRequest?: () => number };
+
 /** Whether the page is waiting for an answer of the program. */
-export const isAnswerDue = () => (globalThis as { isAnswerDue?: () => boolean }).isAnswerDue?.() ?? false;
+export const isAnswerDue = () => page.isAnswerDue?.() ?? false;
+
+/** The number of the last request that the page has sent. It tells which of two steps came first. */
+export const lastRequest = () => page.lastRequest?.() ?? 0;

@@ -2,7 +2,6 @@ import { memo, type RefObject, startTransition } from 'react';
 import { FancyEditor } from '../editor/FancyEditor';
 import { clearTrackedCaret } from '../editor/tracked-caret';
 import { useTexts } from '../i18n/use-texts';
-import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import type { StructureScene } from '../novel/novel-structure';
 import { useQueuedSource, useQueuedValue } from '../novel/render-queue';
 import { useSceneSurroundings } from '../novel/SceneSurroundings';
@@ -31,7 +30,6 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, cont
   const surroundings = useSceneSurroundings();
   const saving = useSceneSaving(scene.id, stored);
   const { editor } = saving;
-  const undoActions = useOptionalUndoActions();
   useSceneCaret(scene.id, editor);
   const loreEntries = useQueuedSource(container, surroundings.loreEntries);
   const searchHighlights = useQueuedValue(container, useSearchedText(scene.id, 'editor', editor));
@@ -44,10 +42,7 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, cont
           value={saving.initial}
           onChange={saving.change}
           onEditorReady={(ready) => {
-            if (ready) {
-              watchSelectionInFocus(ready);
-              undoActions?.follow(ready);
-            }
+            if (ready) watchSelectionInFocus(ready);
             const pass = () => saving.onEditorReady(ready);
             // Without the transition, React would render the scene again before the opened page appears.
             if (isSceneAwaited(scene.id)) pass();

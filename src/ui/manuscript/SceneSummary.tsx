@@ -121,7 +121,11 @@ function LiveSummary({ scene, summary, isEntered, onEnter, ...field }: LiveProps
       searchHighlights={searchHighlights}
       onEditorReady={(ready) => {
         setEditor(ready);
-        if (ready) undoActions?.follow(ready);
+        if (!ready) return;
+        undoActions?.follow(
+          ready,
+          ({ entityId, actionType }) => entityId === scene.id && actionType === 'scene.summary',
+        );
       }}
       onChange={summary.change}
       onFocus={() => {

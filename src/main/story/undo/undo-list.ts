@@ -51,12 +51,24 @@ export const isOfDocument = ({ actionType }: UndoScope) => documentActions.inclu
 /** The number of steps in which an earlier state of a text is looked for. */
 const maxDistance = 100;
 
+/** A request of a page. `document` stands for the loaded page, which counts its requests anew after a reload. */
+interface PageRequest {
+  document: object;
+  number: number;
+}
+
 /** The entries of the undo history, and the ranges of them that are undone or redone together. */
 export class UndoList {
+  /** Returns the request that the program is answering. */
+  currentRequest = (): PageRequest | undefined => undefined;
+  /** The requests in which pages have last made, undone or redone each entry. */
+  protected readonly requests = new Map<string, PageRequest | undefined>();
+
   constructor(protected readonly db: Database) {}
 
   toEntry(row: UndoRow): UndoHistoryEntry {
     const source = row.source ?? 'ui';
+    const request = this.requests.get(row.id);
     return {
       id: row.id,
       entityType: row.entityType as UndoEntityType,
@@ -72,6 +84,7 @@ export class UndoList {
       createdAt: row.createdAt,
       undoneAt: row.undoneAt,
       invalidatedAt: row.invalidatedAt,
+      request: request?.document === this.currentRequest()?.document ? request?.number : undefined,
       entityLabel: null,
       novelLabel: null,
     };

@@ -101,6 +101,7 @@ export class UndoHistoryModel extends UndoList {
 
   /** Assigns the rows that the transaction writes to the entry. Texts of scenes are stored as revisions instead. */
   private assignRows(row: UndoRow): UndoHistoryEntry {
+    if (row.source !== 'chat_tool') this.requests.set(row.id, this.currentRequest());
     const entry = this.toEntry(row);
     const { id, groupId, after } = entry;
     if (entry.actionType !== 'scene.content.revision')
@@ -172,10 +173,12 @@ export class UndoHistoryModel extends UndoList {
 
   /** Each undo gets a later date than the one before, since redo starts with the latest. */
   markUndone(id: string): void {
+    this.requests.set(id, this.currentRequest());
     this.queries.markUndone.run({ id, undoneAt: this.nextDate(), updatedAt: new Date().toISOString() });
   }
 
   markRedone(id: string): void {
+    this.requests.set(id, this.currentRequest());
     this.queries.markRedone.run({ id, updatedAt: new Date().toISOString() });
   }
 

@@ -7,7 +7,7 @@ import { setShortcutHandler } from '../keys/input';
 import { beforeChange } from '../records/pending-changes';
 import { createRequiredContext } from '../required-context';
 import { useSavingRegister } from '../saving/SavingStatusProvider';
-import { usePageEvent, useWindowListeners } from '../window-events';
+import { useWindowListeners } from '../window-events';
 import { UndoRedo } from './undo-redo';
 
 const [UndoRedoContext, useActions] = createRequiredContext<UndoRedo>(
@@ -26,8 +26,6 @@ export function UndoRedoProvider({ children }: { children: ReactNode }) {
   useEffect(() => beforeChange.subscribe(undoRedo.beginChange), [undoRedo]);
   useFreshLists(undoRedo);
   useEffect(() => setShortcutHandler(undoRedo.handleInput), [undoRedo]);
-  usePageEvent('tamberlyn:sceneAiApplied', undoRedo.addGroup);
-  usePageEvent('tamberlyn:scenesChangedTogether', undoRedo.addGroup);
   return <UndoRedoContext.Provider value={undoRedo}>{children}</UndoRedoContext.Provider>;
 }
 

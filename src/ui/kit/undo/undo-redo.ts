@@ -1,5 +1,4 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import { flushSync } from 'react-dom';
 import { docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
@@ -17,7 +16,7 @@ import type { SavingRegister } from '../saving/saving-register';
 import { announce } from '../window-events';
 import { type Direction, directionOf } from './direction';
 import { isInFocus, isInPage, isSeenBesideText, undoesItself } from './focus-scope';
-import { canStep, type StoryStep, WriterSteps } from './writer-steps';
+import { TextSteps } from './text-steps';
 
 interface UndoRequest {
   /** Includes the steps of editors if one of them has the focus. */
@@ -26,9 +25,15 @@ interface UndoRequest {
   anchorEl?: HTMLElement | null;
 }
 
-/** The history at the moment when the writer asked for a step. */
-interface HistoryThen {
-  /** The steps that could be undone or redone, newest first. */
+/** A press of undo or redo. */
+interface Press {
+  direction: Direction;
+  /** The element that had the focus. */
+  asked: Element | null;
+  /** Whether the writer was in a text. */
+  isInText: boolean;
+  anchorEl?: HTMLElement | null;
+  /** The steps of the story that could be undone or redone at that moment, newest first. */
   entries: UndoHistoryEntry[];
   /** Resolves like `saveAll` when everything typed until then is saved. */
   saves: ReturnType<UndoRedo['saveAll']>;
@@ -54,11 +59,10 @@ const longestWaitForMenu = 2000;
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 const isOfText = ({ actionType }: UndoHistoryEntry) => actionType === 'scene.content.revision';
-const opposite = { undo: 'redo', redo: 'undo' } as const;
 
 /**
- * Combines the histories of the editors with the program's history of the whole story. `steps` knows in which order the
- * writer has made the steps of both. The key queue runs steps and keys one after another.
+ * Combines the histories of the editors with the program's history of the whole story. The numbers of the page's
+ * requests tell which step the writer has made last. The key queue runs steps and keys one after another.
  */
 export class UndoRedo {
   state: UndoRedoState = {
@@ -73,16 +77,14 @@ export class UndoRedo {
   private readonly listings = { asked: 0, shown: 0 };
   private readonly changed = new Signal();
   private readonly anchors: Record<Direction, HTMLElement | null> = { undo: null, redo: null };
-  private readonly steps = new WriterSteps(() => {
-    const editorCanUndo = this.steps.hasText('undo');
-    const editorCanRedo = this.steps.hasText('redo');
+  private readonly texts = new TextSteps(() => {
+    const editorCanUndo = this.texts.newest('undo') !== undefined;
+    const editorCanRedo = this.texts.newest('redo') !== undefined;
     if (editorCanUndo !== this.state.editorCanUndo || editorCanRedo !== this.state.editorCanRedo)
       this.set({ editorCanUndo, editorCanRedo });
   });
-  /** The newest step that stands for changes of the story. */
-  private changes: StoryStep | undefined;
   /** Lets undo and redo include the steps of an editor. */
-  readonly follow = this.steps.follow;
+  readonly follow = this.texts.follow;
   private stepsUnderWay = 0;
   /** Identifies the menu that is about to open. Null after another action of the writer, who does not want it then. */
   private awaitedMenu: object | null = null;
@@ -116,9 +118,8 @@ export class UndoRedo {
     this.leaveMenuWith(input, direction);
     if (!direction) return false;
     const asked = placeOf(input);
-    const preferLocal = asked === document.activeElement && Boolean(this.focusedEditor());
-    if (!preferLocal && undoesItself(asked)) return false;
-    this.request(direction, asked, { preferLocal });
+    if (!this.texts.editorAround(asked) && undoesItself(asked)) return false;
+    this.request(direction, asked, { preferLocal: true });
     return true;
   };
 
@@ -183,31 +184,11 @@ export class UndoRedo {
     return { undo: undo?.data ?? [], redo: redo?.data ?? [], isOutdated };
   }
 
-  /** The focused editor, if undo includes its steps. */
-  private focusedEditor(): Editor | undefined {
-    const { editor } = (document.activeElement ?? {}) as Partial<TiptapEditorHTMLElement>;
-    return editor && this.steps.follows(editor) ? editor : undefined;
-  }
-
-  /** Call it before a change of the story is sent. All that the program adds to its history from now on is newer. */
+  /** Call it before a change of the story is sent. */
   readonly beginChange = () => {
-    // One step finds all changes between two steps of texts.
-    if (this.steps.isNewest(this.changes)) return;
-    const before = bridge.undoHistory.list({ status: 'undo', limit: 1 });
-    before.catch(() => undefined);
-    this.changes = async (entries) => {
-      const [last] = (await before).data;
-      return entries.filter(
-        (entry) =>
-          !isOfText(entry) && !entry.performedByChatTool && entry.createdAt > (last?.createdAt ?? ''),
-      );
-    };
-    this.steps.add('undo', this.changes);
+    this.texts.noteChange();
+    this.texts.endRedo();
   };
-
-  /** Adds a change of texts that no editor can undo, such as an accepted text of the AI. */
-  readonly addGroup = ({ undoGroupId }: { undoGroupId: string }) =>
-    this.steps.add('undo', (entries) => entries.filter(({ groupId }) => groupId === undoGroupId));
 
   /** Runs a step after all earlier keys. Later keys wait for it. */
   private enqueue(direction: Direction, work: () => Promise<void>) {
@@ -234,66 +215,61 @@ export class UndoRedo {
   /** Handles an undo or redo. `asked` is the element that had the focus when the writer asked for it. */
   private request(direction: Direction, asked: Element | null, request: UndoRequest = {}) {
     const { preferLocal = false, anchorEl } = request;
-    const focused = preferLocal ? this.focusedEditor() : undefined;
-    const text = focused && this.steps.textToStep(direction, focused);
+    const isInText = preferLocal && this.texts.editorAround(asked) !== undefined;
     // The editor's own step runs at once, so that the next letter is typed into the resulting text.
-    if (text && stepInText(direction, text)) return;
+    if (isInText && this.texts.isNext(direction) && this.texts.take(direction)) return;
     this.enqueue(direction, async () => {
-      const { entries, saves } = await this.readHistoryThen(direction);
-      const next = focused && (await this.steps.next(direction, focused, entries, this.isSeen));
-      if (next?.text && stepInText(direction, next.text)) return;
-      const others = entries.filter(({ id }) => id !== next?.entry?.id);
-      const history = { entries: next?.entry ? [next.entry, ...others] : entries, saves };
-      await this.stepThroughStory(direction, asked, history, anchorEl);
+      const saves = this.saveAll();
+      // The last click may have deleted something. It sends the deletion in the next microtask.
+      await undefined;
+      // Another window may have typed text that is not in the history yet.
+      bridge.sceneRevisions.keepTyped().catch(console.error);
+      // The list lacks what others change before it arrives, since the writer did not ask to undo that.
+      const { [direction]: entries } = await this.readWholeHistory();
+      await this.step({ direction, asked, isInText, anchorEl, entries, saves });
     });
   }
 
-  private readonly isSeen = (entry: UndoHistoryEntry) =>
-    isSeenBesideText(entry) ||
-    (isOfText(entry) && isInFocus(entry, document.activeElement, this.activeNoteId));
-
   /**
-   * Saves everything and reads the history of this moment. It lacks what others change before the answers arrive, since
-   * the writer did not ask to undo that.
+   * Undoes or redoes what the writer has done last, in a text or elsewhere. If they do not see its place, the history
+   * menu opens.
    */
-  private async readHistoryThen(direction: Direction): Promise<HistoryThen> {
-    const saves = this.saveAll();
-    // The last click may have deleted something. It sends the deletion in the next microtask.
-    await undefined;
-    // Another window may have typed text that is not in the history yet.
-    bridge.sceneRevisions.keepTyped().catch(console.error);
-    return { entries: (await this.readWholeHistory())[direction], saves };
-  }
-
-  /**
-   * Undoes or redoes the newest of these steps if it belongs to the element in which the writer asked for it. Otherwise
-   * the history menu opens.
-   */
-  private async stepThroughStory(
-    direction: Direction,
-    asked: Element | null,
-    { entries: [newest, ...others], saves }: HistoryThen,
-    anchorEl?: HTMLElement | null,
-  ) {
+  private async step(press: Press): Promise<void> {
+    const { direction, isInText, saves } = press;
+    const entries = isInText ? this.texts.entriesBefore(direction, press.entries) : press.entries;
+    if (isInText && !entries.length && this.texts.newest(direction)) {
+      if (!this.texts.isInSight(direction)) await this.letChoose(press);
+      else if (!this.texts.take(direction)) await this.step(press);
+      return;
+    }
     const refuseTexts = await saves;
+    const [newest] = entries;
     if (!newest) return;
     refuseTexts(newest);
+    if (!(await this.isInPlace(newest, press))) return this.letChoose(press);
+    const entry = await this.restore(direction, { id: newest.id, isOneStep: true });
+    if (!entry?.hasChangedNothing) return;
+    const isOther = ({ id, groupId }: UndoHistoryEntry) =>
+      id !== newest.id && (!groupId || groupId !== newest.groupId);
+    await this.step({ ...press, entries: press.entries.filter(isOther) });
+  }
+
+  private async letChoose({ direction, anchorEl }: Press) {
+    if (!this.isMenuWanted()) return;
+    this.openMenu(direction, anchorEl, { isOpenedByKey: true });
+    // The menu takes the focus in the next task. Waiting keys must not be replayed before.
+    await pause(0);
+  }
+
+  /** Whether the writer sees what a step changes, and loses no text by it. */
+  private async isInPlace(entry: UndoHistoryEntry, { direction, asked }: Press): Promise<boolean> {
     // One step may have changed several texts. It can be undone from each of them.
-    const things = isOfText(newest) ? await changedWith(newest) : [newest];
-    if (
-      (isSeenBesideText(newest) || (await this.isMeant(things, asked))) &&
-      !(direction === 'undo' && this.isStillWrittenIn(newest)) &&
-      !(await deletesText(direction, newest))
-    ) {
-      const entry = await this.restore(direction, { id: newest.id, isOneStep: true });
-      if (!entry?.hasChangedNothing) return;
-      const entries = others.filter(({ groupId }) => !groupId || groupId !== newest.groupId);
-      await this.stepThroughStory(direction, asked, { entries, saves }, anchorEl);
-    } else if (this.isMenuWanted()) {
-      this.openMenu(direction, anchorEl, { isOpenedByKey: true });
-      // The menu takes the focus in the next task. Waiting keys must not be replayed before.
-      await pause(0);
-    }
+    const things = isOfText(entry) ? await changedWith(entry) : [entry];
+    return (
+      (isSeenBesideText(entry) || (await this.isMeant(things, asked))) &&
+      !(direction === 'undo' && this.isStillWrittenIn(entry)) &&
+      !(await deletesText(direction, entry))
+    );
   }
 
   /** Whether a step changed the thing in which the writer asked for it. `asked` may have left the page since. */
@@ -322,9 +298,9 @@ export class UndoRedo {
       (before as Partial<Scene> | null)?.subtitle === null &&
       document.activeElement instanceof HTMLInputElement;
     if (actionType !== 'scene.create' && !isNewSubtitle) return false;
-    const editor = this.focusedEditor();
+    const undone = this.texts.newest('redo')?.editor;
     return (
-      (editor && canStep(editor, 'redo')) ||
+      (undone !== undefined && undone === this.texts.editorAround(document.activeElement)) ||
       this.state.redoEntries.some((entry) => entry.entityId === entityId)
     );
   }
@@ -358,10 +334,10 @@ export class UndoRedo {
       // The half-composed text may have been saved. The field is now as it was before.
       await this.saveAll();
     }
+    this.texts.noteChange();
     const { data: entry } = await bridge.undoHistory[direction](request);
     // The program refuses a redo that would overwrite a later change, and a step that another window has just taken.
     if (!entry) this.tellFailure(direction);
-    else this.steps.add(opposite[direction], (entries) => entries.filter(({ id }) => id === entry.id));
     await untilComposed();
     const editorUpdates: Promise<unknown>[] = [];
     // `refreshHistory` reads only the newest entry, so the undone one is removed here.
@@ -402,16 +378,6 @@ export class UndoRedo {
     this.state = { ...this.state, ...change };
     this.changed.emit();
   }
-}
-
-/**
- * Undoes or redoes steps of an editor until its text changes. A step changes nothing if a rewriting has replaced its
- * words. Returns false if no step changed the text.
- */
-function stepInText(direction: Direction, editor: Editor): boolean {
-  const { doc } = editor.state;
-  while (editor.state.doc === doc && editor.commands[direction]());
-  return editor.state.doc !== doc;
 }
 
 /**

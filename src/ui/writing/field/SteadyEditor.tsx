@@ -7,7 +7,6 @@ import { FancyEditor } from '../../editor/FancyEditor';
 import type { LoreEntryOfMatch } from '../../editor/LoreMatchPopover';
 import { enterToolbar, isToolbarKey } from '../../editor/toolbar-key';
 import { useOpenNovelId } from '../../kit/open-novel-id';
-import { useOptionalUndoActions } from '../../kit/undo/UndoRedoProvider';
 import { useTextChecker } from '../../textcheck/text-checker';
 import { SteadyEditorToolbar } from './SteadyEditorToolbar';
 
@@ -52,7 +51,6 @@ export function SteadyEditor({
 }: SteadyEditorProps) {
   const [editor, setEditor] = useState<Editor | null>(null);
   const [isFocused, setFocused] = useState(false);
-  const undoActions = useOptionalUndoActions();
   useTextChecker(editor, { novelId: useOpenNovelId(), surface: 'notes' });
   return (
     <Box
@@ -81,7 +79,6 @@ export function SteadyEditor({
         editorUi={{ ...plain, label, placeholder }}
         onEditorReady={(ready) => {
           setEditor(ready);
-          if (ready) undoActions?.follow(ready);
           onEditorReady?.(ready);
         }}
         onFocus={(focused) => {

@@ -1,0 +1,139 @@
+import type { Editor, EditorEvents } from '@tiptap/core';
+import { closeHistory, isHistoryTransaction, redo, undo, undoDepth } from '@tiptap/pm/history';
+import type { UndoHistoryEntry } from '#shared/records/undo';
+import { heightOfBars } from '../bars/keep-focus';
+import { lastRequest } from '../bridge';
+import type { Direction } from './direction';
+
+/** A step in the own history of an editor. */
+interface TextStep {
+  editor: Editor;
+  /** The last request before the step. Changes of the story by later requests are newer. */
+  request: number;
+  /** The same object for the steps that belong together, such as both halves of a move between two texts. */
+  move?: object;
+}
+
+type IsTyped = (entry: UndoHistoryEntry) => boolean;
+
+/** The name by which a transaction says that it belongs to the last step, which was in another editor. */
+export const completesMove = 'completesMove';
+
+const commands = { undo, redo };
+export const opposite = { undo: 'redo', redo: 'undo' } as const;
+
+/** The steps in the own histories of all editors on the page, in the order in which the writer has made them. */
+export class TextSteps {
+  private readonly steps: Record<Direction, TextStep[]> = { undo: [], redo: [] };
+  private readonly editors = new Map<Editor, IsTyped>();
+  /** The last request that may have added anything else to what can be undone or redone. */
+  private readonly lastChange: Record<Direction, number> = { undo: 0, redo: 0 };
+
+  constructor(private readonly onChange: () => void) {}
+
+  /** Adds the steps of an editor. `isTyped` finds the entries of the story's history that contain the same words. */
+  readonly follow = (editor: Editor, isTyped: IsTyped) => {
+    if (this.editors.has(editor)) return;
+    this.editors.set(editor, isTyped);
+    const forget = () => {
+      for (const direction of ['undo', 'redo'] as const)
+        this.steps[direction] = this.steps[direction].filter((step) => step.editor !== editor);
+      this.onChange();
+    };
+    editor.on('transaction', this.addStep);
+    editor.on('forget', forget);
+    editor.on('destroy', () => {
+      this.editors.delete(editor);
+      forget();
+    });
+  };
+
+  /** The followed editor that contains an element. */
+  editorAround(element: Element | null): Editor | undefined {
+    const { editor } = (element?.closest('.ProseMirror') ?? {}) as { editor?: Editor };
+    return editor && this.editors.has(editor) ? editor : undefined;
+  }
+
+  newest(direction: Direction): TextStep | undefined {
+    return this.steps[direction].at(-1);
+  }
+
+  /** Call it before a request that changes the story, unless it only saves what was typed in an editor. */
+  noteChange() {
+    this.lastChange.undo = lastRequest() + 1;
+    this.lastChange.redo = this.lastChange.undo;
+    // Further letters are a new step.
+    const editor = this.newest('undo')?.editor;
+    editor?.view.dispatch(closeHistory(editor.state.tr));
+  }
+
+  /** After a new change, nothing that was undone before can be redone. */
+  endRedo() {
+    this.steps.redo = [];
+    this.onChange();
+  }
+
+  /** Whether the newest step of a text comes next for certain, without asking the program. */
+  isNext(direction: Direction): boolean {
+    const step = this.newest(direction);
+    return step !== undefined && step.request >= this.lastChange[direction] && this.isInSight(direction);
+  }
+
+  /** The entries of the story's history that come before the newest step of a text. */
+  entriesBefore(direction: Direction, entries: UndoHistoryEntry[]): UndoHistoryEntry[] {
+    const step = this.newest(direction);
+    if (!step) return entries;
+    const areTyped = this.steps[direction].map(({ editor }) => this.editors.get(editor)!);
+    const others = entries.filter((entry) => !areTyped.some((isTyped) => isTyped(entry)));
+    this.lastChange[direction] = Math.max(0, ...others.map(({ request = 0 }) => request));
+    return others.filter(({ request = 0 }) => request > step.request);
+  }
+
+  /** Whether the writer sees the place that the newest step changes. */
+  isInSight(direction: Direction): boolean {
+    const { view, state } = this.newest(direction)!.editor;
+    if (view.dom.contains(document.activeElement)) return true;
+    if (!view.dom.checkVisibility({ contentVisibilityAuto: true })) return false;
+    let place: number | null = null;
+    commands[direction](state, ({ doc }) => {
+      place = state.doc.content.findDiffStart(doc.content);
+    });
+    if (place === null) return true;
+    const { top, bottom } = view.coordsAtPos(place);
+    return bottom > heightOfBars() && top < window.innerHeight;
+  }
+
+  /**
+   * Undoes or redoes the newest step. Returns false if that has changed no text, because a rewriting has replaced the
+   * words of the step.
+   */
+  take(direction: Direction): boolean {
+    const { editor, move } = this.steps[direction].pop()!;
+    const { doc } = editor.state;
+    const hadFocus = editor.view.dom.contains(document.activeElement);
+    editor.commands[direction]();
+    // The step may have removed the field for the title of a section.
+    if (hadFocus && !editor.view.dom.contains(document.activeElement)) editor.view.focus();
+    const hasChanged = editor.state.doc !== doc;
+    if (hasChanged) this.steps[opposite[direction]].push({ editor, move, request: lastRequest() });
+    this.onChange();
+    const isWhole = !move || this.newest(direction)?.move !== move;
+    return isWhole ? hasChanged : this.take(direction) || hasChanged;
+  }
+
+  private readonly addStep = ({ editor, transaction }: EditorEvents['transaction']) => {
+    const isOwn = transaction.getMeta('addToHistory') === false || isHistoryTransaction(transaction);
+    if (!transaction.docChanged || isOwn) return;
+    const { undo: steps } = this.steps;
+    const isHere = (step: TextStep) => step.editor === editor;
+    const surplus = steps.filter(isHere).length + 1 - undoDepth(editor.state);
+    // The letter belongs to the last step.
+    if (surplus === 1) return;
+    // An editor that has too many steps drops the oldest ones.
+    for (let count = 0; count < surplus; count += 1) steps.splice(steps.findIndex(isHere), 1);
+    const last = steps.at(-1);
+    if (last && transaction.getMeta(completesMove)) last.move ??= {};
+    steps.push({ editor, request: lastRequest(), move: transaction.getMeta(completesMove) && last?.move });
+    this.endRedo();
+  };
+}
