@@ -335,6 +335,22 @@ test('the rewritten parts of a scene are one undo step, revision and summary, ev
   expect(await summary()).toBeFalsy();
 });
 
+test('a beat that is deleted during the rewrite of a scene does not end it', async () => {
+  const scene = await openThreeParts();
+  await rewriteScene();
+  const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
+  await panel('Segment 1 / 3').wait();
+  await panel('Apply').wait();
+  await page.locator('.scene [aria-label="Delete Beat"]').click();
+  for (const part of ['1', '2', '3']) {
+    await panel(`Segment ${part} / 3`).wait();
+    await panel('Apply').click();
+  }
+  await expect
+    .poll(() => stored(scene), patience)
+    .toBe(Array(3).fill('The river rose.|Nobody slept.').join('|'));
+});
+
 test('the accepted parts of an unfinished rewrite can be undone without the words typed since', async () => {
   const scene = await openThreeParts();
   await letSummariesFollow();

@@ -5,6 +5,7 @@ import { editorSchemas } from '#shared/documents/editor-schema';
 import type { DocumentNode } from '#shared/documents/index';
 import { markdownTextToDoc } from '#shared/documents/index';
 import { createRandom } from '../../../test/support/seeded-random';
+import { withoutOuterBlanks } from '../writing/rewrite/passages';
 import {
   beginText,
   changeAround,
@@ -13,7 +14,6 @@ import {
   piecesOf,
   readWritten,
   restoreOriginal,
-  withoutOuterBlanks,
   withoutPending,
 } from './pending-text';
 import type { DocumentRange } from './transactions';

@@ -50,21 +50,9 @@ export function piecesOf(doc: Node, callId: string): DocumentRange[] {
 }
 
 /** The range from the first word of a text to its last. */
-function wordsOf(doc: Node, callId: string): DocumentRange | undefined {
+export function wordsOf(doc: Node, callId: string): DocumentRange | undefined {
   const pieces = piecesOf(doc, callId);
   return pieces[0] && { from: pieces[0].from, to: pieces.at(-1)!.to };
-}
-
-/**
- * A range from its first word to its last. A model returns no spaces at the ends, so its words would stick to their
- * neighbours.
- */
-export function withoutOuterBlanks(doc: Node, { from, to }: DocumentRange): DocumentRange {
-  const isBlank = (position: number) => !doc.textBetween(position, position + 1).trim();
-  let [start, end] = [from, to];
-  while (start < end && isBlank(start)) start += 1;
-  while (end > start && isBlank(end - 1)) end -= 1;
-  return start < end ? { from: start, to: end } : { from, to };
 }
 
 /** Whether the text replaces words of the writer. */
@@ -160,7 +148,7 @@ export function restoreOriginal(tr: Transform, text: PendingText): DocumentRange
   const $end = tr.doc.resolve(tr.mapping.slice(nextStep).map(to));
   const isBehindBlock = $end.parent.isTextblock && !own.firstChild?.isInline;
   if (own.size) tr.insert(isBehindBlock ? $end.after() : $end.pos, own);
-  return withoutOuterBlanks(tr.doc, { from, to: $end.pos });
+  return { from, to: $end.pos };
 }
 
 /** What the writer has added to a text: words, and dividing lines. */

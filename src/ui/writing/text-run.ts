@@ -3,7 +3,7 @@ import type { Node } from '@tiptap/pm/model';
 import { countWhitespaceWords, type DocumentNode, type EditorDocument } from '#shared/documents/index';
 import { toError } from '#shared/errors';
 import { documentJson } from '../editor/editor-value';
-import { piecesOf } from '../editor/pending-text';
+import { wordsOf } from '../editor/pending-text';
 import {
   acceptText,
   awaitText,
@@ -139,14 +139,15 @@ export class TextRun {
 
   /**
    * Accepts the text and moves the caret to its end, where the next letter and undo belong. A writer who is typing
-   * elsewhere in the editor keeps their caret.
+   * elsewhere in the editor keeps their caret. Returns the range of the text.
    */
-  accept(movesCaret = !this.editor?.isFocused) {
+  accept(movesCaret = !this.editor?.isFocused): DocumentRange | undefined {
     this.endGeneration();
     const { editor, callId } = this;
-    const end = editor && piecesOf(editor.state.doc, callId).at(-1)?.to;
-    if (end && movesCaret) focusText(editor, end);
+    const words = editor ? wordsOf(editor.state.doc, callId) : undefined;
+    if (words && movesCaret) focusText(editor!, words.to);
     this.keep();
+    return words;
   }
 
   /** Discards the text. Returns the range of the passage that it had replaced. */

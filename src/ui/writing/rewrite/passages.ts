@@ -22,9 +22,9 @@ export function rangeTouchesNode(
 
 /**
  * The parts of a scene between its beats and the sections hidden from models. Those are never sent or replaced, even
- * when they are inside another section.
+ * when they are inside another section. What stands before `start` is left out.
  */
-export function rewriteSceneSegments(doc: Node): DocumentRange[] {
+export function rewriteSceneSegments(doc: Node, start = 0): DocumentRange[] {
   const segments: DocumentRange[] = [];
   const isKept = (node: Node) => isBeat(node) || isHiddenFromAi(node);
   const collect = (parent: Node, start: number) => {
@@ -40,7 +40,22 @@ export function rewriteSceneSegments(doc: Node): DocumentRange[] {
     });
   };
   collect(doc, 0);
-  return segments.filter(({ from, to }) => doc.textBetween(from, to).trim());
+  return segments
+    .filter(({ to }) => to > start)
+    .map((segment) => (segment.from < start ? withoutOuterBlanks(doc, { ...segment, from: start }) : segment))
+    .filter(({ from, to }) => doc.textBetween(from, to).trim());
+}
+
+/**
+ * A range from its first word to its last. A model returns no spaces at the ends, so its words would stick to their
+ * neighbours.
+ */
+export function withoutOuterBlanks(doc: Node, { from, to }: DocumentRange): DocumentRange {
+  const isBlank = (position: number) => !doc.textBetween(position, position + 1).trim();
+  let [start, end] = [from, to];
+  while (start < end && isBlank(start)) start += 1;
+  while (end > start && isBlank(end - 1)) end -= 1;
+  return { from: start, to: end };
 }
 
 const leftOut = { excludeNodeTypes: ['beat'], excludeAiHiddenSections: true };

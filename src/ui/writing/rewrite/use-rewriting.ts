@@ -5,7 +5,6 @@ import { useNotify } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { documentJson } from '../../editor/editor-value';
-import { withoutOuterBlanks } from '../../editor/pending-text';
 import { acceptedParts, endRewritingInParts, isModelAt } from '../../editor/pending-text-plugin';
 import type { DocumentRange } from '../../editor/transactions';
 import { useTexts } from '../../i18n/use-texts';
@@ -20,7 +19,13 @@ import { announce, type RewriteRequest, type RewriteTarget, usePageEvent } from 
 import { byName } from '../../prompts/use-prompts';
 import { useFindScene } from '../find-scene';
 import { isBusy, runAt, useHasRun } from '../runs';
-import { isHiddenFromAi, rangeTouchesNode, readPassage, rewriteSceneSegments } from './passages';
+import {
+  isHiddenFromAi,
+  rangeTouchesNode,
+  readPassage,
+  rewriteSceneSegments,
+  withoutOuterBlanks,
+} from './passages';
 import { defaultRewritePrompt, modeTexts } from './rewrite-prompts';
 import { rewrite, rewriteKey } from './rewrite-run';
 
@@ -33,7 +38,8 @@ interface Rewritten {
 
 /** The rewriting of a selection, or of a whole scene part by part. */
 export interface RewritePass extends RewriteRequest {
-  selection: DocumentRange;
+  /** The selection, or the present part of the scene. */
+  passage: DocumentRange;
   prompt: Prompt;
   prompts: Prompt[];
   spellcheckSettings: SpellcheckSettings | null;
@@ -57,14 +63,9 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   const key = rewriteKey(target);
   const warn = (name: string) => notify(text(name), { type: 'warning' });
 
-  const passageOf = ({ scope, selection, segmentIndex }: RewritePass) => {
-    const { doc } = editor!.state;
-    return scope === 'selection' ? selection : rewriteSceneSegments(doc)[segmentIndex];
-  };
-  const canBegin = (next: RewritePass): boolean => {
-    const passage = editor && passageOf(next);
-    if (!passage || !readPassage(editor.state.doc, passage).sourceText) warn('errors.noText');
-    else if (isModelAt(editor.state, passage)) warn('disabledAtWork');
+  const canBegin = ({ passage }: RewritePass): boolean => {
+    if (!readPassage(editor!.state.doc, passage).sourceText) warn('errors.noText');
+    else if (isModelAt(editor!.state, passage)) warn('disabledAtWork');
     else return true;
     return false;
   };
@@ -72,7 +73,6 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     rewrite({
       ...next,
       editor: editor!,
-      passage: passageOf(next)!,
       novelId,
       label: [findScene(target.id).label, label].filter(Boolean).join(' > '),
       waitForReady: () => ensureSaved({ timeout: NO_TIMEOUT }),
@@ -99,16 +99,16 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     else if (request.scope === 'selection' && rangeTouchesNode(doc, selection, isHiddenFromAi))
       warn('disabledHiddenSectionSelection');
     else {
-      const segmentCount = request.scope === 'scene' ? rewriteSceneSegments(doc).length : 1;
+      const passages = request.scope === 'scene' ? rewriteSceneSegments(doc) : [selection];
       const first = {
         ...request,
-        selection,
+        passage: passages[0] ?? { from: 0, to: 0 },
         prompt,
         prompts,
         instruction,
         spellcheckSettings,
         segmentIndex: 0,
-        segmentCount,
+        segmentCount: passages.length,
       };
       if (!canBegin(first)) return false;
       begin(first);
@@ -164,11 +164,22 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     if (!hasRun) end();
   }, [hasRun]);
 
-  const thenNext = (decide: () => void) => () => {
-    decide();
+  const thenNext = (decide: () => DocumentRange | undefined) => () => {
+    const decided = decide();
     if (!pass) return;
-    const next = { ...pass, segmentIndex: pass.segmentIndex + 1 };
-    if (next.segmentIndex === pass.segmentCount || !canBegin(next)) end();
+    const { scope, segmentIndex } = pass;
+    const { doc } = editor!.state;
+    // The writer may have deleted a beat between two parts meanwhile, or the whole part.
+    const others = decided
+      ? rewriteSceneSegments(doc, decided.to)
+      : rewriteSceneSegments(doc).slice(segmentIndex);
+    const next = {
+      ...pass,
+      passage: others[0]!,
+      segmentIndex: segmentIndex + 1,
+      segmentCount: segmentIndex + 1 + others.length,
+    };
+    if (scope === 'selection' || !others.length || !canBegin(next)) end();
     else begin({ ...next, undoGroupId: recordParts({ isGoingOn: true }) });
   };
 
@@ -191,9 +202,9 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     onApply: thenNext(() => run()?.accept()),
     onDiscard: thenNext(() => run()?.discard()),
     onRetry: () => {
-      const selection = run()?.discard();
+      const passage = run()?.discard();
       if (!pass) return;
-      const retriedPass = selection ? { ...pass, selection } : pass;
+      const retriedPass = passage ? { ...pass, passage } : pass;
       if (canBegin(retriedPass)) begin(retriedPass);
     },
   };
