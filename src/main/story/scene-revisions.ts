@@ -21,6 +21,7 @@ import { StoredRevisions } from './stored-revisions';
 import { novelIdOf } from './structure';
 import { moveToState, recordEditorStep } from './undo/editor-steps';
 import { recordChange } from './undo/record-change';
+import type { Direction } from './undo/undo-list';
 import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
 const log = logger.child('STORY');
@@ -204,10 +205,12 @@ export class SceneRevisionsModel extends RecordModel<
     if (!stored) return;
     const hash = storedContentHash(stored.json);
     if ((this.current(sceneId) ?? this.stored.newest(sceneId))?.contentHash === hash) return;
-    const existing = this.stored.withText(sceneId, hash);
-    // After a crash between an undo in the editor and its save, the history is ahead of the text and moves back to it.
-    if (existing && moveToState(this.services.undoLog, changeOf(existing), { revisionId: existing.id }))
-      return;
+    const existing = !this.typedTexts.has(sceneId) && this.stored.withText(sceneId, hash);
+    // After a crash between an undo or redo in the editor and its save, the history is ahead of the text.
+    const moveBack = (direction: Direction) =>
+      existing &&
+      moveToState(this.services.undoLog, changeOf(existing), { revisionId: existing.id }, direction);
+    if (moveBack('redo') || moveBack('undo')) return;
     const content = readStoredText(stored.json);
     if (source !== 'chat_tool' && !docToPlainText(content).trim()) return;
     this.create({ sceneId, content }, { skipUndo, isLate: true });
@@ -302,7 +305,7 @@ export class SceneRevisionsModel extends RecordModel<
   }
 
   /** Stores a revision of a text that the writer has reached by undo or redo in the editor. */
-  keepEditorStep(sceneId: string, content: EditorDocument | null, direction: 'undo' | 'redo'): void {
+  keepEditorStep(sceneId: string, content: EditorDocument | null, direction: Direction): void {
     const document = revisionContent(content);
     const current = this.current(sceneId) ?? this.stored.newest(sceneId);
     if (!current || current.contentHash === document.contentHash) return;

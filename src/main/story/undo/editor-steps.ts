@@ -1,42 +1,44 @@
 import type { UndoHistoryEntry, UndoState } from '#shared/records/undo';
 import { same } from '../../records/patches';
 import { invert, type RowChange } from './row-changes';
-import type { UndoScope } from './undo-list';
+import type { Direction, UndoScope } from './undo-list';
 import type { UndoDraft, UndoHistoryModel } from './undo-log';
 
 // Text editors have an undo of their own, which goes back key by key. The functions here make the history follow it:
 // they mark its entries as undone or redone, and split an entry where the writer stops in the middle of it.
 
 /** Records that an undo or redo of the editor has changed a text. */
-export function recordEditorStep(
-  undoLog: UndoHistoryModel,
-  change: UndoDraft,
-  direction: 'undo' | 'redo',
-): void {
+export function recordEditorStep(undoLog: UndoHistoryModel, change: UndoDraft, direction: Direction): void {
   const state = (change.after ?? null) as UndoState;
-  if (moveToState(undoLog, change, state)) return;
+  if (moveToState(undoLog, change, state, direction)) return;
   const { done, undone } = undoLog.getAdjacent(change);
   const entry = direction === 'undo' ? done : undone;
   if (entry) splitEntry(undoLog, entry, state);
-  else if (direction === 'undo') {
-    // The editor has undone a text that was stored when the record was created, so no entry contains it yet.
-    const earlier = undone && new Date(Date.parse(undone.createdAt) - 1).toISOString();
-    const rows = invert(undoLog.rows.takeWritten());
-    recordUndone(undoLog, { ...change, before: change.after, after: change.before }, rows, earlier);
-  } else undoLog.record(change);
+  else if (direction === 'redo') undoLog.record(change);
+  else {
+    // No entry contains the undone words, because they were stored when the record was created.
+    const words = { ...change, before: change.after, after: change.before };
+    recordUndone(undoLog, words, invert(undoLog.rows.takeWritten()), undone && dateBefore(undone));
+  }
 }
 
 /**
- * Marks entries as undone or redone up to the given state. Returns false when the history does not contain the state.
+ * Undoes or redoes the entries between the current state and the given one, without changing the text. Returns false when
+ * no entry in this direction leads to that state.
  */
-export function moveToState(undoLog: UndoHistoryModel, scope: UndoScope, state: UndoState): boolean {
+export function moveToState(
+  undoLog: UndoHistoryModel,
+  scope: UndoScope,
+  state: UndoState,
+  direction: Direction,
+): boolean {
   const { done, undone } = undoLog.listAround(scope);
-  const lastToUndo = done.findIndex(({ before }) => matches(before, state));
-  const lastToRedo = undone.findIndex(({ after }) => matches(after, state));
-  const isUndo = lastToUndo >= 0 && (lastToRedo < 0 || lastToUndo <= lastToRedo);
-  for (const { id } of isUndo ? done.slice(0, lastToUndo + 1) : []) undoLog.markUndone(id);
-  for (const { id } of isUndo ? [] : undone.slice(0, lastToRedo + 1)) undoLog.markRedone(id);
-  return lastToUndo >= 0 || lastToRedo >= 0;
+  const [entries, side] = direction === 'undo' ? [done, 'before' as const] : [undone, 'after' as const];
+  const last = entries.findIndex((entry) => matches(entry[side], state));
+  for (const { id } of entries.slice(0, last + 1))
+    if (direction === 'undo') undoLog.markUndone(id);
+    else undoLog.markRedone(id);
+  return last >= 0;
 }
 
 /** Ends the entry at a state in its middle. The rest of it becomes an undone entry, which is redone next. */
@@ -47,7 +49,7 @@ function splitEntry(undoLog: UndoHistoryModel, entry: UndoHistoryEntry, state: U
   recordUndone(undoLog, { ...entry, before: state, groupId: null }, rest, entry.createdAt);
 }
 
-/** Adds an entry that is already undone. With a date, it takes the place of a change made at that time. */
+/** Adds an entry that is already undone. Its date is its place in the history; by default it is the newest. */
 function recordUndone(
   undoLog: UndoHistoryModel,
   draft: UndoDraft,
@@ -59,6 +61,9 @@ function recordUndone(
   undoLog.rows.set(id, rows);
   undoLog.markUndone(id);
 }
+
+/** A date that sorts an added entry before the given one. */
+const dateBefore = ({ createdAt }: UndoHistoryEntry) => new Date(Date.parse(createdAt) - 1).toISOString();
 
 /** Compares only the fields of `state`, since an entry may store more of them. */
 function matches(stored: UndoState, state: UndoState): boolean {

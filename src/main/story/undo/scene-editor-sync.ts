@@ -3,11 +3,10 @@ import type { SceneRevisionSyncRequest, UndoHistoryEntry } from '#shared/records
 import { logger } from '../../storage/logging';
 import { revisionContent } from '../../storage/scene-text';
 import { type SceneRevisionsModel, textScope } from '../scene-revisions';
+import type { Direction } from './undo-list';
 import type { UndoHistoryModel } from './undo-log';
 
 const log = logger.child('UNDO_HISTORY_SERVICE');
-
-type Direction = 'undo' | 'redo';
 
 /**
  * Follows the undo and redo of scene editors, which tell of every step long before they save the text. When an editor
@@ -25,26 +24,26 @@ export class SceneEditorSync {
     private readonly revisions: SceneRevisionsModel,
   ) {}
 
-  follow({ sceneId, content, direction = 'undo' }: SceneRevisionSyncRequest): UndoHistoryEntry | null {
+  follow({ sceneId, content, direction }: SceneRevisionSyncRequest): UndoHistoryEntry | null {
     log.debug('syncSceneRevision: start', { sceneId });
     // The first undo leaves the stored text, which may not be in any revision yet.
     if (!this.isMoving(sceneId)) this.revisions.keepCurrent(sceneId);
     const { done, undone } = this.undoLog.getAdjacent(textScope(sceneId));
     if (!done && !undone) log.debug('syncSceneRevision: no entry', { sceneId });
     const lastDone = done && this.compare(done, content as EditorDocument | null);
-    if (done && lastDone?.isBefore) {
+    if (done && lastDone?.isBefore && direction !== 'redo') {
       this.undoLog.markUndone(done.id);
       log.debug('syncSceneRevision: marked undone', { entryId: done.id });
       return this.reached(sceneId, done.id);
     }
     const nextUndone = undone && this.compare(undone, content as EditorDocument | null);
-    if (undone && nextUndone?.isAfter) {
+    if (undone && nextUndone?.isAfter && direction !== 'undo') {
       this.undoLog.markRedone(undone.id);
       log.debug('syncSceneRevision: marked redone', { entryId: undone.id });
       return this.reached(sceneId, undone.id);
     }
     const isAtRevision = lastDone?.isAfter || nextUndone?.isBefore;
-    this.directions.set(sceneId, isAtRevision ? null : (this.directions.get(sceneId) ?? direction));
+    this.directions.set(sceneId, isAtRevision ? null : (this.directions.get(sceneId) ?? direction ?? 'undo'));
     return undone ?? done;
   }
 

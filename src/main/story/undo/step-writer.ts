@@ -16,9 +16,8 @@ import { repairStructure } from './restored-structure';
 import { idOf, invert, join, type RowChange, rearrangedPart } from './row-changes';
 import { RowRestorer } from './row-restorer';
 import type { Step } from './step-rows';
+import type { Direction } from './undo-list';
 import type { UndoHistoryModel } from './undo-log';
-
-type Direction = 'undo' | 'redo';
 
 export interface StoryServices extends IndexServices {
   scenesModel: ScenesModel;

@@ -42,6 +42,7 @@ function openEditor(story: ReturnType<typeof buildStory>, sceneId: string) {
   return {
     sceneId,
     read: () => text,
+    earlier: () => past,
     write(next: string) {
       past.push(text);
       future = [];
@@ -111,6 +112,13 @@ test.each(Array.from({ length: walks }, (_, index) => index + 1))(
     const actions: Record<string, () => unknown> = {
       type: () => open()?.write(`${open()!.read()} ${word()}`),
       typeOn: () => open()?.write(`${open()!.read()} ${word()}`),
+      /** Writes an earlier text again, as by pasting back what was cut. */
+      repeat() {
+        const texts = open()?.earlier() ?? [];
+        editor?.keep();
+        vi.advanceTimersByTime(1000);
+        if (texts.length) editor!.write(pick(texts));
+      },
       pause: () => editor?.keep(),
       leave,
       undoInText: () => open()?.walk('undo', 1 + below(3), () => !below(3)),
