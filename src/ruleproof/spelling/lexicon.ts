@@ -68,7 +68,9 @@ export class Lexicon {
   }
 
   isGerund(word: string): boolean {
-    return stems(word, 'ing').some((stem) => this.acceptsEnding(stem, 'G'));
+    // The dictionary has "getting" as a word of its own.
+    const isDoubled = /(.)\1ing$/.test(word) && this.isVerb(word.slice(0, -4));
+    return isDoubled || stems(word, 'ing').some((stem) => this.acceptsEnding(stem, 'G'));
   }
 
   isVerb(word: string): boolean {
@@ -127,7 +129,8 @@ function stems(word: string, ending: 's' | 'ed' | 'er' | 'ing'): string[] {
     if (stem.endsWith('ie')) return [`${stem.slice(0, -2)}y`, stem];
     return /(?:[sxz]|[cs]h)e$/.test(stem) ? [stem.slice(0, -1), stem] : [stem];
   }
-  if (ending === 'ing') return [stem, `${stem}e`];
+  // "Lying" comes from "lie".
+  if (ending === 'ing') return [stem, `${stem}e`, stem.replace(/y$/, 'ie')];
   // "cared" comes from "care", not from "car".
   return stem.endsWith('i') ? [`${stem.slice(0, -1)}y`] : [`${stem}e`, stem];
 }

@@ -1,23 +1,6 @@
 import type { Rule } from '../rule';
-import { needsContraction, needsPossessive } from './possessives';
+import { needsContraction, needsPossessive, needsThere } from './possessives';
 import { findThen, findToo, findWhere } from './then-where-too';
-
-const kin = 'mother|father|parents|brother|brothers|sister|sisters|son|sons|daughter|daughters|uncle|aunt';
-const body =
-  'eyes|heads|hands|faces|hearts|minds|lives|voices|names|shoulders|feet|arms|clothes|parents|children';
-
-/** Words after which a clause, and so a contraction, can begin. */
-const openers =
-  'if|when|because|think|know|sure|hope|glad|maybe|perhaps|unless|since|say|says|said|guess|suppose|although|though|while|until';
-
-/** Words for the state of somebody or something, for use before `links`. */
-const states =
-  '(still|all|so|too|just|already|really|very) ready|tired|angry|awake|asleep|alive|dead|afraid|hungry|safe|sorry|alone|sure|wrong|right|late|better|worse|over|gone|mad|crazy|lost|hurt|cold|dark|true|possible|impossible|dangerous|here|lying|wrong';
-const links = 'to|of|for|with|that|than|this|about|now|again|and|or|but';
-
-/** Things that can belong to a person but cannot describe one. */
-const owned =
-  'name|bag|coat|hat|hand|hands|eyes|face|hair|head|heart|mind|mouth|voice|mother|father|parents|room|house|shoes|boots|clothes|keys|phone|horse|sword|gun|life|turn|fault|job';
 
 const beds = 'bed|floor|grass|ground|sofa|couch|sand|snow|back|side|grave|road|street|sun';
 
@@ -42,15 +25,6 @@ export const confusions: Rule[] = [
     id: 'ITS_IT_IS',
     message: '“Its” shows that something belongs to it. For “it is” or “it has” write “it’s”.',
     category: 'CONFUSED_WORDS',
-    phrases: [
-      ['[its] a|an|the|been|my|your|his|our|because|gonna|okay', 'it’s'],
-      ['^ [its] going|raining|snowing|getting', 'it’s'],
-      [
-        '^ [its] true|over|cold|hot|late|dark|fine|all|nothing $|that|outside|now|in|here|again|and|but',
-        'it’s',
-      ],
-      [`${openers} [its] ${states} $|${links}`, 'it’s'],
-    ],
     find: needsContraction(['its'], 'it’s'),
     wrong: [
       'I think [its] a trap. → it’s',
@@ -78,17 +52,11 @@ export const confusions: Rule[] = [
     id: 'IT_IS_ITS',
     message: '“It’s” means “it is” or “it has”. What belongs to it is “its”.',
     category: 'CONFUSED_WORDS',
-    phrases: [
-      ["[it's] own", 'its'],
-      [
-        "in|on|of|from|with|by|under|over|into|onto|behind|beneath|inside|around|against|above|below|lost|shook|wagged|raised|lifted|opened|closed|spread [it's] <noun> !who|that|which",
-        'its',
-      ],
-    ],
     find: needsPossessive(["it's"], 'its'),
     wrong: [
       'The cat has a mind of [it’s] own. → its',
       'The dog wagged [it’s] tail. → its',
+      'The cat arched [it’s] back. → its',
       'The village kept [it’s] secrets. → its',
       'The storm had spent [it’s] strength. → its',
     ],
@@ -105,12 +73,6 @@ export const confusions: Rule[] = [
     id: 'YOUR_YOU_ARE',
     message: '“Your” shows what belongs to you. For “you are” write “you’re”.',
     category: 'CONFUSED_WORDS',
-    phrases: [
-      ['^ [your] welcome $', 'you’re'],
-      ['^ [your] right|wrong|late|crazy|mad !was|is|of|to|side|hand|arm|leg|eye|foot|ear', 'you’re'],
-      [`${openers} [your] ${states} $|${links}`, 'you’re'],
-      ['glad|happy|when|if [your] home $|early|late|safe', 'you’re'],
-    ],
     find: needsContraction(['your'], 'you’re'),
     wrong: [
       '“[Your] welcome.” → You’re',
@@ -135,11 +97,6 @@ export const confusions: Rule[] = [
     id: 'YOU_ARE_YOUR',
     message: '“You’re” means “you are”. What belongs to you is “your”.',
     category: 'CONFUSED_WORDS',
-    phrases: [
-      ["[you're] own", 'your'],
-      ["in|on|of|from|with|at|under|into|behind|to [you're] <noun> !enough|to", 'your'],
-      [`[you're] ${owned}`, 'your'],
-    ],
     find: needsPossessive(["you're"], 'your'),
     wrong: [
       '[You’re] house is lovely. → Your',
@@ -163,26 +120,13 @@ export const confusions: Rule[] = [
     id: 'THEIR_THERE',
     message: '“Their” shows what belongs to them; a place, or what exists, is “there”.',
     category: 'CONFUSED_WORDS',
-    phrases: [
-      [
-        "[their|they're] is|are|was|were|isn't|wasn't|aren't|weren't|has|had|would|must|could|should|seemed|came",
-        'there',
-      ],
-      [
-        "over|sit|stand|stood|sat|waiting|get|got|been|go|went|stay|lives|lived|live [their|they're] $",
-        'there',
-      ],
-      ['[their] .|,|!|?|;|”', 'there'],
-      [
-        'been|go|went|get|got|stay|stayed|stood|sat|live|lived|out|over|back [their] before|again|now|already|too|yet|alone|first|like|waiting|when|until|for|with',
-        'there',
-      ],
-      ['over|out|up|down [their] by|near|behind|in|on|at|and|with', 'there'],
-    ],
+    find: needsThere(['their', "they're"], 'there'),
     wrong: [
       '[Their] was a knock at the door. → There',
       'She lived over [their]. → there',
       'There was no one [their]. → there',
+      'Is [their] anything to eat? → there',
+      'He stood [they’re] in the rain. → there',
     ],
     right: [
       'Their house was dark.',
@@ -195,17 +139,11 @@ export const confusions: Rule[] = [
     id: 'THERE_THEIR',
     message: 'What belongs to them is “their”.',
     category: 'CONFUSED_WORDS',
-    phrases: [
-      ["[there|they're] own", 'their'],
-      ['is|was this|that [there] <noun> $', 'their'],
-      ['what|who|where are|were [there] <noun> $', 'their'],
-      [`^ [there|they're] ${body}|boots|horses <past>|met`, 'their'],
-      [`knew|forgot|met|loved|missed|buried|remembered [there|they're] ${kin}|names`, 'their'],
-      [`in|from|over|through|around|under|behind|between [there] ${body}|beds|rooms`, 'their'],
-    ],
     find: needsPossessive(['there', "they're"], 'their'),
     wrong: [
       '[There] dog was old. → Their',
+      'I like [there] house. → their',
+      'They took [they’re] seats. → their',
       'They left [there] coats behind. → their',
       'They built it with [there] own hands. → their',
       'They shook [there] heads. → their',
@@ -231,15 +169,11 @@ export const confusions: Rule[] = [
     id: 'THEIR_THEY_ARE',
     message: 'For “they are” write “they’re”.',
     category: 'CONFUSED_WORDS',
-    phrases: [
-      ['^ [their|there] going|coming|not|gone|leaving|all !the|of|is|was|to <gerund|adjective>', 'they’re'],
-      [`${openers} [their|there] ${states} $|${links}`, 'they’re'],
-      ['^ [there] the best|worst|ones in|of|we|i|who', 'they’re'],
-      ['^ [there] dead|gone|alive|late|asleep|safe|lost|awake|ready $', 'they’re'],
-    ],
     find: needsContraction(['their', 'there'], 'they’re'),
     wrong: [
       '[Their] not coming back. → They’re',
+      '[Their] going home now. → They’re',
+      '[There] both asleep. → They’re',
       '[Their] going to kill us. → They’re',
       'If [there] late again, we leave. → they’re',
       'Do you know if [their] still awake? → they’re',
@@ -259,15 +193,6 @@ export const confusions: Rule[] = [
     id: 'WHOSE_WHO_IS',
     message: '“Whose” asks what belongs to somebody; “who’s” means “who is” or “who has”.',
     category: 'CONFUSED_WORDS',
-    phrases: [
-      ['[whose] going|coming|been|there|that $', 'who’s'],
-      ['[whose] going|coming|been to|with|in|on|here|there|a|the', 'who’s'],
-      [
-        "[who's] house|fault|idea|turn|side|name|car|book|voice|face|blood|hand|hands|eyes|son|daughter",
-        'whose',
-      ],
-      ["^ [who's] <noun> is|are|was|were this|that|it|these|those", 'whose'],
-    ],
     find: function* (passage, facts) {
       yield* needsPossessive(["who's"], 'whose')(passage, facts);
       yield* needsContraction(['whose'], 'who’s')(passage, facts);

@@ -5,29 +5,35 @@ import { likeOriginal, manyThings } from '../phrases';
 import type { Facts, Hit } from '../rule';
 
 /**
- * Tells possessives ("its", "your", "their") from contractions ("it's", "you're", "they're") and "there" by the words
- * that follow. A possessive comes before a thing, and a contraction before a state, a place or an action.
+ * Tells possessives ("its", "your", "their", "whose") from the contractions that sound like them ("it's", "you're",
+ * "they're", "who's") and from "there". Two things show which one is meant:
+ *
+ * - the position. After a preposition or a verb like "opened" only a thing can follow, so a contraction, which begins a
+ *   clause, is wrong there: "it opened it's mouth".
+ * - the next words. A possessive needs a thing that belongs to somebody: "their old house". A contraction is followed by
+ *   how somebody is or what he does: "they're old".
  */
 interface Place {
   word: string;
-  /** The word before; undefined after a punctuation mark. */
+  /** The word before; undefined at the beginning and after a punctuation mark. */
   before: string | undefined;
-  /** Whether a comma, colon, dash or bracket comes before. */
+  /** What can follow the word before. After "know" it is a thing or a clause: "he knew it's time". */
+  position: 'clause' | 'thing' | 'both' | 'other';
+  /** Whether a comma, colon, dash or bracket comes before, and more than a call like "Look, ...". */
   isAfterPause: boolean;
-  isAfterVerb: () => boolean;
-  /** Whether a new clause may begin here, as after "I know" or "because". */
-  opensClause: boolean;
+  /** The next words of the sentence or the quotation. */
   next: Token[];
   /** The word classes of the next words, read as if a possessive came before them: "my ...". */
   classes: string;
   lexicon: Lexicon;
 }
 
-const rule = (isWrong: (place: Place) => boolean) => (wrong: string[], right: string) =>
+/** Makes a rule that finds these words in the places where another one is meant. */
+const rule = (isWrong: (place: Place) => boolean) => (written: string[], meant: string) =>
   function* ({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
     for (const [index, { lower, text, from, to }] of tokens.entries()) {
-      const place = wrong.includes(lower) ? readPlace(tokens, index, lexicon) : undefined;
-      if (place && isWrong(place)) yield { from, to, replacements: [likeOriginal(right, text)] };
+      const place = written.includes(lower) ? readPlace(tokens, index, lexicon) : undefined;
+      if (place && isWrong(place)) yield { from, to, replacements: [likeOriginal(meant, text)] };
     }
   };
 
@@ -35,55 +41,78 @@ const words = (list: string) => new Set(list.split(/\s+/));
 
 const conjunctions = words(
   `and but because if when while that so or whether unless since until before after as than though although where why how
-  what like sure glad afraid sorry now maybe perhaps even then well yes no`,
+  what like for cause sure glad afraid sorry now maybe perhaps even then well yes no`,
 );
 
 /** Verbs that can be followed by a whole clause: "he knew it's time". */
 const clauseVerbs = words(
-  `say says said think thinks thought thinking know knows knew knowing feel feels felt hope hopes hoped hear heard see saw
-  mean means meant realise realize realised realized tell told wish wished figure figured decided guess guessed fear feared
-  understand understood found notice noticed remember remembered forget forgot believe believed showed admit admitted
-  agreed swear swore bet learned learnt insisted explained added wrote read asked whispered shouted promise promised
-  suppose supposed imagined dreamed pretend pretending pretended concluded claimed argued reckon reckoned complained
-  warned suspected joked muttered proves proved shows`,
+  `say think know feel hope hear see mean realise realize tell wish figure decide guess fear understand find notice
+  believe show admit agree swear bet learn insist explain add write ask whisper shout promise suppose imagine
+  dream pretend conclude claim argue reckon complain warn suspect joke mutter prove discover worry doubt assume check ensure`,
 );
-const toldTo = /^(?:tell|told|telling|show|showed|promise|promised|warn|warned|remind|reminded)$/;
+
+/** The base form of a verb: "know" for "knew", "knows" and "knowing". */
+const baseForm = (verb: string, lexicon: Lexicon) =>
+  lexicon.baseOfMisplaced(verb) ?? verb.replace(/(?<=ss|sh)es$|(?<!s)s$|ing$/, '');
+
+const prepositions = words(
+  `of with by under behind against into without beneath inside around beyond in on at from to over onto through above
+  below near across along between among upon toward towards outside beside off during despite`,
+);
+
+const be = /^(?:is|are|was|were|isn't|wasn't|what's|that's|how's|where's|be)$/;
+
+const subordinators = /^(?:if|when|while|unless|once|because|until)$/;
 
 function readPlace(tokens: Token[], index: number, lexicon: Lexicon): Place | undefined {
   const { lower: word, gap, sentence } = tokens[index]!;
+  const earlier = gap === 'line' ? [] : tokens.slice(Math.max(0, index - 6), index);
+  const [second, last] = [earlier.at(-2), earlier.at(-1)];
+  const before = last?.kind === 'word' ? last.lower : undefined;
   const next = tokens.slice(index + 1, index + 40);
-  const end = next.findIndex((token) => token.gap === 'line' || token.sentence !== sentence);
+  const end = next.findIndex(
+    ({ gap, text, ...token }) =>
+      gap === 'line' ||
+      token.sentence !== sentence ||
+      (gap === 'none' && /^["”»]$/.test(text)) ||
+      // "When your ready, knock."
+      (text === ',' && subordinators.test(before ?? '')),
+  );
   if (end !== -1) next.length = end;
-  if (next[0]?.kind !== 'word' || next[0].text !== next[0].lower) return undefined;
-  const [earlier, before] = gap === 'line' ? [] : [tokens[index - 2], tokens[index - 1]];
-  // "Your house, your land, your dead."
-  if (before?.text === ',' && tokens.slice(Math.max(0, index - 5), index).some(({ lower }) => lower === word))
+  // "Their Majesties"; "there? No."
+  if (next[0]?.kind === 'word' && next[0].text !== next[0].lower) return undefined;
+  // "Your house, your land and your dead"; "here and there".
+  if (/^(?:,|and|or)$/.test(last?.lower ?? '') && earlier.some(({ lower }) => lower === word))
     return undefined;
-  if (word === 'there' && earlier?.lower === 'here') return undefined;
-  const opensClause =
-    before?.kind !== 'word' ||
-    conjunctions.has(before.lower) ||
-    clauseVerbs.has(before.lower) ||
-    // "Tell them you're late."
-    toldTo.test(earlier?.lower ?? '');
-  const classes = readClasses(['my', ...next.slice(0, 7).map(({ text }) => text)]).slice(1);
+  if (word === 'there' && second?.lower === 'here') return undefined;
   return {
     word,
-    before: before?.kind === 'word' ? before.lower : undefined,
-    isAfterPause: /^[,;:—–(]$/.test(before?.text ?? ''),
-    isAfterVerb: () =>
-      readClasses(tokens.slice(Math.max(0, index - 6), index).map(({ text }) => text)).endsWith('v'),
-    opensClause,
+    before,
+    position: readPosition(earlier, lexicon),
+    isAfterPause: /^[,;:—–(]$/.test(last?.text ?? '') && earlier.at(-3)?.kind === 'word',
     next,
-    classes,
+    classes: readClasses(['my', ...next.slice(0, 7).map(({ text }) => text)]).slice(1),
     lexicon,
   };
 }
 
-const prepositions = words(
-  `of with by under behind against into without beneath inside around beyond in on at from to for over onto through
-  above below near across along between among upon toward towards outside beside off during despite`,
-);
+function readPosition(earlier: Token[], lexicon: Lexicon): Place['position'] {
+  const [addressee, last] = [earlier.at(-2)?.lower ?? '', earlier.at(-1)];
+  if (last?.kind !== 'word') return 'clause';
+  const before = last.lower;
+  // "Tell them you're late."
+  const isTold = /^(?:tell|show|promise|warn|remind|assure)$/.test(baseForm(addressee, lexicon));
+  if (isTold || clauseVerbs.has(baseForm(before, lexicon))) return 'both';
+  const letter = readClasses(earlier.map(({ text }) => text)).at(-1);
+  const isAfterSubject = /^(?:i|you|we|they|to|would|had|has|have|.+n't)$/.test(addressee);
+  // "I like your hat", but "it looks like you're late".
+  if (conjunctions.has(before) && !(before === 'like' && isAfterSubject)) return 'clause';
+  const isVerb =
+    letter === 'v' ||
+    (isAfterSubject && lexicon.isVerb(before)) ||
+    (letter === 'a' && lexicon.baseOf(before) !== undefined);
+  return isVerb || prepositions.has(before) || /^(?:has|have|had)$/.test(before) ? 'thing' : 'other';
+}
 
 /** Verbs that are followed by a place and not by a thing: "he stayed there nights". */
 const restingVerbs = words(
@@ -92,14 +121,14 @@ const restingVerbs = words(
 
 const times = words(
   `time times hour hours minute minutes day days week weeks month months year years night nights morning evening today
-  tomorrow yesterday last next first once twice again`,
+  tomorrow yesterday tonight last next first once twice again`,
 );
 
 /** Nouns that can describe somebody or something without an article: "you're family", "it's hard work". */
 const roles = words(
   `family home king queen captain heir boss president master mistress history toast proof sort kind type part people
   friends enemies brothers sisters twins partners lovers men women children boys girls guests strangers neighbours
-  neighbors soldiers fools idiots liars cowards killers thieves woman man company luck meat gold work trouble evil poison
+  neighbors soldiers fools idiots liars cowards killers thieves woman man company luck meat gold work trouble evil blood hurt set need poison
   material weight dinner lunch breakfast business bait crap shit rubbish`,
 );
 
@@ -107,16 +136,16 @@ const thingsInIng =
   /^(?:.*thing|wing|ring|string|wedding|building|ceiling|painting|drawing|meeting|feeling|warning|blessing|sibling)$/;
 
 interface Thing {
-  /** The noun and the first word that describes it: "farm" and "old". */
-  thing: string;
-  first: string;
-  /** The number of these words, and the word after them. */
+  /** Whether it is a single thing, which cannot stand without an article or a possessive. */
+  isOne: boolean;
+  isRole: boolean;
+  /** The number of its words, the word after them and the classes from there on. */
   length: number;
   after: string;
   rest: string;
 }
 
-/** Reads the next words as a thing that can belong to somebody; undefined if they are none. */
+/** Reads the next words as a thing that can belong to somebody, such as "old farm"; undefined if they are none. */
 function findThing({ next, classes, lexicon }: Place): Thing | undefined {
   const length = /^r?a{0,2}n+/.exec(classes)?.[0].length;
   if (!length) return undefined;
@@ -127,7 +156,8 @@ function findThing({ next, classes, lexicon }: Place): Thing | undefined {
   const isDoing = first.endsWith('ing') && !thingsInIng.test(first);
   const isElse = isDoing || /^go(?:nna|tta)$/.test(first) || times.has(first) || times.has(thing);
   if (!isThing || isElse || lexicon.isAdjective(thing) || lexicon.baseOf(thing)) return undefined;
-  return { thing, first, length, after, rest: classes.slice(length) };
+  const isRole = roles.has(thing);
+  return { isOne: lexicon.isSingular(thing) && !isRole, isRole, length, after, rest: classes.slice(length) };
 }
 
 const madeBy =
@@ -135,34 +165,42 @@ const madeBy =
 
 /** Whether “it’s”, “you’re”, “they’re”, “who’s” or “there” is written before a thing that belongs to somebody. */
 export const needsPossessive = rule((place) => {
-  const { word, before, isAfterVerb, opensClause, lexicon } = place;
-  const found = findThing(place);
-  if (!found) return false;
-  const { thing, first, length, after, rest } = found;
-  const isOne = lexicon.isSingular(thing) && !roles.has(thing);
+  const { word, before, position, next, lexicon } = place;
+  const first = next[0]?.lower ?? '';
+  if (first === 'own') return true;
+  const thing = findThing(place);
+  if (position === 'thing' && word !== 'there' && word !== "who's") {
+    // "At it's best", "the cat arched it's back".
+    const isOwned = prepositions.has(before!) || (lexicon.isNoun(first) && !lexicon.isAdjective(first));
+    return !!thing || (word !== "they're" && isOwned);
+  }
+  if (!thing) return false;
+  const { isOne, isRole, after, rest } = thing;
+  if (word === 'there') return isPossessiveForThere(place, thing);
   // "Who's rights", but "who's king".
-  if (word === "who's") return isOne || (lexicon.isPlural(thing) && !roles.has(thing));
-  // "You're local park": one thing would have an article.
-  if (word === "you're" && isOne && (length > 1 || /^[vxpcdor]/.test(rest))) return true;
-  if (word === 'there') {
-    // "She had there run about", "over there people stared".
-    if (before && opensClause && length === 1 && lexicon.isPlainVerb(first)) return false;
-    if (/^(?:over|in|out|from|near|down|up|through)$/.test(before ?? '')) return !/^r?[xv]/.test(rest);
-  }
-  if (before && prepositions.has(before)) return !/^(?:who|that|which|like)$/.test(after);
-  // "They're wolves", "it's winter".
-  const mayBe = word !== 'there' && (word === "it's" || !isOne);
-  if (opensClause) {
-    if (rest.startsWith('x')) return !roles.has(thing);
-    // "She knew there secret": no clause has begun.
-    if (before && clauseVerbs.has(before) && /^(?:[.cp]|$)/.test(rest)) return !mayBe;
-    // "It's hand made."
-    return rest.startsWith('v') && isOne && !lexicon.isGerund(after) && !madeBy.test(after);
-  }
-  if (/^(?:is|are|was|were|isn't|wasn't|what's|that's|who's|where's|be)$/.test(before!))
-    return word !== 'there' && !mayBe;
-  return !restingVerbs.has(before!) && (/^(?:has|have|had)$/.test(before!) || isAfterVerb());
+  if (word === "who's") return !isRole;
+  // "You're local park": one thing would have an article. But "it's winter".
+  if (isOne && word !== "it's" && (thing.length > 1 || position !== 'clause' || /^[vxpcdor]/.test(rest)))
+    return true;
+  // "It's lights went out", but "it's hand made" and "it's people who ...".
+  if (rest.startsWith('x')) return true;
+  const acts = lexicon.participleOf(after) !== undefined || (isOne && !lexicon.isGerund(after));
+  return rest.startsWith('v') && acts && !madeBy.test(after) && position === 'clause';
 });
+
+/** "They left there coats", but "over there people stared", "he stayed there nights". */
+function isPossessiveForThere({ before, position, next, lexicon }: Place, thing: Thing): boolean {
+  const { isOne, isRole, length, rest } = thing;
+  // "She had there run about."
+  if (/^ha(?:[sd]|ve)$/.test(before ?? '') && length === 1 && lexicon.isPlainVerb(next[0]!.lower))
+    return false;
+  // "The houses there cost nothing."
+  if (position === 'other') return isOne && be.test(before!);
+  if (/^(?:over|in|out|from|near|down|up|through)$/.test(before ?? '')) return !/^r?[xv]/.test(rest);
+  if (isOne) return true;
+  if (position === 'thing') return !restingVerbs.has(before!);
+  return position === 'clause' && rest.startsWith('x') && !isRole;
+}
 
 /** Words that can follow a possessive without a noun: "their young", "its first in years". */
 const ownedAlone =
@@ -183,22 +221,45 @@ const nothingOwned = new RegExp(
  * late".
  */
 export const needsContraction = rule((place) => {
-  const { word, before, opensClause, next, classes, lexicon } = place;
-  const [first, second] = [next[0]!.lower, next[1]?.lower ?? ''];
+  const { word, before, position, next, classes, lexicon } = place;
+  if (next[0]?.kind !== 'word') return false;
+  const [first, second] = [next[0].lower, next[1]?.lower ?? ''];
   if (ownedAlone.test(first) || lexicon.isPlural(first)) return false;
-  if (before && (prepositions.has(before) || restingVerbs.has(before))) return false;
+  if (before && (prepositions.has(before) || restingVerbs.has(before) || before === 'for')) return false;
   if (first === 'only' && !/^(?:a|the|been|me|you|him|her|us|them|because)$/.test(second)) return false;
+  if (word === 'whose' && (/^t?here$/.test(first) || lexicon.isGerund(first))) return !hasVerb(next, lexicon);
   if (word === 'whose') return /^(?:[dp]|r+[dpta]|r*a[ptc.])/.test(classes) && !hasVerb(next, lexicon);
-  if (!opensClause) return word !== 'there' && first !== 'all' && /^(?:[dot]|p[dot]|r+[dt])/.test(classes);
+  if (position === 'thing' || position === 'other')
+    return word !== 'there' && first !== 'all' && /^(?:[dot]|p[dot]|r+[dt])/.test(classes);
   const doing = first === 'not' || classes.startsWith('r') ? 1 : 0;
   if (next[doing] && lexicon.isGerund(next[doing].lower)) return isContractionBeforeGerund(place, doing);
-  // "There not your friends", but "there the road ended".
-  if (word === 'there') return /^(?:td|t?r*a[tsp.]|t?r*a$)/.test(classes) && !hasVerb(next, lexicon);
+  // "There not your friends", "there both dead", but "there the road ended".
+  if (word === 'there') {
+    if (first === 'the' && /^(?:ones|best|worst|only|same)$/.test(second)) return true;
+    const isState =
+      /^d?r*ar*(?:[tsp.]|$)/.test(classes) || (/^r+\.?$/.test(classes) && lexicon.isAdjective(first));
+    return (first === 'not' || isState) && !hasVerb(next, lexicon);
+  }
   if (/^(?:like|gonna|about|been)$/.test(first)) return /^[^.x]/.test(classes.slice(1));
+  if (second === 'been') return true;
   if (first === 'time') return /^(?:to|for|we|you|i|he|she|they)$/.test(second);
   // "I know your secret."
-  if (before && clauseVerbs.has(before) && lexicon.isNoun(first) && /^a(?:\.|$)/.test(classes)) return false;
+  if (position === 'both' && lexicon.isNoun(first) && /^a(?:\.|$)/.test(classes)) return false;
   return nothingOwned.test(classes);
+});
+
+/** Whether “their” or “they’re” is written for a place or for what exists: "their was a knock", "wait their". */
+export const needsThere = rule(({ word, before = '', position, next, classes }) => {
+  const first = next[0]?.lower ?? '.';
+  if (/^[.,!?;:…—]$/.test(first)) return word === 'their';
+  // "If their was a way", but "against their will".
+  if (position !== 'thing' && /^r?x/.test(classes))
+    return !/^(?:be|been|being|having)$/.test(next[classes.indexOf('x')]!.lower);
+  // "Is their anything to eat?"
+  if (be.test(before) && /^[do]/.test(classes)) return word === 'their';
+  const isAfterPlace =
+    before === 'been' || (position === 'thing' && !/^(?:of|by|with|for|against)$/.test(before));
+  return isAfterPlace && (/^[ps]/.test(classes) || /^(?:again|yet|already|alone|too)$/.test(first));
 });
 
 const finite =
@@ -217,15 +278,24 @@ function isContractionBeforeGerund(
 ): boolean {
   const [verb, second, third] = next.slice(doing);
   if (verb!.lower === 'going' && second?.lower === 'to' && third?.text === third?.lower)
-    return third !== undefined && lexicon.isPlainVerb(third.lower);
+    return third !== undefined && lexicon.isVerb(third.lower);
   // "Their singing voices."
-  if (isAfterPause || /^a*n/.test(classes.slice(doing + 1))) return false;
+  if (
+    isAfterPause ||
+    (/^a*n/.test(classes.slice(doing + 1)) && !/^(?:home|now|tonight)$/.test(second!.lower))
+  )
+    return false;
   if (/^(?:being|having)$/.test(verb!.lower)) return !third && !!second && lexicon.isAdjective(second.lower);
   const rest = next.slice(doing + 1);
-  // "If your looking for him, he has left."
-  const end = rest.findIndex(({ text }) => text === ',');
-  if (/^(?:if|when|while|unless|once|because)$/.test(before ?? '') && end !== -1) rest.length = end;
-  else if (before && !/^(?:if|when|while|unless|because|that|know|think|sure|hope|and|but|so)$/.test(before))
+  // "“Your coming here, my dear,” he said, “was a mistake.”"
+  if (rest.at(-1)?.text === ',' && rest.slice(0, -1).some(({ text }) => text === ',')) return false;
+  if (
+    before &&
+    !subordinators.test(before) &&
+    !/^(?:that|what|where|why|how|know|think|thinks|say|says|said|guess|tell|sure|hope|and|but|so)$/.test(
+      before,
+    )
+  )
     return false;
   return !hasVerb(rest, lexicon);
 }
