@@ -51,8 +51,8 @@ export function SelectionBubbleMenu({
   const stepThroughHistory = (step: 'undo' | 'redo') => {
     editor.view.focus();
     if (historyMode === 'local' || !undoActions) editor.commands[step]();
-    else if (step === 'undo') void undoActions.handleUndoRequest({ preferLocal: true });
-    else void undoActions.handleRedoRequest({ preferLocal: true });
+    else if (step === 'undo') undoActions.handleUndoRequest();
+    else undoActions.handleRedoRequest();
   };
   const wrapInSection = translate('editor.bubbleMenu.wrapInASection_action_command');
   return (

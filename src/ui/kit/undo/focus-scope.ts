@@ -3,15 +3,29 @@ import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
 const fieldsOfTheHistory = ['notes', 'lore', 'scene', 'chapter', 'act', 'labels']
   .map((scope) => `[data-undo-scope="${scope}"]`)
   .join();
-const textField = 'input, textarea, select, [contenteditable=""], [contenteditable="true"]';
+const textField = 'input:not([type=checkbox], [type=radio], [type=range]), textarea';
+const editable = '[contenteditable=""], [contenteditable="true"]';
+/** The text of each field after the last letter that was typed there. */
+const typedTexts = new WeakMap<EventTarget, string>();
+globalThis.window?.addEventListener(
+  'input',
+  ({ target }) => typedTexts.set(target!, (target as HTMLInputElement).value),
+  true,
+);
 
 /** Whether an element is part of the page itself, not of a menu or dialog above it. */
 export const isInPage = (element: Element) =>
   !element.matches('body, :is([role=menu], [role=dialog]), :is([role=menu], [role=dialog]) *');
 
-/** Whether an element handles undo itself, as text fields do. Fields of the story use the program's history instead. */
+/**
+ * Whether an element handles undo itself, as text fields do while they have the text that was typed there. Fields of the
+ * story use the program's history instead.
+ */
 export function undoesItself(element: Element | null): boolean {
-  return Boolean(element?.closest(textField)) && !element?.closest(fieldsOfTheHistory);
+  if (!element || element.closest(fieldsOfTheHistory)) return false;
+  const isTyped =
+    element.matches(textField) && typedTexts.get(element) === (element as HTMLInputElement).value;
+  return isTyped || element.closest(editable) !== null;
 }
 
 export function focusedSceneId(focused: Element | null): string | null {

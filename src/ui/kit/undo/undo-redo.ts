@@ -18,21 +18,11 @@ import { type Direction, directionOf } from './direction';
 import { isInFocus, isInPage, isSeenBesideText, undoesItself } from './focus-scope';
 import { TextSteps } from './text-steps';
 
-interface UndoRequest {
-  /** Includes the steps of editors if one of them has the focus. */
-  preferLocal?: boolean;
-  /** The anchor of the history menu if the writer has to choose a step; by default the button in the bar. */
-  anchorEl?: HTMLElement | null;
-}
-
 /** A press of undo or redo. */
 interface Press {
   direction: Direction;
   /** The element that had the focus. */
   asked: Element | null;
-  /** Whether the writer was in a text. */
-  isInText: boolean;
-  anchorEl?: HTMLElement | null;
   /** The steps of the story that could be undone or redone at that moment, newest first. */
   entries: UndoHistoryEntry[];
   /** Resolves like `saveAll` when everything typed until then is saved. */
@@ -85,6 +75,8 @@ export class UndoRedo {
   });
   /** Lets undo and redo include the steps of an editor. */
   readonly follow = this.texts.follow;
+  /** The changes that the writer has undone or redone since any other key or click. They know them. */
+  private readonly known = new Set<string>();
   private stepsUnderWay = 0;
   /** Identifies the menu that is about to open. Null after another action of the writer, who does not want it then. */
   private awaitedMenu: object | null = null;
@@ -112,14 +104,16 @@ export class UndoRedo {
 
   /** Receives every key and mouse press before the page. Returns true for the shortcuts of undo and redo. */
   readonly handleInput = (input: KeyboardEvent | MouseEvent): boolean => {
+    const direction = input instanceof KeyboardEvent ? directionOf(input) : null;
+    const isOnButton = Object.values(this.anchors).some((button) => button?.contains(input.target as Node));
+    if (!direction && !isOnButton) this.known.clear();
     if (!(input instanceof KeyboardEvent)) return this.leaveMenuFor(input.target);
     if (isText(input.target as Element)) this.awaitedMenu = null;
-    const direction = directionOf(input);
     this.leaveMenuWith(input, direction);
     if (!direction) return false;
     const asked = placeOf(input);
     if (!this.texts.editorAround(asked) && undoesItself(asked)) return false;
-    this.request(direction, asked, { preferLocal: true });
+    this.request(direction, asked);
     return true;
   };
 
@@ -143,10 +137,8 @@ export class UndoRedo {
     return false;
   }
 
-  readonly handleUndoRequest = (request?: UndoRequest) =>
-    this.request('undo', document.activeElement, request);
-  readonly handleRedoRequest = (request?: UndoRequest) =>
-    this.request('redo', document.activeElement, request);
+  readonly handleUndoRequest = () => this.request('undo');
+  readonly handleRedoRequest = () => this.request('redo');
   /** Undoes a chosen step. `shown` resolves when the page shows the place of the change. Keys wait for that too. */
   readonly undoById = (id: string, shown?: Promise<unknown>) => this.stepById('undo', id, shown);
   readonly redoById = (id: string, shown?: Promise<unknown>) => this.stepById('redo', id, shown);
@@ -213,11 +205,11 @@ export class UndoRedo {
   }
 
   /** Handles an undo or redo. `asked` is the element that had the focus when the writer asked for it. */
-  private request(direction: Direction, asked: Element | null, request: UndoRequest = {}) {
-    const { preferLocal = false, anchorEl } = request;
-    const isInText = preferLocal && this.texts.editorAround(asked) !== undefined;
+  private request(direction: Direction, asked = document.activeElement) {
+    // The last letters of a plain field are not saved yet. They come before the steps of the texts.
+    if (!this.texts.editorAround(asked)) this.saving.saveNow();
     // The editor's own step runs at once, so that the next letter is typed into the resulting text.
-    if (isInText && this.texts.isNext(direction) && this.texts.take(direction)) return;
+    if (this.texts.isNext(direction) && this.texts.take(direction)) return;
     this.enqueue(direction, async () => {
       const saves = this.saveAll();
       // The last click may have deleted something. It sends the deletion in the next microtask.
@@ -226,7 +218,7 @@ export class UndoRedo {
       bridge.sceneRevisions.keepTyped().catch(console.error);
       // The list lacks what others change before it arrives, since the writer did not ask to undo that.
       const { [direction]: entries } = await this.readWholeHistory();
-      await this.step({ direction, asked, isInText, anchorEl, entries, saves });
+      await this.step({ direction, asked, entries, saves });
     });
   }
 
@@ -235,10 +227,10 @@ export class UndoRedo {
    * menu opens.
    */
   private async step(press: Press): Promise<void> {
-    const { direction, isInText, saves } = press;
-    const entries = isInText ? this.texts.entriesBefore(direction, press.entries) : press.entries;
-    if (isInText && !entries.length && this.texts.newest(direction)) {
-      if (!this.texts.isInSight(direction)) await this.letChoose(press);
+    const { direction, saves } = press;
+    const entries = this.texts.entriesBefore(direction, press.entries);
+    if (!entries.length && this.texts.newest(direction)) {
+      if (!this.texts.isInSight(direction)) await this.letChoose(direction);
       else if (!this.texts.take(direction)) await this.step(press);
       return;
     }
@@ -246,7 +238,7 @@ export class UndoRedo {
     const [newest] = entries;
     if (!newest) return;
     refuseTexts(newest);
-    if (!(await this.isInPlace(newest, press))) return this.letChoose(press);
+    if (!(await this.isInPlace(newest, press))) return this.letChoose(direction);
     const entry = await this.restore(direction, { id: newest.id, isOneStep: true });
     if (!entry?.hasChangedNothing) return;
     const isOther = ({ id, groupId }: UndoHistoryEntry) =>
@@ -254,9 +246,9 @@ export class UndoRedo {
     await this.step({ ...press, entries: press.entries.filter(isOther) });
   }
 
-  private async letChoose({ direction, anchorEl }: Press) {
+  private async letChoose(direction: Direction) {
     if (!this.isMenuWanted()) return;
-    this.openMenu(direction, anchorEl, { isOpenedByKey: true });
+    this.openMenu(direction, null, { isOpenedByKey: true });
     // The menu takes the focus in the next task. Waiting keys must not be replayed before.
     await pause(0);
   }
@@ -266,7 +258,7 @@ export class UndoRedo {
     // One step may have changed several texts. It can be undone from each of them.
     const things = isOfText(entry) ? await changedWith(entry) : [entry];
     return (
-      (isSeenBesideText(entry) || (await this.isMeant(things, asked))) &&
+      (this.known.has(entry.id) || isSeenBesideText(entry) || (await this.isMeant(things, asked))) &&
       !(direction === 'undo' && this.isStillWrittenIn(entry)) &&
       !(await deletesText(direction, entry))
     );
@@ -337,7 +329,8 @@ export class UndoRedo {
     this.texts.noteChange();
     const { data: entry } = await bridge.undoHistory[direction](request);
     // The program refuses a redo that would overwrite a later change, and a step that another window has just taken.
-    if (!entry) this.tellFailure(direction);
+    if (entry) this.known.add(entry.id);
+    else this.tellFailure(direction);
     await untilComposed();
     const editorUpdates: Promise<unknown>[] = [];
     // `refreshHistory` reads only the newest entry, so the undone one is removed here.

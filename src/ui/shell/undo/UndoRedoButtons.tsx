@@ -61,7 +61,7 @@ function HistoryControls({ direction }: { direction: Direction }) {
           disabled={!canStep}
           // The focus must stay in the text, because it decides which step is undone.
           onMouseDown={(event) => event.preventDefault()}
-          onClick={() => step({ preferLocal: true })}
+          onClick={step}
           sx={{ width: 36, height: 36 }}
         >
           {isUnderWay ? <CircularProgress size={18} /> : <Arrow fontSize="small" />}
