@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { undoHistory } from '#shared/channels/undo';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
 import { watchRecords } from '../records/watch-records';
@@ -18,7 +19,8 @@ beforeEach(() => {
   story = buildStory(handles);
   changes = [];
   events = new StoryChangeEvents({
-    broadcast: (_event, payload) => {
+    broadcast: (event, payload) => {
+      if (event === undoHistory.onChange) return;
       const { entity, action, ids } = payload as unknown as { entity: string; action: string; ids: string[] };
       changes.push(`${entity} ${action} ${ids.map((id) => (id.length > 10 ? 'new' : id))}`);
     },

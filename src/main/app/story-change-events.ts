@@ -64,6 +64,9 @@ export class StoryChangeEvents {
         case 'model_overrides':
         case 'model_availability':
           break;
+        case 'history':
+          broadcast(channels.undoHistory.onChange, undefined);
+          break;
         case 'note':
           broadcast(channels.noteEvents.onChange, { novelId, entity: record, ...summary });
           break;

@@ -15,6 +15,8 @@ export interface RecordChange {
     | 'lore_match'
     | 'prompt'
     | 'check_settings'
+    /** The undo history. It has no id. */
+    | 'history'
     /** A connection to models and the settings of its models. The id is always that of the connection. */
     | 'connection'
     | 'model_overrides'
@@ -112,6 +114,7 @@ const watchedTables: WatchedTable[] = [
     columns: ['spellcheck_settings'],
     on: ['insert', 'update'],
   },
+  { table: 'undo_history', record: 'history', isPart: true, ids: () => "select '', null, null" },
   { table: 'llm_providers', record: 'connection', ids: (row) => `select ${row}.id, null, null` },
   { table: 'llm_provider_model_overrides', record: 'model_overrides', isPart: true, ids: ofConnection },
   {

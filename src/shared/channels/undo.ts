@@ -5,7 +5,7 @@ import type {
   UndoHistoryListParams,
   UndoRedoRequest,
 } from '../records/undo';
-import { area, type One, packedRequest, requestWith } from './define';
+import { area, type One, packedRequest, push, requestWith } from './define';
 
 const orEmpty = <Request extends object>(request: Partial<Request> = {}) => request;
 
@@ -13,6 +13,7 @@ export const undoHistory = area('undo-history', {
   list: requestWith<UndoHistoryListParams, One<UndoHistoryEntry[]>>(),
   undo: packedRequest<[request?: UndoRedoRequest], UndoRedoRequest, One<UndoHistoryEntry | null>>(orEmpty),
   redo: packedRequest<[request?: UndoRedoRequest], UndoRedoRequest, One<UndoHistoryEntry | null>>(orEmpty),
+  onChange: push<undefined>('undo-history:changed'),
   /** Everything that the changes of an undo group affected. */
   listGroup: requestWith<string, One<ChangedThing[]>>('list-group'),
   syncSceneRevision: packedRequest<

@@ -15,7 +15,6 @@ import { PartNames } from '../novel/PartNames';
 import { headingTag, shownParts, usePartName } from '../novel/part-names';
 import { StructureActionsMenu } from '../novel/StructureActionsMenu';
 import { useSceneChange } from '../novel/scene-changes';
-import { useHistoryRefresh } from '../novel/structure-actions';
 import { useLatestText, useWordsOf } from '../novel/use-scene-texts';
 import { useModelActions } from '../writing/summary/scene-actions';
 import { useManuscript } from './manuscript-context';
@@ -92,7 +91,6 @@ function SceneActions({ scene, label, name }: SceneActionsProps) {
   const { handleCopySceneText } = useCopyStructureText();
   const changeScene = useSceneChange(scene.id);
   const latestText = useLatestText();
-  const refreshHistory = useHistoryRefresh();
   const [isPovOpen, setPovOpen] = useState(false);
 
   const toggleSubtitle = async () => {
@@ -118,7 +116,6 @@ function SceneActions({ scene, label, name }: SceneActionsProps) {
       const content = await latestText(scene.id);
       await bridge.sceneRevisions.create({ sceneId: scene.id, content, source: 'manual' });
       notify(translate('novels.actionsMenu.saveVersionSuccess'), { type: 'info' });
-      refreshHistory();
     } catch (error) {
       console.error(`Failed to save revision for scene ${scene.id}:`, error);
       notify(translate('novels.actionsMenu.saveVersionError'), { type: 'error' });

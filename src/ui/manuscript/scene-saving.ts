@@ -13,7 +13,6 @@ import { requestOf, withoutSharedBlocks } from '../kit/saving/unsent-requests';
 import { usePageEvent } from '../kit/window-events';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
 import type { SceneContent } from '../novel/scene-texts';
-import { useHistoryRefresh } from '../novel/structure-actions';
 
 const saveAfter = 2000;
 
@@ -21,7 +20,6 @@ const saveAfter = 2000;
 export function useSceneSaving(sceneId: string, stored: SceneContent) {
   const { texts } = useLatestNovel();
   const notify = useNotify();
-  const refreshHistory = useHistoryRefresh();
   const needsRevision = useRef(false);
   const sync = useTextSync({
     statusKey: sceneId,
@@ -67,7 +65,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     autosaver.saveAsStep();
     if (!needsRevision.current) return;
     needsRevision.current = false;
-    await bridge.sceneRevisions.keepTyped().then(refreshHistory, console.error);
+    await bridge.sceneRevisions.keepTyped().catch(console.error);
   };
   const { registerSaveHandler } = useSavingRegister();
   // biome-ignore lint/correctness/useExhaustiveDependencies: all of it belongs to the scene
@@ -78,7 +76,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
       void keepRevision();
     };
   }, [sceneId, autosaver, registerSaveHandler]);
-  const apply = (change: AppliedChange) => sync.apply(change).then(refreshHistory, console.error);
+  const apply = (change: AppliedChange) => sync.apply(change).catch(console.error);
   usePageEvent('tamberlyn:sceneAiApplied', ({ sceneId: id, undoGroupId, textBefore, continues }) => {
     if (id === sceneId) apply({ source: 'ai', undoGroupId, textBefore, continues });
   });
@@ -96,7 +94,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
       const direction = sync.change(content);
       if (!direction) return;
       const step = { sceneId, content, direction };
-      bridge.undoHistory.syncSceneRevision(step).then(refreshHistory, console.error);
+      bridge.undoHistory.syncSceneRevision(step).catch(console.error);
     },
     leave() {
       void keepRevision();

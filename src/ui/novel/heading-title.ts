@@ -6,7 +6,6 @@ import { selectDefaultName } from '../kit/keys/focus-new-field';
 import { useAutosave } from '../kit/saving/autosave';
 import { requestOf } from '../kit/saving/unsent-requests';
 import { type StructureAct, type StructureChapter, useOutlineChange } from './novel-structure';
-import { useHistoryRefresh } from './structure-actions';
 import { withPartFields } from './structure-changes';
 
 export function useHeadingTitle(
@@ -14,19 +13,17 @@ export function useHeadingTitle(
   heading: Pick<StructureAct | StructureChapter, 'id' | 'title'>,
 ) {
   const notify = useNotify();
-  const refreshHistory = useHistoryRefresh();
   const changeOutline = useOutlineChange();
   return useAutosave({
     statusKey: `${kind}-${heading.id}`,
     stored: heading.title,
     asRequest: (title, __undoGroupId) =>
       requestOf((kind === 'act' ? acts : chapters).update, heading.id, { title, __undoGroupId }),
-    async save(title, __undoGroupId) {
+    save(title, __undoGroupId) {
       const headings = kind === 'act' ? bridge.acts : bridge.chapters;
-      await changeOutline<unknown>(withPartFields(kind, heading.id, { title }), () =>
+      return changeOutline<unknown>(withPartFields(kind, heading.id, { title }), () =>
         headings.update(heading.id, { title, __undoGroupId }),
       );
-      refreshHistory();
     },
     onFailure: (message) =>
       notify(`novels.notices.titleFailed.${kind}`, { type: 'warning', messageArgs: { message } }),

@@ -3,19 +3,15 @@ import { useNotify } from 'react-admin';
 import type { Label } from '#shared/records/labels';
 import { bridge } from '../kit/bridge';
 import { type StructureScene, useOutlineChange } from './novel-structure';
-import { useHistoryRefresh } from './structure-actions';
 import { withPartFields } from './structure-changes';
 
 /** Returns a function that sends a change of a scene, and shows the changed fields at once. */
 export function useSceneChange(sceneId: string) {
   const changeOutline = useOutlineChange();
-  const refreshHistory = useHistoryRefresh();
   return useCallback(
-    async (fields: Partial<StructureScene>, request: () => Promise<unknown>) => {
-      await changeOutline(withPartFields('scene', sceneId, fields), request);
-      refreshHistory();
-    },
-    [sceneId, changeOutline, refreshHistory],
+    (fields: Partial<StructureScene>, request: () => Promise<unknown>) =>
+      changeOutline(withPartFields('scene', sceneId, fields), request),
+    [sceneId, changeOutline],
   );
 }
 

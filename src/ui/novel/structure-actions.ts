@@ -1,10 +1,9 @@
-import { type RefObject, useCallback, useMemo } from 'react';
+import { type RefObject, useMemo } from 'react';
 import { useNotify } from 'react-admin';
 import { bridge } from '../kit/bridge';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { newId, useChange, useCreation, useDeletion } from '../kit/records/pending-changes';
 import type { Drop } from '../kit/sorting/SortableList';
-import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { useLatestNovel } from './NovelEditorProvider';
 import type { StructureAct, StructureChapter, StructureScene } from './novel-structure';
 import { arranged, type Kind, type Orders, withNewPart, withoutPart } from './structure-changes';
@@ -29,7 +28,6 @@ const notices = {
  */
 export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>) {
   const notify = useNotify();
-  const refreshHistory = useHistoryRefresh();
   const outline = ['acts', useOpenNovelId()] as const;
   const changeOutline = useChange<StructureAct[]>(...outline);
   const createPart = useCreation<StructureAct[]>(...outline);
@@ -41,10 +39,8 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
       console.error(`The program has refused a change: ${action} ${kind}`, error);
       notify(`novels.notices.${notices[action][1]}.${kind}`, { type: 'error' });
     };
-    const tellDone = (action: keyof typeof notices, kind: Kind) => {
+    const tellDone = (action: keyof typeof notices, kind: Kind) =>
       notify(`novels.notices.${action}.${kind}`, { type: notices[action][0] });
-      refreshHistory();
-    };
     const report = (action: keyof typeof notices, kind: Kind, change: Promise<unknown>) =>
       change.then(
         () => tellDone(action, kind),
@@ -122,13 +118,7 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
         storeDrop('scene', drop, chapters, orderScenes, (move) => bridge.scenes.move(sceneMove(move)));
       },
     };
-  }, [actsRef, changeOutline, createPart, deleteFromOutline, texts, notify, refreshHistory]);
+  }, [actsRef, changeOutline, createPart, deleteFromOutline, texts, notify]);
 }
 
 const idsOf = (rows: readonly { id: string }[]) => rows.map(({ id }) => id);
-
-/** Returns a function that updates the undo menus. A failure is ignored, since the change itself has succeeded. */
-export function useHistoryRefresh(): () => void {
-  const undoActions = useOptionalUndoActions();
-  return useCallback(() => void undoActions?.refreshHistory().catch(() => undefined), [undoActions]);
-}

@@ -11,7 +11,6 @@ import { selectDefaultName } from '../keys/focus-new-field';
 import { afterKeys, isComposing, nextTask } from '../keys/key-queue';
 import { isText } from '../keys/writing-place';
 import { readStoryAgain } from '../records/refreshers';
-import { isSameValue } from '../records/same-value';
 import type { SavingRegister } from '../saving/saving-register';
 import { announce } from '../window-events';
 import { type Direction, directionOf } from './direction';
@@ -30,8 +29,12 @@ interface Press {
 }
 
 interface UndoRedoState {
+  /** The lists of the menus, as they were when one of them was opened or the writer has undone something. */
   undoEntries: UndoHistoryEntry[];
   redoEntries: UndoHistoryEntry[];
+  /** Whether the story's history has anything to undo or redo. */
+  canUndo: boolean;
+  canRedo: boolean;
   editorCanUndo: boolean;
   editorCanRedo: boolean;
   menu: { direction: Direction; anchor: HTMLElement; isOpenedByKey: boolean } | null;
@@ -58,13 +61,15 @@ export class UndoRedo {
   state: UndoRedoState = {
     undoEntries: [],
     redoEntries: [],
+    canUndo: false,
+    canRedo: false,
     editorCanUndo: false,
     editorCanRedo: false,
     menu: null,
     underWay: null,
   };
-  /** The numbers of the latest request for the lists and of the one whose answer is shown. */
-  private readonly listings = { asked: 0, shown: 0 };
+  /** The last request that asks whether there is anything to undo. Answers may arrive in the wrong order. */
+  private lastLook: object | undefined;
   private readonly changed = new Signal();
   private readonly anchors: Record<Direction, HTMLElement | null> = { undo: null, redo: null };
   private readonly texts = new TextSteps(() => {
@@ -143,37 +148,28 @@ export class UndoRedo {
   readonly undoById = (id: string, shown?: Promise<unknown>) => this.stepById('undo', id, shown);
   readonly redoById = (id: string, shown?: Promise<unknown>) => this.stepById('redo', id, shown);
 
-  /** Reads only the newest entry of each list. After a save, the buttons need no more. */
+  /** Asks whether there is anything to undo or redo, for the buttons. After a failure, they stay as they were. */
   readonly refreshHistory = async () => {
-    const newest = await this.readHistory(1);
-    if (newest.isOutdated) return;
-    const { undoEntries, redoEntries } = this.state;
-    const lists = {
-      undoEntries: withNewest(newest.undo, undoEntries),
-      redoEntries: withNewest(newest.redo, redoEntries),
-    };
-    if (!isSameValue(lists, { undoEntries, redoEntries })) this.set(lists);
+    const look = {};
+    this.lastLook = look;
+    const lists = await this.readHistory(1).catch(() => undefined);
+    if (!lists || this.lastLook !== look) return;
+    const canUndo = lists.undo.length > 0;
+    const canRedo = lists.redo.length > 0;
+    if (canUndo !== this.state.canUndo || canRedo !== this.state.canRedo) this.set({ canUndo, canRedo });
   };
 
-  /** Shows both lists. Returns them as they were when the page asked for them. */
-  private readonly readWholeHistory = async () => {
-    const whole = await this.readHistory(shownEntries);
-    if (!whole.isOutdated) this.set({ undoEntries: whole.undo, redoEntries: whole.redo });
-    // The later request may have asked only for the newest entries.
-    else await this.readWholeHistory();
-    return whole;
+  private readonly readMenus = async () => {
+    const { undo: undoEntries, redo: redoEntries } = await this.readHistory(shownEntries);
+    this.set({ undoEntries, redoEntries });
+    return { undo: undoEntries, redo: redoEntries };
   };
 
-  /** Reads both lists. They are outdated if a later request was answered first. */
   private async readHistory(limit: number) {
-    this.listings.asked += 1;
-    const { asked } = this.listings;
     const [undo, redo] = await Promise.all(
       (['undo', 'redo'] as const).map((status) => bridge.undoHistory.list({ status, limit })),
     );
-    const isOutdated = asked < this.listings.shown;
-    if (!isOutdated) this.listings.shown = asked;
-    return { undo: undo?.data ?? [], redo: redo?.data ?? [], isOutdated };
+    return { undo: undo?.data ?? [], redo: redo?.data ?? [] };
   }
 
   /** Call it before a change of the story is sent. */
@@ -217,7 +213,7 @@ export class UndoRedo {
       // Another window may have typed text that is not in the history yet.
       bridge.sceneRevisions.keepTyped().catch(console.error);
       // The list lacks what others change before it arrives, since the writer did not ask to undo that.
-      const { [direction]: entries } = await this.readWholeHistory();
+      const { [direction]: entries } = await this.readMenus();
       await this.step({ direction, asked, entries, saves });
     });
   }
@@ -333,9 +329,6 @@ export class UndoRedo {
     else this.tellFailure(direction);
     await untilComposed();
     const editorUpdates: Promise<unknown>[] = [];
-    // `refreshHistory` reads only the newest entry, so the undone one is removed here.
-    const list = `${direction}Entries` as const;
-    this.set({ [list]: this.state[list].filter(({ id }) => id !== entry?.id) });
     if (entry) {
       const entries = await changedWith(entry);
       announce('tamberlyn:storyRestored', { entries, waitFor: (update) => editorUpdates.push(update) });
@@ -343,8 +336,6 @@ export class UndoRedo {
     if (entry?.entityType === 'prompt' && (await lacksModels(direction, entry)))
       this.notify('history.promptWithoutModel', { type: 'warning' });
     const shown = readStoryAgain(this.client);
-    // Nothing waits for this, because the next step reads the lists itself.
-    this.refreshHistory().catch(console.error);
     // Editors read their texts themselves. All other fields are up to date only when the page has been read again.
     await Promise.all(entry && isOfText(entry) ? editorUpdates : [...editorUpdates, shown]);
     // The step may have put back a default name, which the next letter replaces.
@@ -357,7 +348,7 @@ export class UndoRedo {
   private async openWholeMenu(direction: Direction, anchor?: HTMLElement | null) {
     const thisMenu = {};
     this.awaitedMenu = thisMenu;
-    const whole = this.saving.ensureSaved().catch(console.warn).then(this.readWholeHistory);
+    const whole = this.saving.ensureSaved().catch(console.warn).then(this.readMenus);
     await Promise.race([whole.catch(() => undefined), pause(longestWaitForMenu)]);
     if (this.awaitedMenu === thisMenu) this.openMenu(direction, anchor);
   }
@@ -382,12 +373,6 @@ function placeOf({ target }: KeyboardEvent): Element | null {
     target instanceof Element && isInPage(target) && !(isText(target) && target.isConnected);
   return isElsewhere ? target : document.activeElement;
 }
-
-/** Puts the newest entry on top of the shown list. Entries that were above it have been undone and are removed. */
-const withNewest = ([newest]: UndoHistoryEntry[], shown: UndoHistoryEntry[]) => {
-  const place = shown.findIndex(({ id }) => id === newest?.id);
-  return newest ? [newest, ...shown.slice(place + 1)].slice(0, shownEntries) : [];
-};
 
 /**
  * The focused element after the next frame. A card that the last step has moved gets its focus back only then. A hidden

@@ -7,7 +7,6 @@ import type { NovelPatch } from '#shared/records/novels';
 import { bridge } from '../../kit/bridge';
 import { requestOf } from '../../kit/saving/unsent-requests';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { useHistoryRefresh } from '../../novel/structure-actions';
 import { AutoSave } from './AutoSave';
 
 const whileEditing = { keepDirtyValues: true };
@@ -20,7 +19,6 @@ const patchOf = ({ title, ...others }: NovelPatch): NovelPatch =>
 export function NovelSettingsForm({ name, children }: { name: string; children: ReactNode }) {
   const { novelStructure, refetch } = useNovelEditor();
   const client = useQueryClient();
-  const refreshHistory = useHistoryRefresh();
   const novel = useMemo(() => {
     const { acts: _, ...record } = novelStructure!;
     return record;
@@ -30,7 +28,6 @@ export function NovelSettingsForm({ name, children }: { name: string; children: 
     await bridge.novels.update(novel.id, patchOf(changes));
     await refetch();
     client.invalidateQueries({ queryKey: ['novels', 'getList'] });
-    refreshHistory();
   };
   return (
     <Card variant="outlined" sx={{ p: { xs: 2, sm: 4 } }}>

@@ -9,7 +9,6 @@ import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { DeletionDialog } from '../../kit/notices/DeletionDialog';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { useHistoryRefresh } from '../../novel/structure-actions';
 import { readRevision } from '../history';
 
 interface RestoreButtonProps {
@@ -70,7 +69,6 @@ function useRestore() {
   const translate = useTexts();
   const notify = useNotify();
   const { refetch } = useNovelEditor();
-  const refreshHistory = useHistoryRefresh();
   const [isRestoring, setRestoring] = useState(false);
 
   const tellFailure = (error: unknown) => {
@@ -86,7 +84,6 @@ function useRestore() {
       await bridge.scenes.update(sceneId, { content });
       await bridge.sceneRevisions.create({ sceneId, content, source: 'manual' });
       await refetch();
-      refreshHistory();
       notify(translate('novels.diffMock.actions.restoreSuccess'), { type: 'info' });
     } catch (error) {
       tellFailure(error);

@@ -9,7 +9,6 @@ import { messageOf } from '../../kit/errors';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { useOptionalUndoActions } from '../../kit/undo/UndoRedoProvider';
 import { announce, usePageEvent } from '../../kit/window-events';
-import { useHistoryRefresh } from '../../novel/structure-actions';
 import { useFindScene } from '../find-scene';
 import { workOnSummary } from './summary-queue';
 import {
@@ -30,15 +29,11 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
   const findScene = useFindScene();
-  const refreshHistory = useHistoryRefresh();
   const undoActions = useOptionalUndoActions();
   const [outcome, setOutcome] = useState<Outcome | null>(null);
   const text = useTexts('novels.manuscript.autoSummary');
 
-  const announceSummary = () => {
-    announce('tamberlyn:novelStructureChanged');
-    refreshHistory();
-  };
+  const announceSummary = () => announce('tamberlyn:novelStructureChanged');
   const enqueue = (job: SyncJob) =>
     workOnSummary(job.sceneId, 'automatic', async () => {
       try {

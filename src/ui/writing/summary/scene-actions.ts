@@ -10,7 +10,6 @@ import { announce } from '../../kit/window-events';
 import { useLatestNovel } from '../../novel/NovelEditorProvider';
 import type { StructureScene } from '../../novel/novel-structure';
 import type { StructureActionsMenuProps } from '../../novel/StructureActionsMenu';
-import { useHistoryRefresh } from '../../novel/structure-actions';
 import { defaultPromptInputValues } from '../../prompts/collect-inputs';
 import { byName } from '../../prompts/use-prompts';
 import { useFindScene } from '../find-scene';
@@ -32,7 +31,6 @@ export function useModelActions(scene: StructureScene): Partial<StructureActions
   const { ensureSaved } = useSavingRegister();
   const { structure, refetch } = useLatestNovel();
   const findScene = useFindScene();
-  const refreshHistory = useHistoryRefresh();
   const { data: all = [], isLoading } = useWholeList('prompts', byName);
   const summaryCause = useSummaryWork(scene.id);
   const prompts = all.filter(({ type }) => type === 'scene_summarization');
@@ -53,7 +51,6 @@ export function useModelActions(scene: StructureScene): Partial<StructureActions
       // The new group separates the summary from text that the writer has just typed there.
       await bridge.scenes.update(scene.id, { summary, __undoGroupId: crypto.randomUUID() });
       await refetch();
-      refreshHistory();
       notify('novels.manuscript.autoSummary.written', { type: 'info' });
     } catch (error) {
       notify(messageOf(error), { type: 'error' });

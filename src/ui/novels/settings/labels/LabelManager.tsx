@@ -9,7 +9,6 @@ import { beginByTyping } from '../../../kit/keys/begin-by-typing';
 import { useEditableList } from '../../../kit/lists/editable-list';
 import { useWholeList } from '../../../kit/records/whole-list';
 import { SortableList } from '../../../kit/sorting/SortableList';
-import { useHistoryRefresh } from '../../../novel/structure-actions';
 import { LabelRow } from './LabelRow';
 
 const labelOrder = { sort: { field: 'position', order: 'ASC' } } as const;
@@ -77,7 +76,6 @@ function useLabels() {
     list: useWholeList('labels', labelOrder),
     text,
     nameField: (id) => `[data-label-id="${id}"] input`,
-    onStored: useHistoryRefresh(),
     begin: (id, position) => ({ id, label: text('untitledLabel'), position }),
     store: {
       ...bridge.labels,
