@@ -200,13 +200,13 @@ test('a novel under the pointer is rendered in advance, and opens with its lates
   await pointUntilDrawn(mill);
   await pointUntilDrawn(ferry);
   const { title, sceneIds } = ferry;
-  await call('scenes.update', sceneIds[0], { content: paragraphs('The new ferry.') });
-  const firstText = page.evaluate(async (text) => {
-    while (!document.querySelector(text)?.checkVisibility()) await new Promise(requestAnimationFrame);
-    return document.querySelector(text)!.textContent;
-  }, textIn(sceneIds[0]!));
+  // The program reports no change of a text alone to the pages, because only this one could have typed it.
+  await call('scenes.update', sceneIds[0], { content: paragraphs('The new ferry.'), summary: 'A new one.' });
   await page.locator(`main button ::-p-text(${title})`).click();
-  expect(await firstText).toBe('The new ferry.');
+  await page.waitForSelector(textIn(sceneIds[0]!), { visible: true });
+  await eventually(async () =>
+    expect(await page.$eval(textIn(sceneIds[0]!), (text) => text.textContent)).toBe('The new ferry.'),
+  );
   await program.go('/novels');
   await eventually(async () => expect(await drawn()).toEqual([]));
 });

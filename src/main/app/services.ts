@@ -1,7 +1,7 @@
 import type Sqlite from 'better-sqlite3';
 import { type Desktop, programVersion } from '#host';
 import * as channels from '#shared/channels/index';
-import { watchRecords, writeCounter } from '../records/watch-records';
+import { watchRecords } from '../records/watch-records';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { setLanguageNames } from '../story/languages';
@@ -98,7 +98,6 @@ function buildServices(context: ProgramContext) {
     ...textChecks,
     ...tools,
     storyChangeEvents,
-    countWrites: writeCounter(context.sqlite),
     broadcast: context.broadcast,
     desktop: context.desktop,
     windows: context.windows,

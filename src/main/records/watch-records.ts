@@ -197,9 +197,3 @@ function updateAction(columns: string[]): string {
   const others = columns.filter((name) => name !== 'content');
   return `case ${cases.filter(Boolean).join(' ')} when ${others.map(differs).join(' or ')} then 'updated' else 'written' end`;
 }
-
-/** Returns a function that counts all rows written since the start. */
-export function writeCounter(sqlite: Sqlite.Database): () => number {
-  const total = sqlite.prepare('select total_changes()').pluck();
-  return () => total.get() as number;
-}

@@ -52,11 +52,6 @@ export interface SceneText {
 /** The id of a link, `sceneId:otherId`. */
 type SceneLinkId = string;
 
-export const story = area('story', {
-  /** A counter of all writes. While it stays the same, everything that a page has read is current. */
-  countWrites: request<number>(),
-});
-
 export const acts = area('acts', {
   ...records<Act, ActInput, ActPatch>(),
   /** All acts with chapters and scenes, but without the texts, which `scenes.getTexts` returns. */

@@ -1,6 +1,6 @@
 import type { NovelViewPosition } from '#shared/records/novels';
 import { bridge } from '../kit/bridge';
-import { dropPrerenderedPage, prerenderPage } from '../kit/frame/prerendered-page';
+import { prerenderedPage, prerenderPage } from '../kit/frame/prerendered-page';
 
 type Position = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sceneId'>;
 
@@ -53,49 +53,35 @@ export async function resolveNovelOpenPath({
   return novelOpenPath({ novelId, viewPosition, useSavedPosition: isRemembered });
 }
 
-const openings = new Map<string, Promise<string>>();
-
-/**
- * Loads the data of a novel and returns the path at which it opens. Call it early, for example when the pointer is on
- * the novel. Calls during the load share its result.
- */
-export function prepareNovel(opening: NovelOpening): Promise<string> {
-  const { novelId } = opening;
-  const path = openings.get(novelId) ?? prepare(opening).finally(() => openings.delete(novelId));
-  openings.set(novelId, path);
-  return path;
-}
-
-async function prepare(opening: NovelOpening): Promise<string> {
-  const { novelId } = opening;
-  const { readAhead, unchangedPath } = await import('./read-ahead');
-  // The path and data of an earlier call are still valid if the program has written nothing since.
-  const writes = await bridge.story.countWrites();
-  const cachedPath = unchangedPath(novelId, writes);
-  if (cachedPath) return cachedPath;
+/** Reads the data of a novel and returns the path at which it opens. */
+async function readNovel(opening: NovelOpening): Promise<string> {
   const path = resolveNovelOpenPath(opening);
+  const { readAhead } = await import('./read-ahead');
   // After a failure, the page of the novel reads the data itself and shows the error.
-  await readAhead(novelId, path, writes).catch(() => dropPrerenderedPage(novelId));
+  await readAhead(opening.novelId, path).catch(() => undefined);
   return path;
 }
 
-let prerenderedNovelId: string | null = null;
-let dropTimer: ReturnType<typeof setTimeout> | undefined;
-/** The time before an unused page is dropped, in milliseconds. The pointer may return to the novel. */
-const dropDelay = 5000;
+/** The novel under the pointer or the focus. Its page is rendered hidden as soon as its data has been read. */
+let prerendered: { novelId: string; path: Promise<string> } | undefined;
 
-/** Renders the page of a novel before the writer opens it. */
+/** Returns the path at which a novel opens, when all data for its page has been read. */
+export const prepareNovel = (opening: NovelOpening): Promise<string> =>
+  prerendered?.novelId === opening.novelId ? prerendered.path : readNovel(opening);
+
+/** Renders the page of a novel that the writer is probably about to open. */
 export async function prerenderNovel(opening: NovelOpening) {
-  clearTimeout(dropTimer);
-  prerenderedNovelId = opening.novelId;
-  const path = await prepareNovel(opening);
-  if (prerenderedNovelId === opening.novelId) prerenderPage(path);
+  const { novelId } = opening;
+  if (prerendered?.novelId === novelId) return;
+  const current = { novelId, path: readNovel(opening) };
+  prerendered = current;
+  const path = await current.path;
+  if (prerendered === current) prerenderPage(path);
 }
 
 export function cancelPrerender(novelId: string) {
   // The pointer may be on another novel by now.
-  if (prerenderedNovelId !== novelId) return;
-  prerenderedNovelId = null;
-  clearTimeout(dropTimer);
-  dropTimer = setTimeout(dropPrerenderedPage, dropDelay);
+  if (prerendered?.novelId !== novelId) return;
+  prerendered = undefined;
+  prerenderedPage.set(null);
 }

@@ -7,9 +7,7 @@ import { answerData, answerRecords } from './records';
 const emptyDocument = { type: 'doc', content: [{ type: 'paragraph' }] };
 
 export function registerStructure(router: Router, services: Services): void {
-  const { acts, chapters, scenes, storyChangeEvents, countWrites } = services;
-
-  router.answer(channels.story.countWrites, countWrites);
+  const { acts, chapters, scenes, storyChangeEvents } = services;
 
   answerRecords(router, channels.acts, acts);
   answerData(router, channels.acts.getOutline, (novelId) => acts.outline(novelId));
