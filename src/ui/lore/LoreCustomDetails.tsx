@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import { useLocale } from 'react-admin';
+import { flushSync } from 'react-dom';
 import type { LoreEntry, LoreFieldValueContent } from '#shared/records/lore';
-import { drawAndFocus } from '../kit/keys/draw-at-once';
+import { focusField } from '../kit/keys/focus-new-field';
 import { newId, useChange, withFields } from '../kit/records/pending-changes';
 import { AddDetailsMenu } from './AddDetailsMenu';
 import { CustomDetailRow } from './CustomDetailRow';
@@ -37,10 +38,9 @@ export function LoreCustomDetails() {
     }));
     const { loreEntriesToLoreFields: values = [] } = entry;
     const show = withFields<LoreEntry>(entry.id, { loreEntriesToLoreFields: [...values, ...added] });
-    const send = () => changeEntries(show, () => change({ changedFields }));
+    flushSync(() => changeEntries(show, () => change({ changedFields })));
     // A single empty detail gets the focus, because the writer will fill it in next.
-    if (added.length === 1 && !added[0]!.content) drawAndFocus(fieldOf(added[0]!.loreFieldId), send);
-    else send();
+    if (added.length === 1 && !added[0]!.content) focusField(fieldOf(added[0]!.loreFieldId));
   };
   return (
     <>

@@ -1,10 +1,11 @@
 import Add from '@mui/icons-material/Add';
 import { Button, Divider, ListSubheader, Menu, MenuItem } from '@mui/material';
 import { useNotify } from 'react-admin';
+import { flushSync } from 'react-dom';
 import type { LoreEntry, LoreEntryType } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
-import { drawAndFocus } from '../kit/keys/draw-at-once';
+import { focusField } from '../kit/keys/focus-new-field';
 import { useMenu } from '../kit/lists/menu';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { useCreation, withNew } from '../kit/records/pending-changes';
@@ -26,7 +27,8 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
   };
   const createEntry = (type: LoreEntryType) => {
     const id = createDraft(type);
-    drawAndFocus(nameFieldOf(id), () => open(id));
+    flushSync(() => open(id));
+    focusField(nameFieldOf(id));
   };
   return (
     <>

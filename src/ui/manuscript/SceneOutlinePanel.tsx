@@ -1,11 +1,11 @@
 import { memo, useState } from 'react';
 import { useNotify } from 'react-admin';
+import { flushSync } from 'react-dom';
 import { useNavigate } from 'react-router';
 import { positionToNumber } from '#shared/scene-labels';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
-import { drawAtOnce } from '../kit/keys/draw-at-once';
 import { focusField } from '../kit/keys/focus-new-field';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useCopyStructureText } from '../novel/copy-structure-text';
@@ -98,7 +98,7 @@ function SceneActions({ scene, label, name }: SceneActionsProps) {
       // An empty subtitle still has a field, null has none.
       const subtitle = scene.subtitle == null ? '' : null;
       const change = { subtitle, __undoGroupId: crypto.randomUUID() };
-      const storing = drawAtOnce(() =>
+      const storing = flushSync(() =>
         changeScene({ subtitle }, () => bridge.scenes.update(scene.id, change)),
       );
       if (subtitle !== null) focusField(`[data-search-scene-subtitle="${scene.id}"]`);

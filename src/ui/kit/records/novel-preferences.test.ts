@@ -15,8 +15,7 @@ test('a changed preference is shown at once, and reset if it cannot be saved', a
   });
   const client = new QueryClient();
   const query = preferencesQuery('weir');
-  const shown = () =>
-    shownOf(client, ['novelPreferences', 'weir'], client.getQueryData(query.queryKey) ?? null);
+  const shown = () => shownOf(['novelPreferences', 'weir'], client.getQueryData(query.queryKey) ?? null);
   await client.fetchQuery(query);
   const save = saveNovelPreferences(client, 'weir', { rememberViewPosition: false });
   expect(shown()).toMatchObject({ rememberViewPosition: false });

@@ -3,7 +3,6 @@ import { useCallback } from 'react';
 import type { NovelPreferences, NovelPreferencesInput } from '#shared/records/preferences';
 import { bridge } from '../bridge';
 import { change, shownOf, useChanges } from './pending-changes';
-import { readAgain } from './refreshers';
 
 /** The changed preferences. Fields that are left out keep their stored values. */
 type PreferencesChange = Omit<NovelPreferencesInput, 'novelId'>;
@@ -25,14 +24,11 @@ export async function saveNovelPreferences(
   const { queryKey, queryFn } = preferencesQuery(novelId);
   const cached = client.getQueryData(queryKey);
   const read = cached === undefined ? await client.fetchQuery({ queryKey, queryFn }) : cached;
-  const fields = wanted instanceof Function ? wanted(shownOf(client, [name, novelId], read)) : wanted;
+  const fields = wanted instanceof Function ? wanted(shownOf([name, novelId], read)) : wanted;
   // A novel without stored preferences gets the program's default.
   const show = (preferences: NovelPreferences | null) =>
     ({ rememberViewPosition: true, ...preferences, ...fields, novelId }) as NovelPreferences;
-  await change(client, [name, novelId], show, async () => {
-    await bridge.novelPreferences.save({ ...fields, novelId });
-    await readAgain(client, { queryKey });
-  });
+  await change(client, [name, novelId], show, () => bridge.novelPreferences.save({ ...fields, novelId }));
 }
 
 /**

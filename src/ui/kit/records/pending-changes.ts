@@ -1,20 +1,15 @@
-import {
-  type MutationFilters,
-  MutationObserver,
-  type QueryClient,
-  useMutationState,
-  useQueryClient,
-} from '@tanstack/react-query';
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useCallback } from 'react';
+import { flushSync } from 'react-dom';
 import { isGone } from '#shared/errors';
 import { Signal } from '#shared/signal';
 import { messageOf } from '../errors';
 import { ignoreSecondClick } from '../keys/clicks';
-import { drawAtOnce } from '../keys/draw-at-once';
 import { focusField } from '../keys/focus-new-field';
 import { EditSaver } from '../saving/autosave';
 import { useSavingRegister } from '../saving/SavingStatusProvider';
 import type { SavingRegister } from '../saving/saving-register';
+import { Store, useStore } from '../store';
 import { untilReadAgain } from './refreshers';
 import {
   addUnstoredRecord,
@@ -31,21 +26,23 @@ type Records = readonly [name: string, of?: string | null];
  */
 export type Change<Read> = (read: Read) => Read;
 
-/** The newest change of each kind of records. It has an answer when all earlier ones have theirs. */
-const newestChanges = new Map<string, Promise<unknown>>();
+interface PendingChange {
+  /** The owner of the changed records. Without one, the change concerns the records of every owner. */
+  of?: string | null;
+  show: Change<unknown>;
+}
+
+/** The changes that the page shows before it has read them from the program, by the name of their records. */
+const pendingChanges = new Map<string, Store<readonly PendingChange[]>>();
+
+function pendingOf(name: string) {
+  const pending = pendingChanges.get(name) ?? new Store<readonly PendingChange[]>([]);
+  pendingChanges.set(name, pending);
+  return pending;
+}
 
 /** Sent before each change of this page. */
 export const beforeChange = new Signal();
-
-const keyOf = ([name, of]: Records) => ['changes', name, ...(of === undefined ? [] : [of])];
-
-/** Finds the pending changes of these records. A change that names no owner concerns the records of every owner. */
-const pendingOf = ([name, of]: Records): MutationFilters => ({
-  mutationKey: keyOf([name]),
-  status: 'pending',
-  predicate: ({ options: { mutationKey: [, , owner] = [] } }) =>
-    of === undefined || owner === undefined || owner === of,
-});
 
 /**
  * Sends a change to the program. Until the page has read the changed records, everything that uses `useChanges` shows
@@ -53,29 +50,18 @@ const pendingOf = ([name, of]: Records): MutationFilters => ({
  */
 export function change<Read, Answer>(
   client: QueryClient,
-  records: Records,
+  [name, of]: Records,
   show: Change<Read>,
   request: () => Promise<Answer>,
 ): Promise<Answer> {
   // The request is sent before anything renders. The program answers in order, so later reads contain the change.
   beforeChange.emit();
   const answer = request();
-  const [name] = records;
-  const earlier = newestChanges.get(name);
-  // Without `then`, each promise would keep the answers of all changes before it in memory.
-  newestChanges.set(
-    name,
-    Promise.allSettled([answer, earlier]).then(() => {}),
-  );
-  const sending = new MutationObserver<Answer, Error, Change<Read>>(client, {
-    mutationKey: keyOf(records),
-    mutationFn: () => answer,
-    // Answers may arrive in the wrong order. An earlier change must not be shown alone again.
-    onSuccess: () => Promise.all([untilReadAgain(client, name), earlier]),
-    gcTime: 0,
-  });
-  const forget = () => sending.reset();
-  sending.mutate(show).then(forget, forget);
+  const pending = pendingOf(name);
+  const pendingChange = { of, show: show as Change<unknown> };
+  pending.set([...pending.read(), pendingChange]);
+  const end = () => pending.set(pending.read().filter((other) => other !== pendingChange));
+  answer.then(() => untilReadAgain(client, name)).then(end, end);
   return answer;
 }
 
@@ -108,9 +94,9 @@ export function useDeletion<Read>(...[name, of]: Records) {
   const { saveNow } = useSavingRegister();
   return useCallback(
     <Answer>(show: Change<Read>, request: () => Promise<Answer>) =>
-      drawAtOnce(() =>
+      flushSync(() =>
         changeRecords(show, async () => {
-          // Continues as soon as `drawAtOnce` has returned, and before the next key.
+          // Continues as soon as `flushSync` has returned, and before the next key.
           await undefined;
           saveNow();
           return request();
@@ -141,7 +127,7 @@ export function useCreation<Read>(...[name, of]: Records) {
   const register = useSavingRegister();
   return useCallback(
     ({ show, request, draw, field, onStored, onFailure }: Creation<Read>) => {
-      const creating = drawAtOnce(() => {
+      const creating = flushSync(() => {
         draw?.();
         return change(client, [name, of], show, () => sendUntilStored(register, request, onFailure));
       });
@@ -187,20 +173,20 @@ function sendUntilStored(
   });
 }
 
+function applyChanges<Read>(changes: readonly PendingChange[], read: Read, of?: string | null): Read {
+  const ofOwner = changes.filter((change) => of === undefined || change.of === undefined || change.of === of);
+  return ofOwner.reduce((shown, { show }) => show(shown) as Read, read);
+}
+
 /** Returns a function that applies all pending changes to the records of a query. Use it as the query's `select`. */
-export function useChanges<Read>(...records: Records): Change<Read> {
-  const changes = useMutationState({
-    filters: pendingOf(records),
-    select: ({ state }) => state.variables as Change<Read>,
-  });
-  return useCallback((read) => changes.reduce((shown, show) => show(shown), read), [changes]);
+export function useChanges<Read>(...[name, of]: Records): Change<Read> {
+  const changes = useStore(pendingOf(name));
+  return useCallback((read) => applyChanges(changes, read, of), [changes, of]);
 }
 
 /** Applies the pending changes once, outside of a component. */
-export function shownOf<Read>(client: QueryClient, records: Records, read: Read): Read {
-  const pending = client.getMutationCache().findAll(pendingOf(records));
-  return pending.reduce((shown, { state }) => (state.variables as Change<Read>)(shown), read);
-}
+export const shownOf = <Read>([name, of]: Records, read: Read): Read =>
+  applyChanges(pendingOf(name).read(), read, of);
 
 /** `useChanges` for the query of a single record, which is null after its deletion. */
 export function useChangesOfOne<Kind extends Row>(name: string, id: string | null) {

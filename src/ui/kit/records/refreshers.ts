@@ -17,35 +17,12 @@ export async function readAgain(client: QueryClient, filters: QueryFilters): Pro
   ]);
 }
 
-/** The reads under way that the program's events about changed records have started. */
-const readings = new Set<Promise<unknown>>();
-
-function trackReading(reading: Promise<unknown>) {
-  readings.add(reading);
-  reading.then(() => readings.delete(reading));
-}
-
-/**
- * Resolves when the page has read these records after a change of its own. The program's event about the change has
- * come before its answer and has started the read. If there is no such event, the records are read here.
- */
+/** Resolves when the page has read these records after a change of its own, also if a newer read has replaced that. */
 export async function untilReadAgain(client: QueryClient, name: string): Promise<void> {
-  let endWait = () => {};
-  const isShownAgain = new Promise<void>((resolve) => {
-    endWait = resolve;
-  });
-  endWaits.add(endWait);
-  await Promise.race([isShownAgain, readSince(client, name)]);
-  endWaits.delete(endWait);
-}
-
-/** Ends the waits of `untilReadAgain`. An undo calls them, because it reads everything again. */
-const endWaits = new Set<() => void>();
-
-async function readSince(client: QueryClient, name: string) {
-  if (!readings.size) await readAgain(client, { queryKey: [name] });
-  // A newer read cancels an older one, which then ends early.
-  while (readings.size) await Promise.all(readings);
+  const records = { queryKey: [name], type: 'active' } as const;
+  await readAgain(client, records);
+  while (client.isFetching(records))
+    await client.refetchQueries({ ...records, fetchStatus: 'fetching' }, { cancelRefetch: false });
 }
 
 const queriesOf = (names: string[]): QueryFilters => ({
@@ -56,11 +33,9 @@ const story = ['acts', 'loreEntries', 'loreFields', 'notes', 'labels', 'prompts'
 
 /** Reads everything on the page again. Resolves when the page shows the current story. */
 export async function readStoryAgain(client: QueryClient): Promise<void> {
-  const waits = [...endWaits];
   client.invalidateQueries();
   // These reads have just begun. By default, they would be cancelled and begin again.
   await client.refetchQueries({ type: 'active', ...queriesOf(story) }, { cancelRefetch: false });
-  for (const endWait of waits) endWait();
   // The page renders the new data in the next task.
   await new Promise((resolve) => setTimeout(resolve));
 }
@@ -98,7 +73,7 @@ export function LoreChangeRefresher() {
         const isShown = novelId && (!changedId || changedId === novelId);
         if (entity === 'lore_match') {
           if (isShown) readAgain(client, queriesOf(mentionQueries));
-        } else if (isShown) trackReading(refresh(client, 'lore'));
+        } else if (isShown) refresh(client, 'lore');
         else refreshElsewhere(client, 'lore');
       }),
     [novelId, client],
@@ -112,7 +87,7 @@ export function NoteChangeRefresher() {
   useEffect(
     () =>
       bridge.noteEvents.onChange((change) => {
-        if (change.novelId === novelId) trackReading(refresh(client, 'notes'));
+        if (change.novelId === novelId) refresh(client, 'notes');
         else refreshElsewhere(client, 'notes');
       }),
     [novelId, client],
@@ -122,10 +97,7 @@ export function NoteChangeRefresher() {
 
 export function PromptChangeRefresher() {
   const client = useQueryClient();
-  useEffect(
-    () => bridge.prompts.onChange(() => trackReading(readAgain(client, { queryKey: ['prompts'] }))),
-    [client],
-  );
+  useEffect(() => bridge.prompts.onChange(() => void readAgain(client, { queryKey: ['prompts'] })), [client]);
   return null;
 }
 
@@ -139,21 +111,15 @@ export function NovelStructureRefresher() {
   const client = useQueryClient();
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
-    let begin = () => {};
     const refreshNow = () => {
       timer = undefined;
-      begin();
+      refresh(client, 'structure');
     };
     const unsubscribe = bridge.novelStructureEvents.onChange((change) => {
       if (change.novelId !== novelId) {
         readAgain(client, { predicate: (query) => showsStructureOf(change.novelId, query) });
         return;
       }
-      // The read counts as under way from the first change on, so that `untilReadAgain` waits for it.
-      if (!timer)
-        trackReading(
-          new Promise<void>((resolve) => (begin = resolve)).then(() => refresh(client, 'structure')),
-        );
       clearTimeout(timer);
       timer = setTimeout(refreshNow, burstPause);
     });

@@ -1,8 +1,8 @@
 import './sorting.css';
 import { Box, type BoxProps } from '@mui/material';
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import Sortable, { type Options, type SortableEvent } from 'sortablejs';
-import { drawAtOnce } from '../keys/draw-at-once';
 import { isDragging } from './dragging';
 import { putAt, sortByKeyboard } from './keyboard-sorting';
 
@@ -142,7 +142,7 @@ function dropItem(item: HTMLElement, drop: Drop) {
   if (!source || !target || (from === to && oldIndex === newIndex)) return;
   const movedItem = source.list[oldIndex];
   const remaining = source.list.toSpliced(oldIndex, 1);
-  drawAtOnce(() => {
+  flushSync(() => {
     source.onDrop?.(drop);
     if (from !== to) source.setList?.(remaining);
     target.setList?.((from === to ? remaining : target.list).toSpliced(newIndex, 0, movedItem));

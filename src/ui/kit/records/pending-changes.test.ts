@@ -1,9 +1,6 @@
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
-import { QueryClient, QueryClientProvider, QueryObserver, useQueryClient } from '@tanstack/react-query';
-import { renderToStaticMarkup } from 'react-dom/server';
+import { QueryClient, QueryObserver } from '@tanstack/react-query';
 import { expect, test, vi } from 'vitest';
-import { change, useChanges, withFields, withNew } from './pending-changes';
+import { change, shownOf, withFields, withNew } from './pending-changes';
 
 interface Note {
   id: string;
@@ -11,22 +8,12 @@ interface Note {
 }
 const queryKey = ['notes', 'getList'];
 
-function Names() {
-  const notes = useQueryClient().getQueryData<Note[]>(queryKey)!;
-  const show = useChanges<Note[]>('notes', 'weir');
-  return show(notes)
-    .map(({ name }) => name)
-    .join();
-}
-
 test('a change is shown until the stored list contains it, and a refused one disappears alone', async () => {
   const client = new QueryClient();
   const shown = () =>
-    renderToStaticMarkup(
-      <QueryClientProvider client={client}>
-        <Names />
-      </QueryClientProvider>,
-    );
+    shownOf(['notes', 'weir'], client.getQueryData<Note[]>(queryKey)!)
+      .map(({ name }) => name)
+      .join();
   const oars = { id: 'oars', name: 'Oars' };
   const net = { id: 'net', name: 'Net' };
   client.setQueryData(queryKey, [oars]);
@@ -49,26 +36,7 @@ test('a change is shown until the stored list contains it, and a refused one dis
   await vi.waitFor(() => expect(answerReading).toBeDefined());
   expect(shown()).toBe('Oars,Net');
   answerReading!([oars, net]);
-  await vi.waitFor(() => expect(client.isMutating()).toBe(0));
+  await vi.waitFor(() => expect(client.isFetching()).toBe(0));
   expect(shown()).toBe('Oars,Net');
   unsubscribe();
-});
-
-test('the answers to earlier changes do not stay in memory', async () => {
-  setFlagsFromString('--expose-gc');
-  const collectGarbage = runInNewContext('gc') as () => void;
-  const client = new QueryClient();
-  const answers: WeakRef<object>[] = [];
-  for (const name of ['Oars', 'Net', 'Boat']) {
-    await change(client, ['notes'], withFields<Note>('oars', { name }), async () => {
-      const answer = { name };
-      answers.push(new WeakRef(answer));
-      return answer;
-    });
-    await vi.waitFor(() => expect(client.isMutating()).toBe(0));
-  }
-  await vi.waitFor(() => {
-    collectGarbage();
-    expect(answers[0]!.deref()).toBeUndefined();
-  });
 });
