@@ -43,7 +43,10 @@ export class Lexicon {
 
   /** Whether the word is a singular noun that has a plural. */
   isSingular(word: string): boolean {
-    const hasPlural = this.acceptsEnding(word, 'S') || this.endings.has(`${word}s`);
+    const hasPlural =
+      /(?:man|child|brother|wife|foot|tooth)$/.test(word) ||
+      this.acceptsEnding(word, 'S') ||
+      this.endings.has(`${word}s`);
     return this.owns(word) && hasPlural && !this.isPlural(word);
   }
 
@@ -58,7 +61,7 @@ export class Lexicon {
     return (
       this.acceptsEnding(word, 'P') ||
       this.acceptsEnding(word, 'T') ||
-      (this.acceptsEnding(word, 'Y') && !this.acceptsEnding(word, 'S'))
+      (this.acceptsEnding(word, 'Y') && !this.acceptsEnding(word, 'S') && !this.isSingular(word))
     );
   }
 

@@ -56,7 +56,7 @@ const baseForm = (verb: string, lexicon: Lexicon) =>
   lexicon.baseOfMisplaced(verb) ?? verb.replace(/(?<=ss|sh)es$|(?<!s)s$|ing$/, '');
 
 const prepositions = words(
-  `of with by under behind against into without beneath inside around beyond in on at from to over onto through above
+  `of with by past under behind against into without beneath inside around beyond in on at from to over onto through above
   below near across along between among upon toward towards outside beside off during despite`,
 );
 
@@ -171,8 +171,7 @@ export const needsPossessive = rule((place) => {
   const thing = findThing(place);
   if (position === 'thing' && word !== 'there' && word !== "who's") {
     // "At it's best", "the cat arched it's back".
-    const isOwned = prepositions.has(before!) || (lexicon.isNoun(first) && !lexicon.isAdjective(first));
-    return !!thing || (word !== "they're" && isOwned);
+    return !!thing || word !== "they're";
   }
   if (!thing) return false;
   const { isOne, isRole, after, rest } = thing;
@@ -199,18 +198,19 @@ function isPossessiveForThere({ before, position, next, lexicon }: Place, thing:
   if (/^(?:over|in|out|from|near|down|up|through)$/.test(before ?? '')) return !/^r?[xv]/.test(rest);
   if (isOne) return true;
   if (position === 'thing') return !restingVerbs.has(before!);
+  if (before === 'for' || position === 'both') return /^(?:[.px]|$)/.test(rest) && !isRole;
   return position === 'clause' && rest.startsWith('x') && !isRole;
 }
 
 /** Words that can follow a possessive without a noun: "their young", "its first in years". */
 const ownedAlone =
-  /^(?:own|then|once|above|most|every|worth|virtually|first|second|third|last|next|best|worst|hardest|equal|equals|due|fill|two|three|young|old|sick|wounded|kind|future|potential|new|near|outside|inside|above|after|up|off)$/;
+  /^(?:own|secret|good|then|once|above|most|every|worth|virtually|first|second|third|last|next|best|worst|hardest|equal|equals|due|fill|two|three|young|old|sick|wounded|kind|future|potential|new|near|outside|inside|above|after|up|off)$/;
 
 /** The word classes of next words that contain no thing, so that a possessive before them must be wrong. */
 const nothingOwned = new RegExp(
   `^(?:${[
     '[dotps]', // "its a trap", "your in my way"
-    'r+(?:[dopt]|\\.*$)', // "its just that"
+    'r+(?:[dopts.]|$)', // "its just that"
     'r*v(?:[tp]|r?(?:\\.|$))', // "your dismissed"
     'r*a(?:[tsodpr]|c[dos]|\\.+$|\\.[cosdx]|$)', // "their very late, and ..."
   ].join('|')})`,
@@ -227,7 +227,8 @@ export const needsContraction = rule((place) => {
   if (ownedAlone.test(first) || lexicon.isPlural(first)) return false;
   if (before && (prepositions.has(before) || restingVerbs.has(before) || before === 'for')) return false;
   if (first === 'only' && !/^(?:a|the|been|me|you|him|her|us|them|because)$/.test(second)) return false;
-  if (word === 'whose' && (/^t?here$/.test(first) || lexicon.isGerund(first))) return !hasVerb(next, lexicon);
+  if (word === 'whose' && (/^(?:t?here|back)$/.test(first) || lexicon.isGerund(first)))
+    return !hasVerb(next, lexicon);
   if (word === 'whose') return /^(?:[dp]|r+[dpta]|r*a[ptc.])/.test(classes) && !hasVerb(next, lexicon);
   if (position === 'thing' || position === 'other')
     return word !== 'there' && first !== 'all' && /^(?:[dot]|p[dot]|r+[dt])/.test(classes);
@@ -243,15 +244,13 @@ export const needsContraction = rule((place) => {
   if (/^(?:like|gonna|about|been)$/.test(first)) return /^[^.x]/.test(classes.slice(1));
   if (second === 'been') return true;
   if (first === 'time') return /^(?:to|for|we|you|i|he|she|they)$/.test(second);
-  // "I know your secret."
-  if (position === 'both' && lexicon.isNoun(first) && /^a(?:\.|$)/.test(classes)) return false;
   return nothingOwned.test(classes);
 });
 
 /** Whether “their” or “they’re” is written for a place or for what exists: "their was a knock", "wait their". */
 export const needsThere = rule(({ word, before = '', position, next, classes }) => {
   const first = next[0]?.lower ?? '.';
-  if (/^[.,!?;:…—]$/.test(first)) return word === 'their';
+  if (/^[.,!?;:…—]$/.test(first)) return true;
   // "If their was a way", but "against their will".
   if (position !== 'thing' && /^r?x/.test(classes))
     return !/^(?:be|been|being|having)$/.test(next[classes.indexOf('x')]!.lower);

@@ -59,7 +59,7 @@ const place = `p+(?:${thing}(?:&a*n+)?|[oh])`;
 const action = 'r?(?:x+r?v|x+(?!r?[xv])|v)';
 /** "Who lived above the shops", "that he had borrowed", "she remembered". */
 const clause = `(?:w${action}(?:${thing}|[oh])?r?(?:${place})*p?|w(?:h|d{1,2}a*n+)${action}[rp]?(?:${place})*|h${action}[rp]?(?=r?[xv]))`;
-const details = `(?:${place}|${clause}|,(?:${place}|${clause})+,)*`;
+const details = `(?:${place}|${clause}|,(?:${place}|${clause}|[arv&])+,)*`;
 
 /** "The old man by the windows was", "one of the boys who had run away was". */
 const phrase = new RegExp(`^(${thing}|[da]*[ado])(${details})r?[xv]`);
@@ -183,7 +183,7 @@ function readQuestion({ words, at, ahead, before = ':', lexicon }: Place): Subje
 }
 
 const places =
-  /^(?:t?here|on|in|behind|under|beneath|beside|above|below|over|at|against|between|from|inside|near|by)$/;
+  /^(?:t?here|on|in|behind|under|beneath|beside|across|above|below|over|at|against|between|from|inside|near|by)$/;
 
 /** Reads a sentence whose subject follows its verb: "there was footsteps", "behind the curtain was two doors". */
 function readInversion(found: Place): Subject | undefined {
@@ -238,7 +238,7 @@ function readPhrase(found: Place): Subject | undefined {
   if (!number || (number === 'one' && !mayBeOne(found))) return undefined;
   if (before === 'and' && !(hasOwner && number === 'many')) return undefined;
   const isCertain =
-    (hasOwner || (ruleId === 'EVERYONE_HAS' && rest !== '')) &&
+    (hasOwner || (ruleId === 'EVERYONE_HAS' && (rest !== '' || !/^every/.test(words[at]!.lower)))) &&
     !/^(?:this|that|all|no|such|any)$/.test(words[at]!.lower) &&
     // "God help him", "the devil take it"; "after a while take it out".
     !/^(?:god|lord|heaven|devil)$/.test(words[at + own.length - 1]!.lower) &&
