@@ -1,7 +1,7 @@
 import type { Lexicon } from '../../spelling/lexicon';
 import type { Passage, Token } from '../../text/passage';
 import { readClasses } from '../../text/word-classes';
-import { likeOriginal, manyThings } from '../phrases';
+import { likeOriginal } from '../phrases';
 import type { Facts, Hit } from '../rule';
 
 /**
@@ -67,7 +67,7 @@ const subordinators = /^(?:if|when|while|unless|once|because|until)$/;
 function readPlace(tokens: Token[], index: number, lexicon: Lexicon): Place | undefined {
   const { lower: word, gap, sentence } = tokens[index]!;
   const earlier = gap === 'line' ? [] : tokens.slice(Math.max(0, index - 6), index);
-  const [second, last] = [earlier.at(-2), earlier.at(-1)];
+  const last = earlier.at(-1);
   const before = last?.kind === 'word' ? last.lower : undefined;
   const next = tokens.slice(index + 1, index + 40);
   const end = next.findIndex(
@@ -84,7 +84,6 @@ function readPlace(tokens: Token[], index: number, lexicon: Lexicon): Place | un
   // "Your house, your land and your dead"; "here and there".
   if (/^(?:,|and|or)$/.test(last?.lower ?? '') && earlier.some(({ lower }) => lower === word))
     return undefined;
-  if (word === 'there' && second?.lower === 'here') return undefined;
   return {
     word,
     before,
@@ -114,22 +113,16 @@ function readPosition(earlier: Token[], lexicon: Lexicon): Place['position'] {
   return isVerb || prepositions.has(before) || /^(?:has|have|had)$/.test(before) ? 'thing' : 'other';
 }
 
-/** Verbs that are followed by a place and not by a thing: "he stayed there nights". */
-const restingVerbs = words(
-  'stood sat lay lived stayed waited slept went came got been was were died worked remained ended stopped happened grew',
-);
-
-const times = words(
-  `time times hour hours minute minutes day days week weeks month months year years night nights morning evening today
+/** Nouns that say when something happens, and "gonna", which the language model takes for a noun. */
+const notOwned = words(
+  `gonna gotta time times hour hours minute minutes day days week weeks month months year years night nights morning evening today
   tomorrow yesterday tonight last next first once twice again`,
 );
 
 /** Nouns that can describe somebody or something without an article: "you're family", "it's hard work". */
 const roles = words(
-  `family home king queen captain heir boss president master mistress history toast proof sort kind type part people
-  friends enemies brothers sisters twins partners lovers men women children boys girls guests strangers neighbours
-  neighbors soldiers fools idiots liars cowards killers thieves woman man company luck meat gold work trouble evil blood hurt set need poison
-  material weight dinner lunch breakfast business bait crap shit rubbish`,
+  `family home king queen captain heir boss president master mistress history toast proof sort kind type part woman man
+  company luck meat gold work trouble evil blood hurt set need poison material weight dinner lunch breakfast business bait`,
 );
 
 const thingsInIng =
@@ -138,9 +131,7 @@ const thingsInIng =
 interface Thing {
   /** Whether it is a single thing, which cannot stand without an article or a possessive. */
   isOne: boolean;
-  isRole: boolean;
-  /** The number of its words, the word after them and the classes from there on. */
-  length: number;
+  /** The word after it, and the word classes from there on. */
   after: string;
   rest: string;
 }
@@ -150,56 +141,42 @@ function findThing({ next, classes, lexicon }: Place): Thing | undefined {
   const length = /^r?a{0,2}n+/.exec(classes)?.[0].length;
   if (!length) return undefined;
   const [first, thing, after] = [next[0]!.lower, next[length - 1]!.lower, next[length]?.lower ?? ''];
-  // The lexicon has only American spellings, so an unknown word counts as a thing.
-  const isThing = lexicon.isNoun(thing) || manyThings.has(thing) || !lexicon.knows(thing);
-  // "The horse you're training", "who's gonna".
+  // "The horse you're training."
   const isDoing = first.endsWith('ing') && !thingsInIng.test(first);
-  const isElse = isDoing || /^go(?:nna|tta)$/.test(first) || times.has(first) || times.has(thing);
-  if (!isThing || isElse || lexicon.isAdjective(thing) || lexicon.baseOf(thing)) return undefined;
-  const isRole = roles.has(thing);
-  return { isOne: lexicon.isSingular(thing) && !isRole, isRole, length, after, rest: classes.slice(length) };
+  if (isDoing || notOwned.has(first) || notOwned.has(thing) || lexicon.isAdjective(thing)) return undefined;
+  return { isOne: lexicon.isSingular(thing) && !roles.has(thing), after, rest: classes.slice(length) };
 }
-
-const madeBy =
-  /^(?:made|plated|soaked|stained|bound|carved|sewn|written|driven|fed|built|lined|covered|shaped|picked|eat)$/;
 
 /** Whether “it’s”, “you’re”, “they’re”, “who’s” or “there” is written before a thing that belongs to somebody. */
 export const needsPossessive = rule((place) => {
-  const { word, before, position, next, lexicon } = place;
-  const first = next[0]?.lower ?? '';
-  if (first === 'own') return true;
+  const { word, position, next, lexicon } = place;
+  if (next[0]?.lower === 'own') return true;
   const thing = findThing(place);
-  if (position === 'thing' && word !== 'there' && word !== "who's") {
-    // "At it's best", "the cat arched it's back".
-    return !!thing || word !== "they're";
-  }
-  if (!thing) return false;
-  const { isOne, isRole, after, rest } = thing;
-  if (word === 'there') return isPossessiveForThere(place, thing);
+  if (word === 'there') return !!thing && isPossessiveForThere(place, thing);
   // "Who's rights", but "who's king".
-  if (word === "who's") return !isRole;
-  // "You're local park": one thing would have an article. But "it's winter".
-  if (isOne && word !== "it's" && (thing.length > 1 || position !== 'clause' || /^[vxpcdor]/.test(rest)))
-    return true;
-  // "It's lights went out", but "it's hand made" and "it's people who ...".
-  if (rest.startsWith('x')) return true;
-  const acts = lexicon.participleOf(after) !== undefined || (isOne && !lexicon.isGerund(after));
-  return rest.startsWith('v') && acts && !madeBy.test(after) && position === 'clause';
+  if (word === "who's") return !!thing && (thing.isOne || /^[a-z]/.test(thing.rest));
+  // "The cat arched it's back"; but "they're" may be "there" as well.
+  if (position === 'thing') return !!thing || word !== "they're";
+  if (!thing) return false;
+  // "It's lights went out", "you're friends are here".
+  if (thing.rest.startsWith('x') || lexicon.participleOf(thing.after) !== undefined) return true;
+  // "Is that you're coat": one thing would have an article. But "it's winter", "you're blood".
+  return thing.isOne && word !== "it's" && (position !== 'clause' || thing.rest !== '');
 });
 
-/** "They left there coats", but "over there people stared", "he stayed there nights". */
-function isPossessiveForThere({ before, position, next, lexicon }: Place, thing: Thing): boolean {
-  const { isOne, isRole, length, rest } = thing;
+/** "They left there coats", but "over there people stared". */
+function isPossessiveForThere(
+  { before = '', position, next, classes, lexicon }: Place,
+  { isOne, rest }: Thing,
+) {
   // "She had there run about."
-  if (/^ha(?:[sd]|ve)$/.test(before ?? '') && length === 1 && lexicon.isPlainVerb(next[0]!.lower))
+  if (/^ha(?:[sd]|ve)$/.test(before) && /^n[^n]/.test(classes) && lexicon.isPlainVerb(next[0]!.lower))
     return false;
   // "The houses there cost nothing."
-  if (position === 'other') return isOne && be.test(before!);
-  if (/^(?:over|in|out|from|near|down|up|through)$/.test(before ?? '')) return !/^r?[xv]/.test(rest);
-  if (isOne) return true;
-  if (position === 'thing') return !restingVerbs.has(before!);
-  if (before === 'for' || position === 'both') return /^(?:[.px]|$)/.test(rest) && !isRole;
-  return position === 'clause' && rest.startsWith('x') && !isRole;
+  if (position === 'other') return isOne && be.test(before);
+  if (/^(?:over|in|out|from|near|down|up|through)$/.test(before)) return !/^r?[xv]/.test(rest);
+  if (isOne || position === 'thing') return true;
+  return rest.startsWith('x') || ((before === 'for' || position === 'both') && /^(?:[.p]|$)/.test(rest));
 }
 
 /** Words that can follow a possessive without a noun: "their young", "its first in years". */
@@ -221,29 +198,26 @@ const nothingOwned = new RegExp(
  * late".
  */
 export const needsContraction = rule((place) => {
-  const { word, before, position, next, classes, lexicon } = place;
+  const { word, before = '', position, next, classes, lexicon } = place;
   if (next[0]?.kind !== 'word') return false;
   const [first, second] = [next[0].lower, next[1]?.lower ?? ''];
-  if (ownedAlone.test(first) || lexicon.isPlural(first)) return false;
-  if (before && (prepositions.has(before) || restingVerbs.has(before) || before === 'for')) return false;
-  if (first === 'only' && !/^(?:a|the|been|me|you|him|her|us|them|because)$/.test(second)) return false;
-  if (word === 'whose' && (/^(?:t?here|back)$/.test(first) || lexicon.isGerund(first)))
-    return !hasVerb(next, lexicon);
-  if (word === 'whose') return /^(?:[dp]|r+[dpta]|r*a[ptc.])/.test(classes) && !hasVerb(next, lexicon);
+  if (ownedAlone.test(first) || prepositions.has(before) || before === 'for') return false;
+  if (word === 'whose') {
+    const isDoing = /^(?:t?here|back)$/.test(first) || lexicon.isGerund(first);
+    return (isDoing || nothingOwned.test(classes)) && !hasVerb(next, lexicon);
+  }
   if (position === 'thing' || position === 'other')
     return word !== 'there' && first !== 'all' && /^(?:[dot]|p[dot]|r+[dt])/.test(classes);
   const doing = first === 'not' || classes.startsWith('r') ? 1 : 0;
   if (next[doing] && lexicon.isGerund(next[doing].lower)) return isContractionBeforeGerund(place, doing);
-  // "There not your friends", "there both dead", but "there the road ended".
   if (word === 'there') {
     if (first === 'the' && /^(?:ones|best|worst|only|same)$/.test(second)) return true;
+    // "There not your friends", "there both asleep", "there late again"; but "there the road ended".
     const isState =
       /^d?r*ar*(?:[tsp.]|$)/.test(classes) || (/^r+\.?$/.test(classes) && lexicon.isAdjective(first));
     return (first === 'not' || isState) && !hasVerb(next, lexicon);
   }
-  if (/^(?:like|gonna|about|been)$/.test(first)) return /^[^.x]/.test(classes.slice(1));
-  if (second === 'been') return true;
-  if (first === 'time') return /^(?:to|for|we|you|i|he|she|they)$/.test(second);
+  if (/^(?:like|about|been)$/.test(first) || second === 'been') return !/^.[.x]/.test(classes);
   return nothingOwned.test(classes);
 });
 
@@ -256,8 +230,7 @@ export const needsThere = rule(({ word, before = '', position, next, classes }) 
     return !/^(?:be|been|being|having)$/.test(next[classes.indexOf('x')]!.lower);
   // "Is their anything to eat?"
   if (be.test(before) && /^[do]/.test(classes)) return word === 'their';
-  const isAfterPlace =
-    before === 'been' || (position === 'thing' && !/^(?:of|by|with|for|against)$/.test(before));
+  const isAfterPlace = before === 'been' || (position === 'thing' && !/^(?:of|by|with)$/.test(before));
   return isAfterPlace && (/^[ps]/.test(classes) || /^(?:again|yet|already|alone|too)$/.test(first));
 });
 
@@ -272,29 +245,18 @@ const hasVerb = (words: Token[], lexicon: Lexicon) =>
  * remember your leaving".
  */
 function isContractionBeforeGerund(
-  { before, isAfterPause, next, classes, lexicon }: Place,
+  { before = '', position, isAfterPause, next, classes, lexicon }: Place,
   doing: number,
 ): boolean {
-  const [verb, second, third] = next.slice(doing);
-  if (verb!.lower === 'going' && second?.lower === 'to' && third?.text === third?.lower)
-    return third !== undefined && lexicon.isVerb(third.lower);
-  // "Their singing voices."
-  if (
-    isAfterPause ||
-    (/^a*n/.test(classes.slice(doing + 1)) && !/^(?:home|now|tonight)$/.test(second!.lower))
-  )
+  if (isAfterPause || /^(?:after|before|than|as|like|since)$/.test(before)) return false;
+  if (position === 'both' && !/^(?:know|think|say|guess|tell|hope)$/.test(baseForm(before, lexicon)))
     return false;
-  if (/^(?:being|having)$/.test(verb!.lower)) return !third && !!second && lexicon.isAdjective(second.lower);
-  const rest = next.slice(doing + 1);
+  const [verb, ...rest] = next.slice(doing);
+  const after = rest[0]?.lower ?? '';
+  // "Their singing voices", but "their going home".
+  if (/^a*n/.test(classes.slice(doing + 1)) && !/^(?:home|now|tonight)$/.test(after)) return false;
+  if (/^(?:being|having)$/.test(verb!.lower)) return rest.length === 1 && lexicon.isAdjective(after);
   // "“Your coming here, my dear,” he said, “was a mistake.”"
   if (rest.at(-1)?.text === ',' && rest.slice(0, -1).some(({ text }) => text === ',')) return false;
-  if (
-    before &&
-    !subordinators.test(before) &&
-    !/^(?:that|what|where|why|how|know|think|thinks|say|says|said|guess|tell|sure|hope|and|but|so)$/.test(
-      before,
-    )
-  )
-    return false;
   return !hasVerb(rest, lexicon);
 }
