@@ -122,15 +122,14 @@ const mayBeOne = ({ words, shape, at, before }: Place) =>
   !words.slice(Math.max(0, at - 6), at).some(({ lower }) => wishes.test(lower));
 
 function readPronoun(found: Place): Subject | undefined {
-  const { words, shape, at, before } = found;
+  const { words, at, before } = found;
   const next = words[at + 1]?.lower;
   const many: Subject = { number: 'many', ruleId: 'BE_AGR', verb: at + 1, isCertain: true };
   const one: Subject = { ...many, number: 'one' };
   switch (words[at]!.lower) {
     case 'we':
     case 'they':
-      // "Nor are they friends."
-      return shape[at - 1] === 'x' ? undefined : many;
+      return many;
     case 'he':
     case 'she':
       return mayBeOne(found) && next !== 'and' ? one : undefined;
@@ -191,8 +190,6 @@ function readInversion(found: Place): Subject | undefined {
   const [all, opening, subject] = places.test(words[at]!.lower) ? (inversion.exec(ahead) ?? []) : [];
   if (!all || !opening || !subject) return undefined;
   const end = at + all.length;
-  // "In the morning came the men and asked for bread."
-  if (opening !== 'e' && /^r?[xv&]/.test(shape.slice(end))) return undefined;
   const number = numberOf(words[end - 1]!.lower, lexicon);
   // "There were a man, a woman and a child."
   const isOne =
@@ -233,52 +230,46 @@ function readPhrase(found: Place): Subject | undefined {
   // "The sight that meets the men is ...": its "meets" may look like several.
   if (before === 'that' && shape[at] !== 'd') return undefined;
   const verb = at + all.length - 1;
-  const { number, ruleId } = readNumber(found, own, rest);
+  const [number, ruleId] = readNumber(found, own, rest);
   const hasOwner = shape[at] === 'd';
   if (!number || (number === 'one' && !mayBeOne(found))) return undefined;
-  if (before === 'and' && !(hasOwner && number === 'many')) return undefined;
   const isCertain =
     (hasOwner || (ruleId === 'EVERYONE_HAS' && (rest !== '' || !/^every/.test(words[at]!.lower)))) &&
     !/^(?:this|that|all|no|such|any)$/.test(words[at]!.lower) &&
-    // "God help him", "the devil take it"; "after a while take it out".
+    // "God help him", "the devil take it".
     !/^(?:god|lord|heaven|devil)$/.test(words[at + own.length - 1]!.lower) &&
-    !/^(?:after|before|until|since|as)$/.test(before ?? '') &&
     // "The old watch he wore", "a night watch on the walls".
-    (number === 'many' || rest ? /^[doprastv]/ : /^[do]/).test(shape.slice(verb + 1)) &&
-    words[verb + 1]!.lower !== 'of';
+    (number === 'many' || rest ? /^[doprastv]/ : /^[do]/).test(shape.slice(verb + 1));
   return { number, ruleId, verb, isCertain };
 }
 
-/** Tells the number of a subject by its first words: "one of the doors", "both of us", "the rest of the apples". */
+/** Numbers told by the first words of a subject and the word after it. */
+const numbers: [opening: RegExp, Subject['number'], AgreementRule][] = [
+  [/^(?:every|some|no)(?:one|body|thing)\b/, 'one', 'EVERYONE_HAS'],
+  [/\b(?:one|each) of$|^the number of$/, 'one', 'ONE_OF_WAS'],
+  [/\bneither of$/, 'one', 'THINGS_WAS'],
+  [/\b(?:both|several|many|few|two|three|four|five|six) of$|^th[eo]se \S+$/, 'many', 'THINGS_WAS'],
+];
+
 function readNumber(
   { words, shape, at, lexicon }: Place,
   own: string,
   rest: string,
-): Pick<Subject, 'ruleId'> & { number?: Subject['number'] } {
-  const ruleId = 'THINGS_WAS';
+): [number: Subject['number'] | undefined, ruleId: AgreementRule] {
   const end = at + own.length;
-  const opening = words
-    .slice(at, end + 1)
-    .map(({ lower }) => lower)
-    .join(' ');
-  if (/^(?:every|some|no)(?:one|body|thing)\b/.test(opening))
-    return { number: 'one', ruleId: 'EVERYONE_HAS' };
-  if (/\b(?:one|each) of$|^the number of$/.test(opening)) return { number: 'one', ruleId: 'ONE_OF_WAS' };
-  if (/\bneither of$/.test(opening)) return { number: 'one', ruleId };
-  if (/^th[eo]se$/.test(words[end - 1]!.lower)) return { number: 'many', ruleId };
-  if (/\b(?:both|several|many|few|two|three|four|five|six) of$/.test(opening))
-    return { number: 'many', ruleId };
+  const opening = Array.from(words.slice(at, end + 1), ({ lower }) => lower).join(' ');
+  const told = numbers.find(([pattern]) => pattern.test(opening));
+  if (told) return [told[1], told[2]];
+  // "The rest of the apples were", "the rest of the bread was".
   const part = /\b(?:some|most|all|half|rest) of$/.test(opening) && new RegExp(`^p${thing}`).exec(rest)?.[0];
   const noun = words[part ? end + part.length - 1 : end - 1]!;
   const number = numberOf(noun.lower, lexicon);
-  if (part) return { number: number === 'many' ? number : undefined, ruleId };
-  if (!own.endsWith('n')) return { ruleId };
   const hasOwner = shape[at] === 'd';
-  if (!hasOwner && isName(noun, lexicon)) return { number: 'one', ruleId };
-  const isCommon = noun.text === noun.lower || (noun === words[0] && manyThings.has(noun.lower));
+  if (own.endsWith('n') && !hasOwner && isName(noun, lexicon)) return ['one', 'THINGS_WAS'];
   // "Man is ...", "these will be ..."
-  const isPlain = number === 'many' || (hasOwner && !/^th[eo]se$/.test(words[at]!.lower));
-  return { number: isCommon && isPlain ? number : undefined, ruleId };
+  const isPlain = number === 'many' || (!part && hasOwner && !/^th[eo]se$/.test(words[at]!.lower));
+  const isNoun = part || (own.endsWith('n') && noun.text === noun.lower);
+  return [isNoun && isPlain ? number : undefined, 'THINGS_WAS'];
 }
 
 /** Singular nouns that can have a plural verb: "the crew were tired". */
