@@ -1,4 +1,13 @@
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
@@ -50,11 +59,12 @@ it('a database that another program holds is given up after a single wait', asyn
   other.close();
 });
 
-const names = ['app.db', 'app.db-wal', 'app.db-shm'];
-const copy = (from: string, to: string, files = names) => {
-  for (const name of files.filter((each) => existsSync(join(folder, from, each))))
+/** Copies the database with all that lies beside it, or only the file itself. */
+const copy = (from: string, to: string, belongs = (name: string) => name.startsWith('app.db')) => {
+  for (const name of readdirSync(join(folder, from)).filter(belongs))
     cpSync(join(folder, from, name), join(folder, to, name));
 };
+const isFile = (name: string) => name === 'app.db';
 
 function write(sqlite: Sqlite.Database, day: string) {
   sqlite.exec('CREATE TABLE IF NOT EXISTS texts (id INTEGER PRIMARY KEY, day TEXT, text TEXT)');
@@ -75,30 +85,78 @@ async function read(name: string): Promise<unknown[]> {
   }
 }
 
-const everything = ['Monday', 'Tuesday', 'evening'];
-it.each<[string, string[], () => void]>([
-  ['nothing', everything, () => {}],
-  ["Monday's file", ['Monday'], () => copy('monday', 'killed')],
-  ["noon's file alone", ['Monday'], () => copy('noon', 'killed', ['app.db'])],
-  ["noon's files", ['Monday', 'Tuesday'], () => copy('noon', 'killed')],
-  ['no file at all', [], () => rmSync(join(folder, 'killed/app.db'))],
-])('after a crash the writer restores %s', async (_, texts, putBack) => {
-  for (const name of ['data', 'monday', 'noon', 'killed']) mkdirSync(join(folder, name));
+/**
+ * Creates copies of a data folder: `monday` after a normal end, `tuesday` after a crash, and `killed` as a second crash
+ * leaves it that evening.
+ */
+function work() {
+  for (const name of ['data', 'monday', 'tuesday', 'killed']) mkdirSync(join(folder, name));
   const open = () => openDatabase(join(folder, 'data/app.db')).sqlite;
   const monday = open();
+  monday.pragma('application_id = 1');
   write(monday, 'Monday');
   monday.close();
   shrinkDatabase(join(folder, 'data'));
   copy('data', 'monday');
   const tuesday = open();
   write(tuesday, 'Tuesday');
-  copy('data', 'noon');
-  tuesday.pragma('wal_checkpoint(TRUNCATE)');
-  write(tuesday, 'evening');
-  copy('data', 'killed');
+  copy('data', 'tuesday');
   tuesday.close();
+  const evening = open();
+  write(evening, 'evening');
+  copy('data', 'killed');
+  evening.close();
+}
 
+const everything = ['Monday', 'Tuesday', 'evening'];
+it.each<[string, unknown[], () => void]>([
+  ['nothing', everything, () => {}],
+  ["Monday's file", ['Monday'], () => copy('monday', 'killed', isFile)],
+  ["Monday's file and what lies beside it", ['Monday'], () => copy('monday', 'killed')],
+  ["Tuesday's file alone", ['Monday'], () => copy('tuesday', 'killed', isFile)],
+  ["Tuesday's file and what lies beside it", ['Monday', 'Tuesday'], () => copy('tuesday', 'killed')],
+  ['no file at all', [], () => rmSync(join(folder, 'killed/app.db'))],
+])('after a crash the writer restores %s', async (_, texts, putBack) => {
+  work();
   putBack();
   expect(await read('killed')).toEqual(texts);
   expect(await read('killed'), 'at the next start').toEqual(texts);
+});
+
+it('the file of a crash that was put aside for a backup comes back with its last texts', async () => {
+  work();
+  renameSync(join(folder, 'killed/app.db'), join(folder, 'killed/kept.db'));
+  copy('monday', 'killed', isFile);
+  expect(await read('killed')).toEqual(['Monday']);
+  renameSync(join(folder, 'killed/kept.db'), join(folder, 'killed/app.db'));
+  expect(await read('killed')).toEqual(everything);
+});
+
+it('a crash during a checkpoint loses nothing', async () => {
+  work();
+  // A checkpoint writes the file page by page, so it may be killed after any number of them.
+  const [old, pages] = [
+    readFileSync(join(folder, 'killed/app.db')),
+    readFileSync(join(folder, 'data/app.db')),
+  ];
+  for (const written of [1, 5, 20, 50]) {
+    const half = `half ${written}`;
+    mkdirSync(join(folder, half));
+    copy('killed', half);
+    const size = written * 4096;
+    writeFileSync(join(folder, half, 'app.db'), Buffer.concat([pages.subarray(0, size), old.subarray(size)]));
+    expect(await read(half)).toEqual(everything);
+  }
+});
+
+it('a database opens after a crash in the middle of a change of the file itself', async () => {
+  mkdirSync(join(folder, 'killed'));
+  const sqlite = new Sqlite(file);
+  // With a small cache, SQLite writes pages before the end of the transaction.
+  sqlite.pragma('cache_size = 2');
+  write(sqlite, 'Monday');
+  sqlite.exec("BEGIN; UPDATE texts SET day = 'Tuesday'");
+  copy('.', 'killed');
+  sqlite.close();
+  expect(await read('killed')).toEqual(['Monday']);
 });

@@ -4,25 +4,15 @@ import {
   openSync,
   readFileSync,
   readSync,
-  renameSync,
   rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { setForeignLogAside } from '../storage/log-number';
 
 /** The first bytes of every SQLite file. */
 const SQLITE_HEADER = 'SQLite format 3\0';
-/** The byte after them that is 2 in a file with a write-ahead log, and 1 in one without. */
-const LOG_BYTE = 18;
-
-function readHeader(path: string): Buffer {
-  const header = Buffer.alloc(LOG_BYTE + 1);
-  const file = openSync(path, 'r');
-  readSync(file, header);
-  closeSync(file);
-  return header;
-}
 
 /** The path of a marker file that exists once the database contains data. */
 export const filledMarkerPath = (dataFolder: string) => join(dataFolder, 'owner', 'filled');
@@ -39,8 +29,11 @@ export function refuseInvalidFile(dataFolder: string) {
       `${path} held your novels and is empty now. Put a copy in its place, or remove the file to begin anew.`,
     );
   }
-  if (!readHeader(path).toString('latin1').startsWith(SQLITE_HEADER))
-    throw new Error(`This file is no database: ${path}`);
+  const mark = Buffer.alloc(SQLITE_HEADER.length);
+  const file = openSync(path, 'r');
+  readSync(file, mark);
+  closeSync(file);
+  if (mark.toString('latin1') !== SQLITE_HEADER) throw new Error(`This file is no database: ${path}`);
 }
 
 /** The path of a marker file that exists while the program is closed. It contains the stamp of the database file. */
@@ -68,29 +61,13 @@ function removeClosedMarker(dataFolder: string): boolean {
 /**
  * Checks the database for damage, unless the program has closed it properly and it has not changed since. That takes a
  * moment for one novel, and seconds for ten years of work.
- *
- * SQLite applies the log that a killed program leaves to any file that is there next, even a restored backup, and
- * destroys it. The program therefore closes its file without a log, and a log beside such a file is moved aside.
  */
 export async function prepareDatabase(dataFolder: string) {
   const path = join(dataFolder, 'app.db');
-  if (!existsSync(path) || statSync(path).size === 0) return;
-  if (readHeader(path)[LOG_BYTE] === 1) setLogAside(path);
-  if (removeClosedMarker(dataFolder)) return;
+  setForeignLogAside(path);
+  if (!existsSync(path) || statSync(path).size === 0 || removeClosedMarker(dataFolder)) return;
   const { isDamaged } = await import('../storage/damage');
-  if (!(await isDamaged(path))) return;
-  // A copy that was made while the program ran expects a log, and may have met that of a later day.
-  const bringLogBack = setLogAside(path);
-  if (bringLogBack && !(await isDamaged(path))) return;
-  bringLogBack?.();
-  await refuseDamagedFile(path, join(dataFolder, 'rescued.db'));
-}
-
-function setLogAside(path: string) {
-  const [log, aside] = [`${path}-wal`, `${path}-wal-aside`];
-  if (!existsSync(log)) return;
-  renameSync(log, aside);
-  return () => renameSync(aside, log);
+  if (await isDamaged(path)) await refuseDamagedFile(path, join(dataFolder, 'rescued.db'));
 }
 
 async function refuseDamagedFile(path: string, rescuedPath: string): Promise<never> {

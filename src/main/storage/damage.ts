@@ -1,6 +1,7 @@
 import { closeSync, createReadStream, openSync, renameSync, rmSync } from 'node:fs';
 import { finished } from 'node:stream/promises';
 import Sqlite from 'better-sqlite3';
+import { isNumbered } from './log-number';
 import { yieldToEventLoop } from './slices';
 
 /** Messages about rows that break a constraint. Such rows can still be read. */
@@ -24,6 +25,8 @@ export async function isDamaged(path: string): Promise<boolean> {
     return false;
   } catch (error) {
     if (isDamageError(error)) return true;
+    // A program was killed while it changed the file itself. SQLite undoes that when the database is opened for writing.
+    if ((error as { code?: string }).code === 'SQLITE_READONLY_ROLLBACK') return false;
     throw error;
   } finally {
     sqlite.close();
@@ -76,8 +79,9 @@ export function rescue(path: string, target: string): void {
         copy.exec(`INSERT INTO ${quoted(name)} (${quoted(name)}) VALUES ('rebuild')`);
       }
       for (const { sql } of partsOf(source, `type <> 'table'`)) copy.exec(sql);
-      for (const number of ['user_version', 'application_id'])
-        copy.pragma(`${number} = ${source.pragma(number, { simple: true })}`);
+      copy.pragma(`user_version = ${source.pragma('user_version', { simple: true })}`);
+      // The log of the damaged file must not be applied to the copy (`log-number.ts`).
+      if (isNumbered(source)) copy.pragma('application_id = 1');
     })();
   } finally {
     source.close();

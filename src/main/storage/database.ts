@@ -3,6 +3,7 @@ import { dirname, join, resolve } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3';
 import { foldText } from '#shared/text-occurrences';
+import { isNumbered, removeUnusedNumber, renumberDatabase } from './log-number';
 import { logger } from './logging';
 import { appliedVersion, applyMigrations } from './migrations';
 import { repairStoredRows } from './repairs';
@@ -31,23 +32,18 @@ interface DatabaseSetup {
   seeds: Seeds;
 }
 
-/**
- * The `application_id` of a database that has its initial data. Without it, the next start repeats a seeding that was
- * interrupted.
- */
-const SEEDED = 0x54616d62;
-
 /** Opens the program's database, applies new migrations and adds missing initial data. */
 export async function initializeDatabase(setup: DatabaseSetup): Promise<DatabaseHandles> {
   const path = resolveDatabasePath(setup.dataFolder);
   const handles = openDatabase(path);
   try {
     const isNew = appliedVersion(handles.sqlite) === 0;
-    const isFirstRun = isNew || handles.sqlite.pragma('application_id', { simple: true }) !== SEEDED;
+    const isFirstRun = !isNumbered(handles.sqlite);
     log.info(`${isFirstRun ? 'First run' : 'Existing DB'} → ${path}`);
     migrate(handles.sqlite, setup.migrationsFolder, isFirstRun);
     const isFilled = await seedDatabase(handles.db, setup.seeds, { isNew, isFirstRun });
-    if (isFilled) handles.sqlite.pragma(`application_id = ${SEEDED}`);
+    // Without a number, the next start repeats a seeding that was interrupted.
+    if (isFirstRun && isFilled && !handles.sqlite.memory) renumberDatabase(handles.sqlite);
     backfillSceneRevisions(handles.db);
     return handles;
   } catch (error) {
@@ -72,6 +68,7 @@ export function openDatabase(path: string): DatabaseHandles {
     sqlite.pragma('journal_mode = WAL');
     // A save that was confirmed to a page must survive a power cut.
     sqlite.pragma('synchronous = FULL');
+    if (isNumbered(sqlite)) renumberDatabase(sqlite);
   } catch (error) {
     // Another program has held the file for five seconds. Each later step would wait as long again.
     if ((error as { code?: string }).code?.startsWith('SQLITE_BUSY')) {
@@ -114,7 +111,7 @@ const SHRINK_TIMEOUT_MS = 2000;
  * next time. An old file without `auto_vacuum` is rewritten once.
  */
 export function shrinkDatabase(dataFolder: string): void {
-  const sqlite = new Sqlite(join(dataFolder, 'app.db'), { fileMustExist: true, timeout: 0 });
+  const sqlite = new Sqlite(join(dataFolder, 'app.db'), { fileMustExist: true });
   try {
     const isOlder = sqlite.pragma('auto_vacuum', { simple: true }) === 0;
     sqlite.pragma('auto_vacuum = INCREMENTAL');
@@ -122,12 +119,11 @@ export function shrinkDatabase(dataFolder: string): void {
     const hasFreePages = () => sqlite.pragma('freelist_count', { simple: true }) !== 0;
     const end = Date.now() + SHRINK_TIMEOUT_MS;
     while (hasFreePages() && Date.now() < end) sqlite.exec('PRAGMA incremental_vacuum(2000)');
-    // The closed file then says in its header that no log belongs to it (`app/database-file.ts`).
-    sqlite.pragma('journal_mode = DELETE');
   } catch (error) {
     log.warn('What was deleted still takes its room (non-fatal):', error);
   } finally {
     sqlite.close();
+    removeUnusedNumber(sqlite.name);
   }
 }
 
