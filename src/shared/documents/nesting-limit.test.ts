@@ -31,3 +31,10 @@ test('a record keeps the documents in it, but no other values that are nested en
   expect(isTooDeep(read)).toBe(false);
   expect(() => refuseTooDeep(JSON.parse(record))).toThrow('nested too deeply');
 });
+
+test('a stored text keeps its words when something in it is no node', () => {
+  const read = parseEditorDocument(
+    `{"type":"doc","content":[null,5,${words('one')},{"type":"paragraph","content":[null]},{"type":"paragraph","content":"x"}]}`,
+  )!;
+  expect(editorSchemas.scene.nodeFromJSON(read).textContent).toBe('one');
+});

@@ -20,13 +20,25 @@ export function parseEditorDocument(value: unknown): EditorDocument | null {
   return isDocumentNode(parsed) && parsed.type === 'doc' ? (parsed as EditorDocument) : null;
 }
 
-/** Parses JSON; undefined for any other text. Values that are nested too deeply are flattened. */
+/**
+ * Parses JSON; undefined for any other text. Values that are nested too deeply are flattened, and a document loses what
+ * is no node.
+ */
 export function parseJson(text: string): unknown {
   try {
-    return flatten(JSON.parse(text));
+    const value = flatten(JSON.parse(text));
+    if (isDocumentNode(value) && value.type === 'doc') keepOnlyNodes(value);
+    return value;
   } catch {
     return undefined;
   }
+}
+
+/** Older versions and other programs may have left something else in a document, which no function expects there. */
+function keepOnlyNodes(node: DocumentNode): void {
+  if (!('content' in node)) return;
+  node.content = childNodes(node);
+  node.content.forEach(keepOnlyNodes);
 }
 
 /** The number of levels in which a record may contain documents. */
