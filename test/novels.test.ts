@@ -622,6 +622,22 @@ test('the names of languages are unique, and Escape removes a new one', async ()
   await page.waitForFunction(() => !document.querySelector('[role=listbox]'));
   await page.keyboard.press('Escape');
   await eventually(async () => expect(await names()).toEqual([...before, 'Untitled language', 'Klingon']));
+
+  // What the writer has typed before choosing a name that is taken may be saved already.
+  const isSaved = async (name: string) =>
+    expect((await call<{ name: string }[]>('languages.getList')).map((one) => one.name)).toContain(name);
+  const chooseDutch = async () => {
+    await page.keyboard.type('Dutc');
+    await eventually(() => isSaved('Dutc'));
+    await page.locator('[role=option]::-p-text(Dutch)').click();
+  };
+  await add();
+  await chooseDutch();
+  await eventually(async () => expect(await names()).toEqual([...before, 'Untitled language', 'Klingon']));
+  await page.locator('input[value=Klingon]').click({ count: 3 });
+  await chooseDutch();
+  await eventually(() => isSaved('Klingon'));
+  expect(await names()).toEqual([...before, 'Untitled language', 'Klingon']);
 });
 
 test('the list shows the ten newest novels, and a search finds the others', async () => {

@@ -88,15 +88,13 @@ function NameField({ name, isNew, isValidName, onCancel }: NameFieldProps) {
   const nameBefore = useRef(name.value);
   const [isOpen, setOpen] = useState(false);
 
-  /** Sets the name to which Escape returns. */
-  const settle = (newName: string) => {
-    isFirstVisit.current = false;
-    nameBefore.current = newName;
-  };
+  /** Saves a name. One that is taken removes a new row, and returns any other to its name before the visit. */
   const choose = (newName: string) => {
-    settle(newName);
-    if (!isValidName(newName)) return name.discard();
-    name.change(newName.trim());
+    const isValid = isValidName(newName);
+    if (!isValid && isFirstVisit.current) return onCancel();
+    isFirstVisit.current = false;
+    if (isValid) nameBefore.current = newName.trim();
+    name.change(nameBefore.current);
     name.saveNow();
   };
   return (
@@ -129,7 +127,9 @@ function NameField({ name, isNew, isValidName, onCancel }: NameFieldProps) {
       onKeyDown={(event) => {
         if (event.nativeEvent.isComposing) return;
         if (event.key === 'Enter') {
-          settle(name.value);
+          const isOnSuggestion = isOpen && (event.target as Element).hasAttribute('aria-activedescendant');
+          // `onChange` brings a suggestion.
+          if (!isOnSuggestion) choose(name.value);
           setOpen(false);
         }
         if (event.key !== 'Escape') return;
@@ -145,7 +145,8 @@ function NameField({ name, isNew, isValidName, onCancel }: NameFieldProps) {
       }}
       onBlur={() => {
         isFirstVisit.current = false;
-        if (!isValidName(name.value)) name.discard();
+        // A part of what was typed may have been saved.
+        if (!isValidName(name.value)) choose(nameBefore.current);
       }}
       renderInput={(params) => (
         <TextField
