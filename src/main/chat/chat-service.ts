@@ -127,14 +127,17 @@ export class ChatService {
     return this.notify({ conversation }).conversation;
   }
 
-  async cloneConversation({ conversationId, id: chosenId }: OfConversation & { id?: string }): Promise<{
+  async cloneConversation({
+    conversationId,
+    ...chosen
+  }: OfConversation & { id?: string; title?: string }): Promise<{
     conversation: ChatConversation;
     activeBranchId: string | null;
   }> {
     const id = conversationId?.trim();
     if (!id) throw new Error('Missing conversation id.');
     if (this.turns.isGenerating(id)) throw new Error('Cannot clone a chat while it is generating.');
-    const copyId = this.db.transaction((tx) => copyConversation(tx, id, chosenId));
+    const copyId = this.db.transaction((tx) => copyConversation(tx, id, chosen));
     const conversation = this.findConversation(copyId);
     // The writer may rename or delete the copy while its messages are indexed, so the pages are told about it before.
     this.options.onConversationUpdated(conversation);

@@ -23,7 +23,7 @@ const BATCH_SIZE = 100;
 export function copyConversation(
   connection: Connection,
   conversationId: string,
-  copyId = generateUniqueString(),
+  { id: copyId = generateUniqueString(), title: chosenTitle }: { id?: string; title?: string } = {},
 ): string {
   const conversation = connection
     .select()
@@ -56,7 +56,7 @@ export function copyConversation(
   }
 
   const shownBranch = branches.find(({ id }) => id === conversation.activeBranchId) ?? branches[0];
-  const title = titleOfCopy(connection, conversation);
+  const title = titleOfCopy(connection, conversation, chosenTitle);
   const renamed = { ...conversation, ...title, activeBranchId: shownBranch?.id ?? null };
   copyRows(conversationsTable, [renamed]);
   copyRows(branchesTable, branches);
@@ -66,8 +66,12 @@ export function copyConversation(
   return copyId;
 }
 
-function titleOfCopy(connection: Connection, source: typeof conversationsTable.$inferSelect) {
-  if (!isCharacterConversation(source)) return { title: `${source.title} (Copy)`, userRenamed: true };
+function titleOfCopy(
+  connection: Connection,
+  source: typeof conversationsTable.$inferSelect,
+  title = `${source.title} (Copy)`,
+) {
+  if (!isCharacterConversation(source)) return { title, userRenamed: true };
   const { name } = validateCharacterConversationTarget(connection, source);
   return { title: buildCharacterConversationTitle(name), userRenamed: false };
 }

@@ -26,11 +26,11 @@ export function storedRows<Row, Fields extends z.ZodRawShape>({
   return class {
     constructor(readonly db: Connection) {}
 
-    /** A field of the filter may have several values. Missing and empty ones are ignored. */
+    /** A field of the filter may have several values. Empty ones and unknown fields are ignored. */
     list(filter: { [Field in keyof Fields]?: string | string[] } = {}): ListResult<Row> {
       const columns = getTableColumns(table);
       const conditions = Object.entries(filter).flatMap(([field, value]) =>
-        value ? inArray(columns[field]!, [value].flat()) : [],
+        value && columns[field] ? inArray(columns[field], [value].flat()) : [],
       );
       const rows = this.db
         .select()

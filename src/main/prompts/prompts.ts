@@ -56,12 +56,12 @@ export class PromptsModel {
     return this.db.transaction((tx) => Prompt.parse(this.store(tx, { ...values, messages }, options)));
   }
 
-  duplicate(promptId: string, options: PromptWriteOptions = {}): Prompt {
+  duplicate(promptId: string, { name, ...options }: PromptWriteOptions & { name?: string } = {}): Prompt {
     const original = this.getOne(promptId);
     if (!original) throw new GoneError('Prompt not found.');
-    const { name, description, type, nsfw, libraryPromptId, libraryPromptVersion } = original;
+    const { description, type, nsfw, libraryPromptId, libraryPromptVersion } = original;
     const copy = {
-      name: `${name} (Copy)`,
+      name: name ?? `${original.name} (Copy)`,
       description,
       type,
       nsfw,

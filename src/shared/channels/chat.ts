@@ -47,9 +47,9 @@ export const chat = area('chat', {
     ChatConversationInput,
     One<{ conversation: ChatConversation; branch: ChatBranch }>
   >(),
-  /** The page may choose the id of the copy. */
+  /** The page may choose the id and the title of the copy. A chat with a character keeps its title. */
   cloneConversation: requestWith<
-    OfConversation & { id?: string },
+    OfConversation & { id?: string; title?: string },
     One<{ conversation: ChatConversation; activeBranchId: string | null }>
   >(),
   listConversations: requestWith<OfNovel, ListResult<ChatConversation>>(),

@@ -26,7 +26,7 @@ export const promptLibrary = area('prompt-library', {
 
 export const prompts = area('prompts', {
   ...records<Prompt, PromptPayload, PromptPatch>(),
-  duplicate: write<string, One<Prompt>>(),
+  duplicate: write<{ id: string; name?: string }, One<Prompt>>(),
   getMissingComponents: requestWith<string, One<string[]>>(),
   /** The parts of a request that the prompt does not pass on to the model. */
   getMissingContext: requestWith<string, One<PromptNeed[]>>(),

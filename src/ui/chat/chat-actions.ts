@@ -43,12 +43,16 @@ export function useChatActions(show: (chat: Pick<Named, 'id' | 'novelId'>) => un
     /** The copy is listed at once, and shown at the same scroll position when the program has copied the messages. */
     async clone(chat: Named) {
       const { id: conversationId, title, characterName } = chat;
-      const copy = { ...chat, ...newRow(), title: characterName ? title : `${title} (Copy)` };
+      const copyTitle = characterName ? title : translate('system.copyOf', { title: shownChatTitle(chat) });
+      const copy = { ...chat, ...newRow(), title: copyTitle };
       // Lists of other novels do not contain the chat, and get no copy.
       const withCopy = (chats: Named[]) =>
         chats.some(({ id }) => id === conversationId) ? [copy, ...without<Named>(copy.id)(chats)] : chats;
       const cloned = await attempt(
-        () => changeChats(withCopy, () => bridge.chat.cloneConversation({ conversationId, id: copy.id })),
+        () =>
+          changeChats(withCopy, () =>
+            bridge.chat.cloneConversation({ conversationId, id: copy.id, title: copy.title }),
+          ),
         'chat.list.cloneFailed',
       );
       if (!cloned) return;

@@ -73,7 +73,8 @@ export const workingDot = {
 
 const dotLooks: Record<IndicatorState['name'], object> = {
   busy: workingDot,
-  blocked: { backgroundColor: 'error.main' },
+  // A narrow bar has room only for the number of blocked jobs.
+  blocked: { display: 'none', [inWideBar]: { display: 'block' }, backgroundColor: 'error.main' },
   idle: { backgroundColor: 'success.main' },
   unavailable: { backgroundColor: 'grey.500' },
 };

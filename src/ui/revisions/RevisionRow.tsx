@@ -19,6 +19,13 @@ const REVISION_SOURCE_CHIP_COLORS: Record<NovelRevisionSource, 'primary' | 'defa
   import: 'info',
 };
 
+/** The texts for labels that the program has given. */
+const PROGRAM_LABELS: Record<string, string> = {
+  'Structure change': 'labels.structureChange',
+  'Sample import': 'labels.sampleImport',
+  Seeded: 'labels.sampleImport',
+};
+
 interface RevisionRowProps {
   entry: RevisionEntry;
   novel: NovelStructure;
@@ -36,7 +43,9 @@ export const RevisionRow = memo(function RevisionRow({
   const text = useTexts('novels.revisions');
   const [locale] = useLocaleState();
   const number = text('labels.revisionNumber', { number: entry.number });
-  const name = entry.label?.trim();
+  const label = entry.label?.trim();
+  const programLabel = entry.source !== 'manual' && label && PROGRAM_LABELS[label];
+  const name = programLabel ? text(programLabel) : label;
   return (
     <tr data-revision-id={entry.id} aria-current={isLatest || undefined}>
       <td>

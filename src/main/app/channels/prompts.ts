@@ -7,7 +7,7 @@ export function registerPrompts(router: Router, services: Services): void {
   const { prompts, promptLibrary, promptModels, promptInputs, promptMessages } = services;
 
   answerRecords(router, channels.prompts, prompts);
-  answerData(router, channels.prompts.duplicate, (id) => prompts.duplicate(id));
+  answerData(router, channels.prompts.duplicate, ({ id, name }) => prompts.duplicate(id, { name }));
   answerData(router, channels.prompts.getMissingComponents, (id) => prompts.findMissingComponents(id));
   answerData(router, channels.prompts.getMissingContext, (id) => prompts.findMissingContext(id));
   answerData(router, channels.prompts.exportToEncoded, (id) => prompts.exportToEncoded(id));

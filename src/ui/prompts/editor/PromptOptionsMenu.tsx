@@ -42,7 +42,9 @@ export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptO
   const duplicatePrompt = async () => {
     try {
       saveNow();
-      const { data: copy } = await bridge.prompts.duplicate(promptId);
+      const { data: prompt } = await bridge.prompts.getOne(promptId);
+      const name = prompt && translate('system.copyOf', { title: prompt.name });
+      const { data: copy } = await bridge.prompts.duplicate({ id: promptId, name: name ?? undefined });
       client.invalidateQueries({ queryKey: ['prompts'] });
       notify('prompts.editor.duplicatePromptSuccess', { type: 'success', messageArgs: { name: copy.name } });
       onDuplicated?.(copy.id);
