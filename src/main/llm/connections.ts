@@ -38,6 +38,8 @@ const inOrder = prepared((db) =>
 export class LlmProvidersModel {
   /** Emits the id of a connection that was deleted or now leads to another service. */
   readonly serviceChanged = new Signal<string>();
+  /** Emits the id of a connection that was deleted or switched off. */
+  readonly closed = new Signal<string>();
   /** Encrypted keys that could not be decrypted at the last check. */
   private locked: string[] = [];
 
@@ -124,12 +126,14 @@ export class LlmProvidersModel {
       return { row: edits ? this.write(tx, id, edits) : stored, isOtherService };
     });
     if (isOtherService) this.serviceChanged.emit(id);
+    if (!row.enabled) this.closed.emit(id);
     return this.read(row);
   }
 
   remove(id: string): void {
     this.db.delete(llmProvidersTable).where(eq(llmProvidersTable.id, id)).run();
     this.serviceChanged.emit(id);
+    this.closed.emit(id);
   }
 
   reorder(request: ProviderReorderRequest): ProviderConnection[] {

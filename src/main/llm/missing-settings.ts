@@ -6,6 +6,11 @@ export const ALL_DISABLED =
   'All AI connections are disabled. Enable one in LLM Providers settings to continue.';
 const NO_MODEL = 'has no enabled model available for this connection';
 
+export const connectionGone = () =>
+  new Error(
+    'The selected AI provider connection is no longer available. Update the beat settings and try again.',
+  );
+
 /** Whether an error only means that no model is set up yet. */
 export function isMissingProviderConfigError(error: unknown): boolean {
   if (!(error instanceof Error)) return false;

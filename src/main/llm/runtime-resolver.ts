@@ -4,7 +4,7 @@ import { mergeModelTraits, resolveModelTraits } from '#shared/models/traits';
 import type { ModelConfig, ModelTraits, ProviderConnection, ProviderModel } from '#shared/records/models';
 import { logger } from '../storage/logging';
 import type { LlmProvidersModel } from './connections';
-import { enabledConnections, noModelFor } from './missing-settings';
+import { connectionGone, enabledConnections, noModelFor } from './missing-settings';
 import type { Access } from './services/client';
 import type { ModelAvailabilityModel, ModelOverridesModel } from './stored-models';
 
@@ -35,10 +35,7 @@ export class RuntimeResolver {
     const connection = selection?.connectionId
       ? connections.find(({ id }) => id === selection.connectionId)
       : this.firstUsable(connections);
-    if (!connection)
-      throw new Error(
-        'The selected AI provider connection is no longer available. Update the beat settings and try again.',
-      );
+    if (!connection) throw connectionGone();
     const missingSetting = describeMissingSetting(connection);
     if (missingSetting) throw new Error(missingSetting);
     const modelId = selection?.modelId?.trim() || this.defaultModelOf(connection);

@@ -312,6 +312,16 @@ test('a run on a connection that then leads to another service does not mark tha
   expect(connections.getById(id)?.lastStatus).toBe('disconnected');
 });
 
+test.each(['switched off', 'deleted'])('a run ends when its connection is %s', async (end) => {
+  const { id } = await connections.create(models.connection('ollama'));
+  models.setting.fault = 'silent';
+  const answered = run();
+  await expect.poll(() => models.answering.size).toBe(1);
+  if (end === 'deleted') connections.remove(id);
+  else await connections.update(id, { enabled: false });
+  expect((await answered).error?.message).toContain('is no longer available.');
+});
+
 test('a model that LM Studio unloads before the first word is asked once more', async () => {
   await connections.create(models.connection('lmstudio'));
   const { load } = models.loaded;

@@ -17,6 +17,7 @@ import type {
   LlmService,
   TokenEstimateRequest,
 } from './generation';
+import { connectionGone } from './missing-settings';
 import { RunReport } from './run-report';
 import { RunTools } from './run-tools';
 import { type RuntimeConfig, RuntimeResolver } from './runtime-resolver';
@@ -74,6 +75,9 @@ class ConnectedLlmService implements LlmService {
     }
     const onDetectedTraits = this.runtimes.registerDetectedTraits.bind(this.runtimes, runtime);
     const report = new RunReport(callbacks, runtime.traits, onDetectedTraits, signal);
+    const stopWatching = this.connections.closed.subscribe(
+      (id) => id === runtime.connection.id && run.abort(connectionGone()),
+    );
     try {
       const answered = this.run(messages, runtime, report, { ...completionOpts, signal }, options);
       await Promise.race([answered, report.callbackFailed, stopped]);
@@ -81,9 +85,11 @@ class ConnectedLlmService implements LlmService {
       this.storeStatus(runtime, 'connected');
     } catch (error) {
       if (isCancelled(abortSignal)) return report.fail(cancelledError());
+      if (run.signal.aborted) return report.fail(run.signal.reason);
       this.storeStatus(runtime, error instanceof IncompleteAnswerError ? 'connected' : 'error');
       report.fail(this.normalizeError(error, runtime));
     } finally {
+      stopWatching();
       // After a failed callback, the service may still be writing.
       run.abort();
     }

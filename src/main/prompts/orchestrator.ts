@@ -41,10 +41,7 @@ interface AnyRequest {
   reasoningEffort?: ReasoningEffort;
 }
 
-/**
- * The time limit for a summary. It cannot be cancelled, so a service that never answers would block the requests behind
- * it.
- */
+/** The time limit for a summary. Most are automatic, so that nobody notices when a service never answers. */
 const SUMMARY_TIMEOUT_MS = 15 * 60_000;
 
 /** A kind of text that is streamed to the page, such as prose or a rewrite. */
@@ -100,7 +97,10 @@ export class AiOrchestrator {
   });
 
   /** Returns the complete summary, which the page then stores. */
-  async generateSceneSummary(payload: unknown): Promise<SceneSummaryResult> {
+  async generateSceneSummary(
+    payload: unknown,
+    { abortSignal = new AbortController().signal }: RunOptions = {},
+  ): Promise<SceneSummaryResult> {
     log.info('Received scene summary generation request.');
     const request = SceneSummaryRequest.parse(normalizeModelField(payload));
     const context = this.contexts.fetchSceneSummaryContext(request);
@@ -109,8 +109,8 @@ export class AiOrchestrator {
     const pieces: string[] = [];
     await new Promise<void>((onComplete, onError) => {
       const callbacks = { onData: ({ text }: { text: string }) => pieces.push(text), onComplete, onError };
-      const abortSignal = AbortSignal.timeout(SUMMARY_TIMEOUT_MS);
-      this.run(messages, prompt, request, callbacks, { abortSignal });
+      const signal = AbortSignal.any([AbortSignal.timeout(SUMMARY_TIMEOUT_MS), abortSignal]);
+      this.run(messages, prompt, request, callbacks, { abortSignal: signal });
     });
     return { summary: pieces.join('').trim() };
   }

@@ -29,6 +29,7 @@ export const ai = area('ai', {
     'textEnhancementStream',
   ),
   generateDialogueLine: generation<DialogueLineRequest>('generateDialogueLine', 'dialogueLineStream'),
+  abortSceneSummary: message<{ jobId: string }>('generateSceneSummary:abort'),
   abortProse: message<{ callId: string }>('generateProse:abort'),
   abortTextEnhancement: message<{ callId: string }>('generateTextEnhancement:abort'),
   abortDialogueLine: message<{ callId: string }>('generateDialogueLine:abort'),

@@ -78,7 +78,6 @@ export interface AiJobInput extends Partial<AiJobLabels> {
   onEnd?: (end: AiJobEnd) => void;
   /** Starts the same work again. Returns the id of the new job, or null when that is not possible. */
   retry?: () => Promise<string | null> | string | null;
-  allowCancelWhileRunning?: boolean;
 }
 
 /** A job as the queue keeps it. */

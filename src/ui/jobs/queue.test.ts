@@ -91,14 +91,15 @@ test.each([
   expect(jobOf(next).status).toBe('running');
 });
 
-test('a summary rejects when it is cancelled while it waits; a running one cannot be cancelled', async () => {
-  start(null);
-  const summary = runSceneSummaryJob({ source, payload: { sceneId: 'scene', promptId: 'prompt' } });
-  const [waiting] = listAiJobs().jobs.filter(({ status }) => status === 'queued');
-  expect(cancelAiJob(waiting!.id)).toBe(true);
-  await expect(summary).rejects.toThrow('cancelled');
-  const stubborn = start('study', { allowCancelWhileRunning: false });
-  expect([cancelAiJob(stubborn.id), jobOf(stubborn).canCancel]).toEqual([false, false]);
+test('a summary that is cancelled is null, whether it waits or has no answer yet', async () => {
+  const abortSceneSummary = vi.fn();
+  vi.stubGlobal('ai', { generateSceneSummary: () => new Promise(() => {}), abortSceneSummary });
+  const payload = { sceneId: 'scene', promptId: 'prompt' };
+  const summaries = [payload, payload].map((each) => runSceneSummaryJob({ source, payload: each }));
+  for (const { id } of listAiJobs().jobs.filter(({ canCancel }) => canCancel)) cancelAiJob(id);
+  expect(await Promise.all(summaries)).toEqual([null, null]);
+  expect(abortSceneSummary).toHaveBeenCalledOnce();
+  vi.unstubAllGlobals();
 });
 
 test('only finished jobs with a `retry` function can be retried', async () => {

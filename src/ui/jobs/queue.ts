@@ -98,11 +98,10 @@ function trimHistory() {
 
 export const isWaiting = (id: string): boolean => jobs.get(id)?.status === 'queued';
 
-/** Returns false when the job has already finished or cannot be cancelled. */
+/** Returns false when the job has already finished. */
 export function cancelAiJob(id: string): boolean {
   const job = jobs.get(id);
   if (!job || isFinished(job)) return false;
-  if (isActive(job) && job.input.allowCancelWhileRunning === false) return false;
   if (job.status === 'queued') finish(job, { status: 'cancelled' });
   else {
     job.status = 'cancelling';
@@ -147,7 +146,7 @@ function toAiJobView({ input, laneKey, controller: _, ...job }: AiJob): AiJobVie
   return {
     ...job,
     queuePosition: isWaiting ? queuedJobs(laneKey).findIndex(({ id }) => id === job.id) + 1 : null,
-    canCancel: isWaiting || (isActive(job) && input.allowCancelWhileRunning !== false),
+    canCancel: !isFinished(job),
     canRetry: isFinished(job) && Boolean(input.retry),
   };
 }

@@ -150,26 +150,21 @@ export const startSceneRewriteJob = (options: TextOptions<TextEnhancementRequest
     options,
   );
 
-/**
- * Queues the summary of a scene. The promise also rejects when the job is cancelled, which is possible only while it
- * waits.
- */
+/** Queues the summary of a scene. Returns null when the job was cancelled. */
 export function runSceneSummaryJob(
   options: AiJobStartOptions<SceneSummaryRequest>,
-): Promise<{ data: SceneSummaryResult }> {
+): Promise<{ data: SceneSummaryResult } | null> {
+  const payload = { jobId: crypto.randomUUID(), ...options.payload };
   return new Promise((resolve, reject) => {
-    let answer: { data: SceneSummaryResult };
+    let answer: { data: SceneSummaryResult } | null = null;
     enqueueAiJob({
       ...labelsOf(options),
       type: 'scene_summary_generation',
-      allowCancelWhileRunning: false,
-      async run() {
-        answer = await bridge.ai.generateSceneSummary(options.payload);
+      async run({ signal }) {
+        signal.addEventListener('abort', () => bridge.ai.abortSceneSummary(payload));
+        answer = await bridge.ai.generateSceneSummary(payload);
       },
-      onEnd({ status, error }) {
-        if (status === 'completed') resolve(answer);
-        else reject(error ?? new DOMException('The summary was cancelled.', 'AbortError'));
-      },
+      onEnd: ({ error }) => (error ? reject(error) : resolve(answer)),
     });
   });
 }

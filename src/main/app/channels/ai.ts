@@ -15,7 +15,15 @@ export function registerAi(router: Router, { orchestrator }: Services): void {
   const { ai } = channels;
   answerData(router, ai.previewPrompt, (request) => orchestrator.previewPrompt(request));
   answerData(router, ai.estimateProseTokens, (request) => orchestrator.estimateProseTokens(request));
-  answerData(router, ai.generateSceneSummary, (request) => orchestrator.generateSceneSummary(request));
+
+  const summaries = new Map<string | undefined, AbortController>();
+  answerData(router, ai.generateSceneSummary, (request) => {
+    const controller = new AbortController();
+    summaries.set(request.jobId, controller);
+    const summary = orchestrator.generateSceneSummary(request, { abortSignal: controller.signal });
+    return summary.finally(() => summaries.delete(request.jobId));
+  });
+  router.onMessage(ai.abortSceneSummary, ({ jobId }) => summaries.get(jobId)?.abort());
 
   const serve = <Request>(
     stream: Stream<Request, TextPieces, unknown>,

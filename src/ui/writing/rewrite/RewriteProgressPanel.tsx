@@ -4,6 +4,7 @@ import { useTexts } from '../../i18n/use-texts';
 import { heightOfBars, keepFocus } from '../../kit/bars/keep-focus';
 import { messageOf } from '../../kit/errors';
 import { Reasoning } from '../../models/Reasoning';
+import { BeatStatusChip } from '../beats/BeatStatusChip';
 import { GenerationControls } from '../GenerationControls';
 import { runAt, useRun } from '../runs';
 import { modeTexts } from './rewrite-prompts';
@@ -85,6 +86,7 @@ export function RewriteProgressPanel({ runKey, pass, ...actions }: RewriteProgre
           </Typography>
         )}
       </GenerationControls>
+      {isRunning && <BeatStatusChip callId={runAt(runKey)!.callId} words={state.words} />}
       <Reasoning text={state.reasoning} />
     </Paper>
   );

@@ -48,6 +48,7 @@ export function useModelActions(scene: StructureScene): Partial<StructureActions
         label: findScene(scene.id).label,
         model: readModelKey(modelKey),
       });
+      if (summary === null) return;
       // The new group separates the summary from text that the writer has just typed there.
       await bridge.scenes.update(scene.id, { summary, __undoGroupId: crypto.randomUUID() });
       await refetch();

@@ -12,17 +12,19 @@ interface SummaryOptions {
 
 /**
  * Asks a model for the summary of a scene. An empty answer is an error, so that it does not replace the present
- * summary.
+ * summary. Null when the writer has cancelled the job.
  */
-export async function summarize({ payload, novelId, label, model }: SummaryOptions): Promise<string> {
+export async function summarize({ payload, novelId, label, model }: SummaryOptions): Promise<string | null> {
   const { sceneId } = payload;
-  const { data } = await runSceneSummaryJob({
+  const answer = await runSceneSummaryJob({
     payload: { ...payload, ...(model && { model }) },
     source: { kind: 'scene_summary', label, novelId, sceneId },
     modelSelectionForQueue: model,
     providerLabel: model?.connectionId,
     modelLabel: model?.modelId,
   });
-  if (!data.summary?.trim()) throw new Error(texts.translate('ai.generationControls.nothingWritten'));
-  return data.summary;
+  if (!answer) return null;
+  const { summary } = answer.data;
+  if (!summary?.trim()) throw new Error(texts.translate('ai.generationControls.nothingWritten'));
+  return summary;
 }

@@ -43,7 +43,7 @@ export const isFollowed = (
   !isGoingOn &&
   (source === 'beat_apply' || (source === 'rewrite_apply' && includeRewriteApply));
 
-/** Writes a new summary of a scene. Returns false if the accepted text has been undone in the meantime. */
+/** Writes a new summary of a scene. Returns false if the writer has cancelled it or undone the accepted text. */
 export async function syncSummary(job: SyncJob, saveAll: () => Promise<unknown>): Promise<boolean> {
   const { jobId, novelId, sceneId, label, undoGroupId, appliedProse, settings } = job;
   await saveAll();
@@ -77,7 +77,7 @@ export async function syncSummary(job: SyncJob, saveAll: () => Promise<unknown>)
     label,
     model: trimmed(settings.model),
   });
-  if (!(await findSteps(undoGroupId)).length) return false;
+  if (summary === null || !(await findSteps(undoGroupId)).length) return false;
   await bridge.scenes.update(sceneId, { summary, __undoGroupId: undoGroupId });
   return true;
 }
