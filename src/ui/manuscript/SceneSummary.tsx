@@ -17,56 +17,69 @@ interface SceneSummaryProps {
   sceneName: string;
 }
 
-/** The editable summary of a scene. */
-export function SceneSummary(props: SceneSummaryProps) {
-  const { scene, sceneName } = props;
-  const translate = useTexts();
+/** The summary of a scene. It cannot be edited while a model writes it. */
+export function SceneSummary({ scene, sceneName }: SceneSummaryProps) {
   const text = useTexts('novels.sceneCard.summary');
   const summary = useSceneField(scene, 'summary');
-  const summaryCause = useSummaryWork(scene.id);
-  const isSyncing = summaryCause === 'automatic';
-  const shownText = summaryCause
-    ? isSyncing
-      ? 'placeholderSyncing'
-      : 'placeholderGenerating'
-    : 'placeholderIdle';
-  const field = {
-    label: `${translate('novels.sceneCard.summary.ariaLabel_title')}: ${sceneName}`,
-    placeholder: text(shownText),
-    value: summary.value ?? '',
-    disabled: summaryCause !== null,
-  };
+  const work = useSummaryWork(scene.id);
   const container = useRef<HTMLDivElement>(null);
   const isRead = useIsBeingRead(container);
+  const value = summary.value ?? '';
+  const label = `${text('ariaLabel_title')}: ${sceneName}`;
+  if (!work)
+    return (
+      <div ref={container} className="scene-summary">
+        <SummaryField
+          {...{ scene, summary, isRead, value, label }}
+          placeholder={text('placeholderIdle')}
+          isAwaited={document.activeElement === container.current}
+        />
+      </div>
+    );
   return (
-    <div ref={container} className="scene-summary">
-      {/* The editor reads its placeholder only once, so each placeholder has its own field. */}
-      <SummaryField {...props} {...field} summary={summary} isRead={isRead} key={shownText} />
-      {summaryCause && (
-        <span className="scene-summary-progress">
-          <CircularProgress size={12} /> {text(isSyncing ? 'syncing' : 'generating')}
-        </span>
-      )}
+    // biome-ignore lint/a11y/useSemanticElements: looks like the text that it will be again
+    <div
+      ref={container}
+      className="scene-summary locked"
+      role="textbox"
+      aria-label={label}
+      aria-multiline
+      aria-readonly
+      // The focus must leave the text in which the writer was, or their next letter would still go there.
+      tabIndex={0}
+      // A space would scroll the page.
+      onKeyDown={(event) => event.key === ' ' && event.preventDefault()}
+    >
+      <div className="old-summary">{value}</div>
+      <span className="scene-summary-progress">
+        <CircularProgress size={12} /> {text(work === 'automatic' ? 'syncing' : 'generating')}
+      </span>
     </div>
   );
 }
 
 type Saving = ReturnType<typeof useSceneField>;
-type FieldProps = SceneSummaryProps & {
+interface FieldProps {
+  scene: StructureScene;
   summary: Saving;
   label: string;
   placeholder: string;
   value: string;
-  disabled: boolean;
+}
+
+type SummaryFieldProps = FieldProps & {
+  isRead: boolean;
+  /** Whether the writer has clicked on the summary while it was being written. */
+  isAwaited: boolean;
 };
 
 /**
  * The field of a summary. It is plain text until the pointer enters it or the writer reads it, when the writing checks
  * mark it. Hundreds of editors on one page would be slow.
  */
-function SummaryField({ scene, summary, isRead, ...field }: FieldProps & { isRead: boolean }) {
+function SummaryField({ scene, summary, isRead, isAwaited, ...field }: SummaryFieldProps) {
   const isSearched = useSearchValue(({ state }) => state.isOpen && state.searchSummaries);
-  const [attention, setAttention] = useState<'none' | 'near' | 'entered'>('none');
+  const [attention, setAttention] = useState<'none' | 'near' | 'entered'>(isAwaited ? 'entered' : 'none');
   const enter = () => setAttention('entered');
   if (attention !== 'none' || isSearched || (isRead && field.value)) {
     return (
@@ -85,7 +98,6 @@ function SummaryField({ scene, summary, isRead, ...field }: FieldProps & { isRea
       role="textbox"
       aria-multiline
       aria-label={field.label}
-      aria-disabled={field.disabled}
       tabIndex={0}
       className="summary-text"
       onPointerEnter={() => setAttention('near')}

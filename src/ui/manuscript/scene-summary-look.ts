@@ -7,12 +7,11 @@ export const sceneSummaryLook = (palette: Palette) => {
   return {
     '.scene-summary': {
       lineHeight: 1.45,
-      '& .ProseMirror, & .summary-text': {
-        whiteSpace: 'pre-wrap',
-        overflowWrap: 'anywhere',
-        outline: 'none',
-        cursor: 'text',
-      },
+      whiteSpace: 'pre-wrap',
+      overflowWrap: 'anywhere',
+      '&.locked': { cursor: 'progress' },
+      '& .old-summary': { opacity: 0.5 },
+      '& .ProseMirror, & .summary-text': { outline: 'none', cursor: 'text' },
       '& .ProseMirror p': { m: 0 },
       ...searchMatchStyles(palette),
       ...checkMarkStyles(palette),

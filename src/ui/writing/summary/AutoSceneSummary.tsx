@@ -8,7 +8,8 @@ import { reportCrash } from '../../kit/diagnostics/crash-reports';
 import { messageOf } from '../../kit/errors';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { useOptionalUndoActions } from '../../kit/undo/UndoRedoProvider';
-import { announce, usePageEvent } from '../../kit/window-events';
+import { usePageEvent } from '../../kit/window-events';
+import { useLatestNovel } from '../../novel/NovelEditorProvider';
 import { useFindScene } from '../find-scene';
 import { workOnSummary } from './summary-queue';
 import {
@@ -28,18 +29,19 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
   const translate = useTexts();
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
+  const { refetch } = useLatestNovel();
   const findScene = useFindScene();
   const undoActions = useOptionalUndoActions();
   const [outcome, setOutcome] = useState<Outcome | null>(null);
   const text = useTexts('novels.manuscript.autoSummary');
 
-  const announceSummary = () => announce('tamberlyn:novelStructureChanged');
   const enqueue = (job: SyncJob) =>
     workOnSummary(job.sceneId, 'automatic', async () => {
       try {
         const isWritten = await syncSummary(job, ensureSaved);
         if (!isWritten) return;
-        announceSummary();
+        // The field stays locked until it has the new summary, on which the writer then goes on.
+        await refetch();
         setOutcome({ job });
       } catch (error) {
         const { sceneId, jobId, undoGroupId } = job;
@@ -84,7 +86,7 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
       if (!step) notify(text('undoUnavailable'), { type: 'warning' });
       else if (isEdited) {
         await restoreSummary(sceneId, step);
-        announceSummary();
+        await refetch();
       } else await undoActions?.undoById(step.id);
     } catch (error) {
       notify(messageOf(error) || text('undoError'), { type: 'error' });

@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest';
+import { ai } from '#shared/channels/index';
+import type { ProviderConnection } from '#shared/records/models';
+import type { Scene } from '#shared/records/structure';
+import { delayRequest } from '../support/delayed-requests';
+import { deferred } from '../support/waiting';
+import {
+  answer,
+  beat,
+  call,
+  click,
+  generate,
+  letSummariesFollow,
+  models,
+  open,
+  openNovelId,
+  page,
+  paragraph,
+  patience,
+  program,
+  putCaretAfter,
+  quickly,
+  rewriteButton,
+  rewriteScene,
+  shown,
+  startOnce,
+} from './scene';
+
+startOnce();
+
+test('letters typed into a summary that is being written go nowhere, and into it when it is complete', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('first'));
+  const novelId = await openNovelId();
+  const { chapterId } = await call<Scene>('scenes.getOne', scene);
+  const other = await call<Scene>('scenes.create', { chapterId, summary: 'Rain.' });
+  await call('scenes.update', scene, { summary: 'Ann waits.' });
+  await letSummariesFollow();
+  const [released, release] = deferred();
+  delayRequest(program, ai.generateSceneSummary.channel, () => released);
+  await generate();
+  await click('Apply');
+  const parts = ['.scene-summary.locked', '.scene-summary-progress'];
+  for (const part of parts) {
+    await page.locator(part).wait();
+    await putCaretAfter(scene, 'late.');
+    await page.click(part);
+    await page.keyboard.type(' Ann stood still.');
+  }
+  expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody slept.');
+
+  await program.go(`/novels/${novelId}/storyboard`);
+  const otherCard = `.scene-card[data-scene-id="${other.id}"]`;
+  for (const part of parts) {
+    await page.locator(`${otherCard} .scene-summary [role=textbox]`).click();
+    await page.click(part);
+    await page.keyboard.type(' Ann stood still.');
+  }
+  expect(await page.$eval(`${otherCard} .scene-summary`, (text) => text.textContent)).toBe('Rain.');
+  release();
+  await page.waitForSelector('.locked', { hidden: true });
+  await page.keyboard.type(' Ann left.');
+  const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
+  await expect.poll(summary, patience).toBe(`${answer} Ann left.`);
+});
+
+test('a summary without an answer can be cancelled, or ended with its connection, and a rewriting that waits says so', async () => {
+  const scene = await open(paragraph('It was late.', 'a'));
+  const summarize = async () => {
+    models.setting.fault = 'silent';
+    const before = models.answering.size;
+    await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
+    await page.locator('[role=menuitem]::-p-text(Summarize the Scene)').click();
+    await page.locator('[role=menuitem]::-p-text(Scene Summary)').click();
+    await expect.poll(() => models.answering.size, patience).toBeGreaterThan(before);
+    models.setting.fault = null;
+  };
+  Object.assign(models.setting, quickly);
+  await summarize();
+  await rewriteScene();
+  await page.locator('[data-testid=scene-rewrite-panel] ::-p-text(Queue #1)').wait();
+  await page.locator('[data-testid=app-state-indicator]').click();
+  await page.locator('[data-ai-job-type=scene_summary_generation] ::-p-text(Cancel)').click();
+  await page.keyboard.press('Escape');
+  await rewriteButton('Apply').click();
+  expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
+  expect(models.answering.size).toBe(0);
+
+  await summarize();
+  const [connection] = await call<ProviderConnection[]>('llmProviders.list');
+  await call('llmProviders.update', connection!.id, { enabled: false });
+  await page.locator('::-p-text(no longer available)').wait();
+  await page.waitForSelector('.scene-summary.locked', { hidden: true });
+  await call('llmProviders.update', connection!.id, { enabled: true });
+});
