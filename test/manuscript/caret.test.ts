@@ -38,7 +38,7 @@ test('the caret’s position is stored while the writer types, not only when the
   await putCaretAfter(page, scene, 'Low');
   await page.keyboard.type(' tide');
   const remembered = () => page.evaluate((id) => localStorage.getItem(`manuscript.place:${id}`), novelId);
-  await eventually(async () => expect(await remembered()).toMatch(`["${scene}",9,`));
+  await eventually(async () => expect(await remembered()).toMatch(`{"sceneId":"${scene}","position":9,`));
 });
 
 test('the caret’s position is stored even if the writer leaves before a slow page has rendered', async () => {
@@ -56,7 +56,7 @@ test('the caret’s position is stored even if the writer leaves before a slow p
   await page.keyboard.sendCharacter(' tide');
   await slow.go(`/novels/${novelId}/storyboard`);
   const remembered = () => page.evaluate((id) => localStorage.getItem(`manuscript.place:${id}`), novelId);
-  await eventually(async () => expect(await remembered()).toMatch(`["${scene}",9,`));
+  await eventually(async () => expect(await remembered()).toMatch(`{"sceneId":"${scene}","position":9,`));
 });
 
 test('the caret returns to the end of the last paragraph, even if the text has grown since', async () => {
@@ -86,7 +86,10 @@ test('moving through another scene with Tab does not change the stored caret', a
   await putCaretAfter(page, one, 'Low');
   await page.keyboard.type(' tide');
   const scene = () =>
-    page.evaluate((id) => JSON.parse(localStorage.getItem(`manuscript.place:${id}`)!).caret?.[0], novelId);
+    page.evaluate(
+      (id) => JSON.parse(localStorage.getItem(`manuscript.place:${id}`)!).caret?.sceneId,
+      novelId,
+    );
   await eventually(async () => expect(await scene()).toBe(one));
   await page.keyboard.press('Escape');
   while (!(await page.$(`${textIn(two)}:focus`))) await page.keyboard.press('Tab');

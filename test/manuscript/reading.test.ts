@@ -265,10 +265,16 @@ test('every format setting changes the text without scrolling, and is kept after
   };
   expect(before).not.toMatchObject(chosen);
   await eventually(async () => expect(await look(first.page)).toEqual(chosen));
-  expect(await topLine(first.page, scene)).toEqual(top);
+  const isStill = async () => {
+    const now = await topLine(first.page, scene);
+    expect(now.text).toBe(top.text);
+    // The letters stay where they are. A loose line begins a little higher above them.
+    expect(Math.abs(now.top - top.top)).toBeLessThan(5);
+  };
+  await isStill();
   await first.page.keyboard.press('Escape');
   await first.page.waitForSelector('[role="dialog"]', { hidden: true });
-  expect(await topLine(first.page, scene)).toEqual(top);
+  await isStill();
   await first.page.close({ runBeforeUnload: true });
   await first.program.ended;
 

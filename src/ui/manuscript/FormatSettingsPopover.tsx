@@ -25,7 +25,6 @@ import { useTexts } from '../i18n/use-texts';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
 import { defaultFormatSettings, type FormatField, formatOptions } from './format-options';
-import { holdTop } from './view-position';
 
 /** The settings for the typography of the manuscript. */
 export function FormatSettingsPopover(popover: Pick<PopoverProps, 'anchorEl' | 'open' | 'onClose'>) {
@@ -105,10 +104,7 @@ function useField(field: FormatField) {
     label: text(`fields.${field}.label`),
     options: options.map((value) => ({ value, label: text(`options.${field}.${value}`) })),
     value: options.includes(chosen) ? chosen : defaultFormatSettings[field],
-    choose(value: string) {
-      holdTop();
-      updateSettings({ [field]: value });
-    },
+    choose: (value: string) => updateSettings({ [field]: value }),
   };
 }
 

@@ -3,26 +3,22 @@ import { visuallyHidden } from '@mui/utils';
 import { useQuery } from '@tanstack/react-query';
 import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { Loading } from 'react-admin';
-import { useLocation } from 'react-router';
 import { useFormatSettings } from '../editor/format-settings';
 import { messageOf } from '../kit/errors';
 import { LoadFailure, NovelNotFound } from '../kit/notices/Notices';
 import { loreQuery } from '../novel/lore-of-novel';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
-import { type NovelStructure, scenesOf } from '../novel/novel-structure';
+import type { NovelStructure } from '../novel/novel-structure';
 import { RenderQueue, RenderQueueContext } from '../novel/render-queue';
 import { SceneSurroundingsProvider } from '../novel/SceneSurroundings';
 import { useSceneTexts, useStoredText } from '../novel/use-scene-texts';
 import { manuscriptExtras } from './added-parts';
 import { useClicksBesideText } from './clicks-beside-text';
 import { NovelSearchProvider } from './find/NovelSearchProvider';
-import { useKeptTopLine } from './keep-top-line';
 import { ManuscriptText } from './ManuscriptText';
 import { ManuscriptToolbar } from './ManuscriptToolbar';
-import { useManuscriptView } from './ManuscriptViewSwitcher';
 import { useOutlineSidebar } from './outline-preference';
-import { useLeftPlace, useRememberedPlace } from './remembered-place';
-import { sceneAt, targetOf, useScrollToTarget } from './scroll-to-target';
+import { useDestination, useRememberedPlace } from './remembered-place';
 
 /** The writing screen, with the whole novel on one page. */
 export function ManuscriptScreen() {
@@ -50,35 +46,24 @@ const manuscriptText = <ManuscriptText />;
 
 function Manuscript({ structure }: { structure: NovelStructure }) {
   const [savesPlace, setSavesPlace] = useState(true);
-  const location = useLocation();
-  const left = useLeftPlace();
-  const place = left?.position ?? targetOf(location);
-  // The scene may have been deleted since.
-  const target = place?.sceneId && !sceneAt(structure, place) ? null : place;
-  const firstScene = sceneAt(structure, target) ?? scenesOf(structure)[0]?.id ?? '';
-  const isChoice = !left && (target?.entryId === '' || Boolean(location.state?.isChosen));
-  const chosenScene = isChoice ? (target ? sceneAt(structure, target) : firstScene) : undefined;
+  const destination = useDestination(structure);
+  const { sceneId: firstScene } = destination;
   const [queue] = useState(() => new RenderQueue(firstScene));
   const { error } = useSceneTexts(firstScene);
   // The page waits for the first scene and its lore. Their height is unknown before, and everything below would jump.
   const isTextKnown = useStoredText(firstScene) !== undefined;
   const lore = useQuery(loreQuery(structure.id));
   const isHeightKnown = (isTextKnown && !lore.isLoading) || !firstScene || error !== null;
-  const hasArrived = useScrollToTarget(target, isHeightKnown);
+  const text = useRef<HTMLDivElement>(null);
   const { settings } = useFormatSettings();
-  const { view } = useManuscriptView();
   useRememberedPlace({
     structure,
-    hasArrived,
+    destination,
+    isReady: isHeightKnown,
     savesPlace: savesPlace && settings.rememberCursorPosition !== false,
-    withHeadings: view !== 'all',
-    left,
-    chosenScene,
-    firstScene,
+    text,
   });
   useClicksBesideText();
-  const text = useRef<HTMLDivElement>(null);
-  useKeptTopLine(text, hasArrived, structure.structureMode);
   // The visible scenes get their editors before the browser paints.
   useLayoutEffect(queue.runInView);
   // The next screen opens at its top.

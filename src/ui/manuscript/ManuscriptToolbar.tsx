@@ -19,7 +19,6 @@ import { FindBar } from './find/FindBar';
 import { useOptionalNovelSearch, useSearchValue } from './find/NovelSearchProvider';
 import { ManuscriptViewSwitcher } from './ManuscriptViewSwitcher';
 import { useOutlineSidebar } from './outline-preference';
-import { holdTop } from './view-position';
 
 export type StoryboardLayout = 'list' | 'masonry';
 
@@ -229,10 +228,7 @@ function OutlineToggle() {
       selected={isOpen}
       aria-label={label}
       data-testid="outline-toggle"
-      onChange={() => {
-        holdTop();
-        setIsOutlineSidebarOpen(!isOpen);
-      }}
+      onChange={() => setIsOutlineSidebarOpen(!isOpen)}
       sx={{ width: 40, height: 40, borderRadius: 2 }}
     >
       <ViewSidebar fontSize="small" />

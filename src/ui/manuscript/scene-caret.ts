@@ -1,11 +1,12 @@
-import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
+import type { Editor } from '@tiptap/core';
 import { Selection } from '@tiptap/pm/state';
 import { useLayoutEffect } from 'react';
 import { isSelectingByMouse, trustCaret } from '../editor/library-internals';
 import { clearTrackedCaret, trackEditorCaret } from '../editor/tracked-caret';
+import { heightOfBars } from '../kit/bars/keep-focus';
 import { focusText } from '../kit/keys/focus-new-field';
 import { isTabbing } from '../kit/keys/input';
-import { headerBottom } from './view-position';
+import { editorOf } from './text-line';
 
 /** Keeps the caret of a scene visible, tracks it, and keeps the focus when the scene moves to another place. */
 export function useSceneCaret(sceneId: string, editor: Editor | null) {
@@ -45,7 +46,7 @@ const clearOfBeat = 12;
  * function would measure all elements around the text at every key.
  */
 function keepInSight({ view }: Editor) {
-  const barsEnd = headerBottom();
+  const barsEnd = heightOfBars();
   view.setProps({
     handleScrollToSelection() {
       const isByMouse = isSelectingByMouse(view);
@@ -84,7 +85,7 @@ globalThis.window?.addEventListener(
 
 /** Whether the pointer has left the visible text. Scrolling earlier would select other words than those under it. */
 const isDraggedOut = () =>
-  draggedTo !== null && (draggedTo < headerBottom() || draggedTo >= window.innerHeight - 1);
+  draggedTo !== null && (draggedTo < heightOfBars() || draggedTo >= window.innerHeight - 1);
 
 /** Keeps the page from scrolling to the caret when a closing menu or search returns the focus to the text. */
 function focusWithoutScrolling({ view }: Editor) {
@@ -112,11 +113,9 @@ export const isSceneAwaited = (sceneId: string) => waiting?.sceneId === sceneId;
 
 /** Calls `enter` with the editor of a scene, now or when it has been created. Returns a function that stops waiting. */
 export function enterScene(sceneId: string, enter: (editor: Editor) => void): () => void {
-  const text = document.querySelector<TiptapEditorHTMLElement>(
-    `#scene-${CSS.escape(sceneId)} .scene-text .ProseMirror`,
-  );
+  const editor = editorOf(sceneId);
   const awaitedScene = { sceneId, enter };
-  if (text?.editor) enter(text.editor);
+  if (editor) enter(editor);
   else waiting = awaitedScene;
   return () => {
     if (waiting === awaitedScene) waiting = undefined;

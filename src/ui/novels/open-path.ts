@@ -1,6 +1,7 @@
 import type { NovelViewPosition } from '#shared/records/novels';
 import { bridge } from '../kit/bridge';
 import { prerenderedPage, prerenderPage } from '../kit/frame/prerendered-page';
+import { placeInNovel } from '../manuscript/line-in-address';
 
 type Position = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sceneId'>;
 
@@ -19,7 +20,8 @@ export function novelOpenPath({
   const { entryType, entryId, sceneId } = viewPosition;
   if (entryType !== 'node') return `${manuscript}/${entryType}/${entryId}`;
   const query = new URLSearchParams({ entryType, nodeId: entryId, ...(sceneId && { sceneId }) });
-  return `${manuscript}/all${sceneId ? `/${sceneId}` : ''}?${query}`;
+  const { view = 'all' } = placeInNovel(novelId);
+  return `${manuscript}/${view}${sceneId ? `/${sceneId}` : ''}?${query}`;
 }
 
 interface NovelOpening {

@@ -2,7 +2,7 @@ import { manuscriptFont } from '../editor/manuscript-styles';
 import { fetchParts } from '../kit/frame/lazy-parts';
 import { queryClient } from '../kit/frame/PageProviders';
 import { preferencesQuery } from '../kit/records/novel-preferences';
-import { sceneAt, targetOf } from '../manuscript/scroll-to-target';
+import { lineInAddress } from '../manuscript/line-in-address';
 import { loreQuery } from '../novel/lore-of-novel';
 import { novelQuery, outlineQuery, scenesOf } from '../novel/novel-structure';
 import { textsOf } from '../novel/scene-texts';
@@ -18,7 +18,10 @@ export async function readAhead(novelId: string, laterPath: Promise<string>): Pr
     fetchParts('NovelLayout', 'ManuscriptScreen', 'LoreSidebarList'),
   ]);
   const { pathname, search } = new URL(path, location.origin);
-  await textsOf(novelId).readAround(scenesOf({ acts }), sceneAt({ acts }, targetOf({ pathname, search })));
+  await textsOf(novelId).readAround(
+    scenesOf({ acts }),
+    lineInAddress({ pathname, search }, { acts }).sceneId,
+  );
   // The browser would load the font only when the text is on the screen, and hide the text until then.
   await document.fonts.load(`1em ${manuscriptFont(preferences?.formatSettings ?? {})}`, novel?.title);
 }

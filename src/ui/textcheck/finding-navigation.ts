@@ -1,7 +1,7 @@
 import { TextSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { markQuietSelection } from '../editor/transactions';
-import { scrollToMiddle } from '../novel/scroll-to-middle';
+import { scrollToMiddle } from '../novel/keep-in-place';
 import { openCard } from './open-card';
 import { type TextChecker, textCheckers } from './text-checker';
 import {
@@ -61,7 +61,7 @@ function openFinding({ checker, item }: Place) {
   view.dispatch(markQuietSelection(tr.setSelection(TextSelection.create(doc, item.from, item.to))));
   view.focus();
   const rect = () => rectOf(view, item);
-  if (!isInSight(rect())) scrollToMiddle(rect);
+  if (!isInSight(rect())) scrollToMiddle(view.dom, rect);
   openCard.set({ checker, item, isSelected: true });
 }
 

@@ -1,10 +1,11 @@
 import { NovelSearchScope } from '#shared/records/search';
 import { Signal } from '#shared/signal';
 import type { SearchMatch } from '../../editor/search-highlight';
+import { heightOfBars } from '../../kit/bars/keep-focus';
 import { bridge } from '../../kit/bridge';
 import { isSameValue } from '../../kit/records/same-value';
-import { scrollToMiddle } from '../../novel/scroll-to-middle';
-import { findViewPosition, headerBottom, scrollToViewPosition, type ViewPosition } from '../view-position';
+import { scrollToMiddle } from '../../novel/keep-in-place';
+import { findLine, keepLine, type Line } from '../text-line';
 import {
   findMatches,
   type NovelSearchMatch,
@@ -50,10 +51,8 @@ export class NovelSearch {
   private readonly texts = new Set<SearchedText>();
   private highlights = new Map<string, readonly SearchMatch[]>();
   private isBrowsing = false;
-  private returnTo: ViewPosition | null = null;
+  private returnTo: Line | undefined;
   private returnFocus: Element | null = null;
-  /** Stops scrolling the current match to the middle of the window. */
-  private stopScrolling = () => {};
   private timer: ReturnType<typeof setTimeout> | undefined;
   /** Whether the next search selects the nearest match. */
   private isAnchoring = false;
@@ -72,7 +71,7 @@ export class NovelSearch {
     const searchInputFocusKey = this.state.searchInputFocusKey + 1;
     if (!this.state.isOpen) {
       this.returnFocus = document.activeElement;
-      this.returnTo = findViewPosition();
+      this.returnTo = findLine();
       this.setBrowsing(true);
     }
     this.set({ isOpen: true, searchInputFocusKey });
@@ -81,22 +80,13 @@ export class NovelSearch {
   readonly closeSearch = () => {
     const { isBrowsing, returnTo, returnFocus } = this;
     clearTimeout(this.timer);
-    this.stopScrolling();
     this.searches += 1;
     this.highlights.clear();
     this.set(closed);
     if (returnFocus instanceof HTMLElement) returnFocus.focus({ preventScroll: true });
     if (!isBrowsing) return;
-    scrollToViewPosition(returnTo);
-    // The bar may have become lower, and a smooth scroll may have been under way and have moved the page once more.
-    requestAnimationFrame(() =>
-      requestAnimationFrame(() => {
-        // The writer may have opened the search again in the meantime.
-        if (this.state.isOpen) return;
-        scrollToViewPosition(returnTo);
-        this.setBrowsing(false);
-      }),
-    );
+    if (returnTo) keepLine(returnTo);
+    this.setBrowsing(false);
   };
 
   /** Keeps the current position when the search closes, because the writer has started to work there. */
@@ -130,7 +120,6 @@ export class NovelSearch {
     this.search();
     const { activeMatch } = this.state;
     if (!activeMatch) return;
-    this.stopScrolling();
     activeMatch.text.enter(activeMatch.to);
     this.commitPeekNavigation();
   };
@@ -214,7 +203,7 @@ export class NovelSearch {
   }
 
   private firstAhead(matches: NovelSearchMatch[]): NovelSearchMatch | undefined {
-    const line = headerBottom();
+    const line = heightOfBars();
     const passedScenes = new Map<string, boolean>();
     return matches.find(({ text, from }) => {
       // Only the scene at the top of the screen can have matches both above and below that line.
@@ -225,7 +214,7 @@ export class NovelSearch {
   }
 
   private firstInReadScene(matches: NovelSearchMatch[]): NovelSearchMatch | undefined {
-    const place = this.isBrowsing ? this.returnTo : findViewPosition();
+    const place = this.isBrowsing ? this.returnTo : findLine();
     return matches.find(({ text }) => text.sceneId === place?.sceneId);
   }
 
@@ -240,8 +229,7 @@ export class NovelSearch {
   }
 
   private reveal(match: NovelSearchMatch | null) {
-    this.stopScrolling();
-    if (match) this.stopScrolling = scrollToMiddle(() => match.text.rectAt(match.from));
+    if (match) scrollToMiddle(sceneOf(match.text.sceneId), () => match.text.rectAt(match.from));
   }
 
   /** Updates the highlights. Scenes without a change keep their list, so that their editors need no update. */
@@ -274,5 +262,5 @@ export class NovelSearch {
   }
 }
 
-const bottomOfScene = (sceneId: string) =>
-  document.getElementById(`scene-${sceneId}`)?.getBoundingClientRect().bottom ?? 0;
+const sceneOf = (sceneId: string) => document.getElementById(`scene-${sceneId}`);
+const bottomOfScene = (sceneId: string) => sceneOf(sceneId)?.getBoundingClientRect().bottom ?? 0;

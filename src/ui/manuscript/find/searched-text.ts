@@ -2,6 +2,7 @@ import { Editor } from '@tiptap/core';
 import type { TextRange } from '#shared/records/search';
 import { findTextOccurrences, type OccurrenceOptions } from '#shared/text-occurrences';
 import { focusText } from '../../kit/keys/focus-new-field';
+import { edgesOf } from '../text-line';
 
 /** The texts of a scene, in reading order. */
 export const textKinds = ['subtitle', 'summary', 'editor'] as const;
@@ -28,8 +29,6 @@ export const findMatches = (text: SearchedText, options: OccurrenceOptions): Nov
     .find(options)
     .map(({ from, to }, index) => ({ id: `${text.sceneId}:${text.kind}:${index}`, text, from, to }));
 
-const nowhere = { top: 0, bottom: 0 };
-
 export function searchable(
   source: Editor | HTMLInputElement,
 ): Pick<SearchedText, 'find' | 'rectAt' | 'enter'> {
@@ -45,22 +44,12 @@ export function searchable(
   }
   return {
     find: (options) => (source.isDestroyed ? [] : findInEditor(source, options)),
-    rectAt: (position) => (source.isDestroyed ? nowhere : rectInEditor(source, position)),
+    rectAt: (position) => edgesOf(source, position),
     enter: (position) => {
       unfold(source, position);
       focusText(source, position);
     },
   };
-}
-
-/** The place of a position on the screen. For text in a folded block, it is the place of the block. */
-function rectInEditor({ view }: Editor, position: number): Pick<DOMRect, 'top' | 'bottom'> {
-  const line = view.coordsAtPos(position);
-  if (line.bottom > line.top) return line;
-  const { node } = view.domAtPos(position);
-  let shown = node instanceof Element ? node : node.parentElement;
-  while (shown && !shown.getClientRects().length) shown = shown.parentElement;
-  return shown?.getBoundingClientRect() ?? nowhere;
 }
 
 function unfold({ state: { doc, tr }, view }: Editor, position: number) {

@@ -8,13 +8,13 @@ import { useLink } from '../../kit/link';
 
 /** The address of the page that the writer last visited in a novel. */
 let placeInNovel: string | null = null;
-/** Matches the address of the manuscript. Its end names the place where the writer came in, and is left out. */
-const wholeManuscript = /\/manuscript\/all\b.*/;
+/** Matches the end of the manuscript's address. It names the place where the writer came in, and is left out. */
+const placeInManuscript = /(?<=\/manuscript)\/.*/;
 
 export function usePlaceInNovel() {
   const { pathname, search } = useLocation();
   useEffect(() => {
-    placeInNovel = (pathname + search).replace(wholeManuscript, '/manuscript');
+    placeInNovel = (pathname + search).replace(placeInManuscript, '');
   }, [pathname, search]);
 }
 

@@ -1,0 +1,90 @@
+import { distanceFromScreen } from './distance-from-screen';
+
+const partsOfNovel = '.act, .chunk, .scene';
+
+/**
+ * Shows a part in this frame and from now on. The browser itself would show an act first, its chapters a frame later, and
+ * so on, and until then each has only an estimated height.
+ */
+function showAtOnce(part: Element) {
+  if (!(part instanceof HTMLElement) || part.style.contentVisibility) return;
+  part.style.contentVisibility = 'visible';
+  // The browser sends this event when it shows a part by itself. The outline, checks and highlights wait for it.
+  const event = { skipped: false, bubbles: true };
+  part.dispatchEvent(new ContentVisibilityAutoStateChangeEvent('contentvisibilityautostatechange', event));
+}
+
+/** Gives the parts in view, or at most this far from it, their real height. */
+export function showPartsInView(distance = 0) {
+  // An outer part comes first, and has its real height before the parts inside are measured.
+  for (const part of document.querySelectorAll(partsOfNovel))
+    if (distanceFromScreen(part) <= distance) showAtOnce(part);
+}
+
+/** Gives a part of the novel its real height, with everything around it. */
+export function showPart(part: Element) {
+  for (let shown = part.closest(partsOfNovel); shown; shown = shown.parentElement!.closest(partsOfNovel))
+    showAtOnce(shown);
+}
+
+/** The place that is kept, and how the page was when it showed that place. */
+let held: { distanceTo: () => number; scrollTop?: number; pageHeight?: number } | undefined;
+const release = () => {
+  held = undefined;
+};
+
+function scrollToPlace() {
+  const distance = Math.round(held?.distanceTo() ?? 0);
+  if (distance) window.scrollBy({ top: distance, behavior: 'instant' });
+}
+
+/** Call it when the layout of the page has changed. */
+export function returnToPlace() {
+  scrollToPlace();
+  if (held) Object.assign(held, { scrollTop: window.scrollY, pageHeight: document.body.scrollHeight });
+}
+
+/** What the writer does in the bars, menus and dialogs may change the layout of the text, but not the place. */
+const aroundText = 'header, [data-tamberlyn-context-bar], .MuiModal-root';
+
+for (const move of ['keydown', 'pointerdown', 'wheel'])
+  globalThis.window?.addEventListener(
+    move,
+    ({ target }) => {
+      if (!(target instanceof Element && target.closest(aroundText))) release();
+    },
+    { capture: true, passive: true },
+  );
+globalThis.window?.addEventListener('scroll', () => {
+  // The browser itself also scrolls when the height of the page changes. `returnToPlace` is called right after that.
+  if (held?.scrollTop !== window.scrollY && held?.pageHeight === document.body.scrollHeight) release();
+});
+
+/**
+ * Scrolls to a place and keeps it where it is on the screen while the layout of the page changes, until the writer types,
+ * clicks or scrolls. `distanceTo` measures how far the page has to scroll. Returns a function that releases the place.
+ */
+export function keepInPlace(distanceTo: () => number): () => void {
+  held = { distanceTo };
+  scrollToPlace();
+  // A smooth scroll that was under way moves the page once more.
+  requestAnimationFrame(returnToPlace);
+  return release;
+}
+
+/** The distance from which the page jumps instead of scrolling smoothly, in heights of the window. */
+const longWay = 2;
+
+/** Scrolls a place within a part of the novel to the middle of the window. */
+export function scrollToMiddle(part: Element | null, edgesOfPlace: () => { top: number; bottom: number }) {
+  const distanceTo = () => {
+    const { top, bottom } = edgesOfPlace();
+    return (top + bottom - window.innerHeight) / 2;
+  };
+  const reach = longWay * window.innerHeight;
+  // On the way, no part may change its height.
+  showPartsInView(reach);
+  if (part) showPart(part);
+  if (Math.abs(distanceTo()) < reach) window.scrollBy({ top: distanceTo(), behavior: 'smooth' });
+  else keepInPlace(distanceTo);
+}
