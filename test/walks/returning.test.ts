@@ -93,6 +93,13 @@ function heightOf(word: string) {
   }
 }
 
+/** Runs in the page. Returns the part of the novel that the bar names. */
+const viewShown = () =>
+  document
+    .querySelector('[data-tamberlyn-context-bar] button[aria-haspopup=menu]')
+    ?.getAttribute('aria-label')
+    ?.replace(/ —.*/, '');
+
 test.each(seeds)(
   'the page shows where the writer stopped, whichever way they return, and they go on there (walk %i)',
   { timeout: 600_000 },
@@ -181,6 +188,7 @@ test.each(seeds)(
       const word = await stopSomewhere();
       const [way, leave, comeBack] = ways[step % ways.length]!;
       stepLog.push(`comes back from ${way}`);
+      const view = await program.page.evaluate(viewShown);
       const size = { width: pick([800, 1300, 1300, 1700]), height: pick([600, 900, 900, 1000]) };
       await leave();
       if (below(2)) {
@@ -192,6 +200,7 @@ test.each(seeds)(
       const { page } = program;
       if (!isInHurry)
         await eventually(async () => expect(await page.evaluate(heightOf, word), lastSteps()).toBeDefined());
+      await eventually(async () => expect(await page.evaluate(viewShown), lastSteps()).toBe(view));
       const next = `v${seed * 1000 + count}.`;
       stepLog.push(`types ${next} ${isInHurry ? 'at once' : 'there'}`);
       await page.keyboard.type(` ${next}`);
